@@ -1,0 +1,84 @@
+#include "bench.h"
+
+#include <cstdio>
+#include <cstring>
+#include <immintrin.h>
+
+namespace qor::bench {
+namespace {
+
+// Twelve chains hide the latency of both units; written in assembler, because a compiler's loop would
+// measure the compiler.
+#define EVERY_CHAIN(first, second)                                                                              \
+  first " %%xmm0, %%xmm1\n" second " %%xmm0, %%xmm2\n" first " %%xmm0, %%xmm3\n" second " %%xmm0, %%xmm4\n"     \
+  first " %%xmm0, %%xmm5\n" second " %%xmm0, %%xmm6\n" first " %%xmm0, %%xmm7\n" second " %%xmm0, %%xmm8\n"     \
+  first " %%xmm0, %%xmm9\n" second " %%xmm0, %%xmm10\n" first " %%xmm0, %%xmm11\n" second " %%xmm0, %%xmm12\n"
+#define PER_SECOND(lanes, first, second)                                                                        \
+  (12.0 * lanes * 10000 / seconds([] {                                                                          \
+    asm volatile("xorps %%xmm0, %%xmm0\n" : : : "xmm0");                                                        \
+    for (int i = 0; i < 10000; ++i)                                                                             \
+      asm volatile(EVERY_CHAIN(first, second) : : : "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6",     \
+                   "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12");                                          \
+  }))
+
+double read_rate(const std::vector<char>& data) {
+  const auto* at = reinterpret_cast<const __m128i*>(data.data());
+  const int64_t n = int64_t(data.size()) / 16;
+  const double t = seconds([&] {
+    __m128i a = {}, b = {}, c = {}, d = {};
+    for (int64_t i = 0; i + 8 <= n; i += 8) {
+      a = _mm_or_si128(a, _mm_loadu_si128(at + i)), b = _mm_or_si128(b, _mm_loadu_si128(at + i + 1));
+      c = _mm_or_si128(c, _mm_loadu_si128(at + i + 2)), d = _mm_or_si128(d, _mm_loadu_si128(at + i + 3));
+      a = _mm_or_si128(a, _mm_loadu_si128(at + i + 4)), b = _mm_or_si128(b, _mm_loadu_si128(at + i + 5));
+      c = _mm_or_si128(c, _mm_loadu_si128(at + i + 6)), d = _mm_or_si128(d, _mm_loadu_si128(at + i + 7));
+    }
+    a = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(c, d));
+    asm volatile("" : : "x"(a));
+  });
+  return double(data.size()) / t;
+}
+
+}  // namespace
+
+const limits& machine() {
+  static const limits measured = [] {
+    limits l;
+    l.flops_single = PER_SECOND(4, "mulps", "addps");
+    l.flops_double = PER_SECOND(2, "mulpd", "addpd");
+    l.additions_single = PER_SECOND(4, "addps", "addps");
+    l.additions_double = PER_SECOND(2, "addpd", "addpd");
+    l.load = read_rate(std::vector<char>(16 << 10, 1));
+    const std::vector<char> from(256 << 20, 1);
+    std::vector<char> to(from.size());
+    l.read = read_rate(from);
+    l.copy = 2.0 * double(from.size()) / seconds([&] { std::memcpy(to.data(), from.data(), from.size()), keep(to.data()); });
+    return l;
+  }();
+  return measured;
+}
+
+std::vector<entry>& entries() {
+  static std::vector<entry> all;
+  return all;
+}
+
+void row(const std::string& operation, const std::string& size, double seconds, double amount, unit u, double limit,
+         const std::string& remark) {
+  std::printf("%-28s %-24s %9.2f %s %5.0f %%  %s\n", operation.c_str(), size.c_str(), amount / seconds / 1e9,
+              u == unit::flops ? "Gflop/s" : "GB/s   ", 100 * amount / seconds / limit, remark.c_str());
+  std::fflush(stdout);
+}
+
+}  // namespace qor::bench
+
+int main(int count, char** arguments) {
+  using namespace qor::bench;
+  const char* filter = count > 1 ? arguments[1] : "";
+  const limits& l = machine();
+  std::printf("This machine, one thread: %.1f / %.1f Gflop/s (single / double), %.0f GB/s from the first cache,\n"
+              "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation.\n\n",
+              l.flops_single / 1e9, l.flops_double / 1e9, l.load / 1e9, l.read / 1e9, l.copy / 1e9);
+  std::sort(entries().begin(), entries().end(), [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
+  for (const entry& e : entries())
+    if (std::strstr(e.name, filter)) e.run();
+}

@@ -1,0 +1,27 @@
+// General matrix products, for every routine that is built on them. Column-major, extents by value;
+// the letters are the caller's own, because each road reads unknown ones in its own way.
+#pragma once
+#include "numeric/complex.h"
+
+namespace qor {
+
+// C := alpha op(A) op(B) + beta C, by whichever road fits the size: the same results as x?gemm.
+template<class T>
+void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+          const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc);
+
+// The same by the road without packed panels, whatever the size. beta is 1.
+template<class T>
+void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+                   int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc);
+
+// The blocked piece with a descriptor of its own and fresh block sizes. 0, or 1 when there was no memory
+// for its panels and a slower road was taken.
+template<class T>
+int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+                 int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode);
+
+// C := beta C; with beta = 0 C is not read.
+template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc);
+
+}  // namespace qor

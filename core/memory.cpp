@@ -1,0 +1,51 @@
+// Aligned blocks for work buffers and records.
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+#include "qor_core.h"
+#include "test_control.h"
+
+namespace qor::core {
+namespace {
+
+std::atomic<int64_t> requests, in_use, failing_request;
+
+void* aligned_block(int64_t bytes, int32_t alignment) {
+  const int64_t request = ++requests;
+  if (request == failing_request.load(std::memory_order_relaxed) || bytes < 0) return nullptr;
+  void* block;
+  const std::size_t least = sizeof(void*), wanted = std::size_t(alignment);
+  if (posix_memalign(&block, wanted < least ? least : wanted, bytes ? bytes : 1)) return nullptr;
+  ++in_use;
+  return block;
+}
+
+void release(void* block) {
+  if (!block) return;
+  --in_use;
+  std::free(block);
+}
+
+}  // namespace
+
+QOR_EXPORT void qor_test_fail_allocation(int64_t nth) { failing_request = nth ? requests + nth : 0; }
+QOR_EXPORT int64_t qor_test_allocations() { return requests; }
+QOR_EXPORT int64_t qor_test_blocks_in_use() { return in_use; }
+
+}  // namespace qor::core
+
+using namespace qor::core;
+
+void* qor_serv_allocate(int64_t bytes, int32_t alignment) { return aligned_block(bytes, alignment); }
+void qor_serv_deallocate(void* block) { release(block); }
+void* qor_serv_malloc(int64_t bytes, int32_t alignment) { return aligned_block(bytes, alignment); }
+void qor_serv_free(void* block) { release(block); }
+
+void* qor_serv_calloc(int64_t count, int64_t size, int32_t alignment) {
+  int64_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* block = aligned_block(bytes, alignment);
+  if (block) std::memset(block, 0, bytes);
+  return block;
+}

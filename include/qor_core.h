@@ -1,0 +1,35 @@
+// The services of the core library. One list declares each for both sides: the kernel library reaches
+// them through delayed imports (frame/), the core defines them. Domains with services of their own list
+// them in their own header in the same way.
+#pragma once
+#include "qor_types.h"
+
+#define QOR_CORE_SERVICES(SERVICE)                                                                      \
+  /* aligned block or null; releasing null does nothing */                                              \
+  SERVICE(void*, qor_serv_allocate, (int64_t bytes, int32_t alignment))                                 \
+  SERVICE(void, qor_serv_deallocate, (void* block))                                                     \
+  SERVICE(void*, qor_serv_malloc, (int64_t bytes, int32_t alignment))                                   \
+  SERVICE(void*, qor_serv_calloc, (int64_t count, int64_t size, int32_t alignment))                     \
+  SERVICE(void, qor_serv_free, (void* block))                                                           \
+  /* word 0: the record is valid; word 3: bytes of the last-level cache */                              \
+  SERVICE(void, qor_serv_cache_info, (int64_t record[5]))                                               \
+  SERVICE(int64_t, qor_serv_get_cache_size, (int32_t level))                                            \
+  SERVICE(int32_t, qor_serv_get_microarchitecture, ())                                                  \
+  SERVICE(int32_t, qor_serv_cpu_detect, ())                                                             \
+  /* reproducibility setting: 1 unless the application chose another */                                 \
+  SERVICE(int32_t, qor_serv_cbwr_get, (int32_t selector))                                               \
+  /* 1 and one warning that names the routine when the pointer is null, else 0 */                       \
+  SERVICE(int32_t, qor_serv_check_ptr_and_warn, (const void* block, const char* routine))               \
+  SERVICE(int32_t, qor_serv_lsame, (const char* a, const char* b, int64_t a_length, int64_t b_length))  \
+  SERVICE(void, qor_serv_xerbla, (const char* routine, const int64_t* argument, int64_t length))        \
+  SERVICE(void, qor_serv_lock, (int32_t* word))                                                         \
+  SERVICE(void, qor_serv_unlock, (int32_t* word))
+
+// Hidden on the side that imports, exported by the side that defines.
+#ifdef QOR_BUILDING_CORE
+#define QOR_CORE_SERVICE(result, name, arguments) QOR_EXPORT result name arguments;
+#else
+#define QOR_CORE_SERVICE(result, name, arguments) extern "C" __attribute__((visibility("hidden"))) result name arguments;
+#endif
+
+QOR_CORE_SERVICES(QOR_CORE_SERVICE)

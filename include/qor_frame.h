@@ -1,0 +1,5 @@
+// What the library says of itself.
+#pragma once
+#include "qor_types.h"
+
+QOR_EXPORT int32_t dll_cpu_version();   // 3: processors with SSE4.2

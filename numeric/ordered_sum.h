@@ -1,0 +1,139 @@
+// Sums whose order of additions is part of the result. An order is a value, written LxA/B: L lanes,
+// A registers, rounds of B terms; one function adds by it, just as a vector loop would.
+#pragma once
+#include "registers.h"
+
+namespace qor {
+
+enum class join {
+  pairs,       // (0+1)+(2+3)
+  halves,      // (0+2)+(1+3)
+  in_order     // ((0+1)+2)+3
+};
+
+// What happens to the terms after the last whole round.
+enum class leftover {
+  one_by_one,      // added to the joined sum, one at a time
+  first_register,  // whole registers of them join register 0 before all is joined, then one by one
+  into_first,      // all of them join register 0, the last ones in its lanes 0, 1, ...
+  second_round     // the joined sum starts lane 0 of a register that takes whole registers of them; then one by one
+};
+
+struct sum_order {
+  int lanes = 1, registers = 1, block = 1;   // vector v of a round goes to register v mod registers
+  join across_registers = join::pairs;
+  join across_lanes = join::halves;
+  leftover rest = leftover::one_by_one;
+  bool peel = false;                         // single terms until the array stands on 16 bytes
+};
+
+namespace detail {
+template<join J, class T, int N> inline T joined(T (&part)[N]) {
+  if constexpr (J == join::in_order) {
+    for (int i = 1; i < N; ++i) part[0] = part[0] + part[i];
+  } else if constexpr (J == join::pairs) {
+#pragma GCC unroll 8
+    for (int step = 1; step < N; step *= 2)
+#pragma GCC unroll 8
+      for (int i = 0; i + step < N; i += 2 * step) part[i] = part[i] + part[i + step];
+  } else {
+#pragma GCC unroll 8
+    for (int half = N / 2; half >= 1; half /= 2)
+#pragma GCC unroll 8
+      for (int i = 0; i < half; ++i) part[i] = part[i] + part[i + half];
+  }
+  return part[0];
+}
+
+template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const Terms& terms, int64_t k) {
+  if constexpr (requires { terms.template vector<L>(k); }) return terms.template vector<L>(k);
+  else {
+    lanes<T, L> v;
+#pragma GCC unroll 16
+    for (int i = 0; i < L; ++i) {
+      if constexpr (requires { terms.one(k); }) set_lane<T, L>(v, i, terms.one(k + i));
+      else set_lane<T, L>(v, i, terms(k + i));
+    }
+    return v;
+  }
+}
+template<class Terms> inline auto single_term(const Terms& terms, int64_t k) {
+  if constexpr (requires { terms.one(k); }) return terms.one(k);
+  else return terms(k);
+}
+}  // namespace detail
+
+// The lanes of one register, joined.
+template<join J, class T, int L> inline T join_lanes(const lanes<T, L>& v) {
+  T part[L];
+#pragma GCC unroll 16
+  for (int i = 0; i < L; ++i) part[i] = lane<T, L>(v, i);
+  return detail::joined<J>(part);
+}
+
+// The registers of a sum, joined across registers and then across lanes.
+template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)[O.registers]) {
+  return join_lanes<O.across_lanes, T, O.lanes>(detail::joined<O.across_registers>(sums));
+}
+
+// start + terms 0 .. n-1. The terms are the rounded products: terms.vector<L>(k) gives k .. k+L-1 as
+// lanes, terms.one(k) a single one; a plain callable terms(k) serves both, slower for some. With too few
+// terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs on from start.
+template<sum_order O, class T, class Terms>
+inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
+  constexpr int L = O.lanes, step = L * O.registers;
+  static_assert(O.block % step == 0 || O.block == 1, "a round fills every register equally often");
+  using V = lanes<T, L>;
+  int64_t k = 0;
+  T sum = start;
+  if constexpr (O.peel) {
+    for (const int64_t lead = terms.terms_to_alignment(); k < n && k < lead; ++k) sum = sum + detail::single_term(terms, k);
+  }
+  if constexpr (step > 1) {
+    const int64_t left = n - k;
+    const int64_t fewest = O.rest == leftover::into_first ? 1 : O.rest == leftover::first_register ? L : O.block;
+    if (left >= fewest) {
+      V sums[O.registers] = {};
+      set_lane<T, L>(sums[0], 0, sum);
+      for (const int64_t end = k + left / O.block * O.block; k < end; k += step) {
+#pragma GCC unroll 16
+        for (int r = 0; r < O.registers; ++r) sums[r] = sums[r] + detail::vector_of_terms<L, T>(terms, k + r * L);
+      }
+      if constexpr (O.rest == leftover::first_register || O.rest == leftover::into_first)
+        for (; k + L <= n; k += L) sums[0] = sums[0] + detail::vector_of_terms<L, T>(terms, k);
+      if constexpr (O.rest == leftover::into_first)
+        for (int i = 0; k < n; ++k, ++i) set_lane<T, L>(sums[0], i, lane<T, L>(sums[0], i) + detail::single_term(terms, k));
+      sum = join_registers<O, T>(sums);
+    }
+    if constexpr (O.rest == leftover::second_round && L > 1)
+      if (k + L <= n) {
+        V again = {};
+        set_lane<T, L>(again, 0, sum);
+        for (; k + L <= n; k += L) again = again + detail::vector_of_terms<L, T>(terms, k);
+        sum = join_lanes<O.across_lanes, T, L>(again);
+      }
+  }
+  for (; k < n; ++k) sum = sum + detail::single_term(terms, k);
+  return sum;
+}
+
+// The usual terms of a dot product over two contiguous arrays: x_k * y_k, x conjugated on demand.
+template<class T, bool Conjugate = false> struct products {
+  const T *x, *y;
+  T one(int64_t k) const { return conj_if<Conjugate>(x[k]) * y[k]; }
+  template<int L> lanes<T, L> vector(int64_t k) const {
+    if constexpr (!is_complex<T>) return load<lanes<T, L>>(x + k) * load<lanes<T, L>>(y + k);
+    else if constexpr (L == lanes_per_register<T>) {
+      using V = register_of<T>;
+      V v = load<V>(x + k);
+      if constexpr (Conjugate) v = conj_parts(v);
+      return multiply<T>(v, load<V>(y + k));
+    } else {
+      lanes<T, L> v;
+      for (int i = 0; i < L; ++i) set_lane<T, L>(v, i, one(k + i));
+      return v;
+    }
+  }
+};
+
+}  // namespace qor

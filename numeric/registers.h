@@ -1,0 +1,88 @@
+// Vectors of lanes: GCC vector types behind thin names. lanes<T, N> holds N values of T, real or
+// complex (re, im, re, im, ...); a register is the one that fills 16 bytes.
+#pragma once
+#include <cstring>
+#include <immintrin.h>
+#include <utility>
+
+#include "complex.h"
+
+namespace qor {
+
+using f32x4 = float __attribute__((vector_size(16)));
+using f64x2 = double __attribute__((vector_size(16)));
+
+namespace detail {
+template<class T, int N> struct lane_group {                 // values that no vector type can hold
+  T at[N];
+  friend lane_group operator+(const lane_group& a, const lane_group& b) {
+    lane_group sum;
+    for (int i = 0; i < N; ++i) sum.at[i] = a.at[i] + b.at[i];
+    return sum;
+  }
+};
+template<class T, int N> struct lanes_of { using type = lane_group<T, N>; };
+template<int N> struct lanes_of<float, N> { typedef float type __attribute__((vector_size(4 * N))); };
+template<int N> struct lanes_of<double, N> { typedef double type __attribute__((vector_size(8 * N))); };
+template<class R, int N> struct lanes_of<complex_value<R>, N> : lanes_of<R, 2 * N> {};
+}  // namespace detail
+
+template<class T, int N> using lanes = typename detail::lanes_of<T, N>::type;
+template<class T> inline constexpr int lanes_per_register = sizeof(T) >= 16 ? 1 : 16 / sizeof(T);
+template<class T> using register_of = lanes<T, lanes_per_register<T>>;
+
+// Unaligned access everywhere: on these processors it costs nothing that a peeled loop would win back.
+template<class V> inline V load(const void* from) {
+  V v;
+  std::memcpy(&v, from, sizeof v);
+  return v;
+}
+template<class V> inline void store(void* to, const V& v) { std::memcpy(to, &v, sizeof v); }
+
+template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
+  if constexpr (std::is_arithmetic_v<T>) return v[i];
+  else if constexpr (requires { v.at[0]; }) return v.at[i];
+  else return {v[2 * i], v[2 * i + 1]};
+}
+template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
+  if constexpr (std::is_arithmetic_v<T>) v[i] = x;
+  else if constexpr (requires { v.at[0]; }) v.at[i] = x;
+  else v[2 * i] = x.re, v[2 * i + 1] = x.im;
+}
+
+inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }
+inline f64x2 broadcast(double x) { return f64x2{x, x}; }
+
+// Registers of complex values. `straight` times (re, im) and `crossed` times (im, re) are the four
+// products of a complex multiplication; a factor that stays the same is split once, outside the loop.
+inline f32x4 real_twice(f32x4 v) { return _mm_moveldup_ps(v); }
+inline f32x4 imag_twice(f32x4 v) { return _mm_movehdup_ps(v); }
+inline f32x4 swap_parts(f32x4 v) { return __builtin_shuffle(v, (int __attribute__((vector_size(16)))){1, 0, 3, 2}); }
+inline f32x4 subtract_add(f32x4 a, f32x4 b) { return _mm_addsub_ps(a, b); }      // (a0 - b0, a1 + b1, ...)
+inline f64x2 real_twice(f64x2 v) { return _mm_movedup_pd(v); }
+inline f64x2 imag_twice(f64x2 v) { return _mm_unpackhi_pd(v, v); }
+inline f64x2 swap_parts(f64x2 v) { return _mm_shuffle_pd(v, v, 1); }
+inline f64x2 subtract_add(f64x2 a, f64x2 b) { return _mm_addsub_pd(a, b); }
+inline f32x4 conj_parts(f32x4 v) { return _mm_xor_ps(v, _mm_setr_ps(0.f, -0.f, 0.f, -0.f)); }
+inline f64x2 conj_parts(f64x2 v) { return _mm_xor_pd(v, _mm_setr_pd(0., -0.)); }
+
+template<class T> struct factor {                            // one value of T, ready to multiply registers
+  using V = register_of<T>;
+  V value;
+  explicit factor(T x) : value(broadcast(x)) {}
+  V operator*(V v) const { return value * v; }
+};
+template<class R> struct factor<complex_value<R>> {
+  using V = register_of<complex_value<R>>;
+  V re, im;
+  explicit factor(complex_value<R> x) : re(broadcast(x.re)), im(broadcast(x.im)) {}
+  V operator*(V v) const { return subtract_add(re * v, im * swap_parts(v)); }
+};
+
+// Product lane by lane: plain for reals, the complex product for registers of complex values.
+template<class T> inline register_of<T> multiply(register_of<T> a, register_of<T> b) {
+  if constexpr (is_complex<T>) return subtract_add(real_twice(a) * b, imag_twice(a) * swap_parts(b));
+  else return a * b;
+}
+
+}  // namespace qor
