@@ -12,6 +12,7 @@ QOR_EXPORT int64_t qor_test_blocks_in_use();                      // allocated a
 QOR_EXPORT void qor_test_set_cache(const cache_record* record);   // null: the machine's own again
 QOR_EXPORT void qor_test_set_microarchitecture(int32_t code);
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting);
+QOR_EXPORT void qor_test_set_threads(int32_t threads);             // of the core's drivers: 1 unless set; 0: one a processor
 QOR_EXPORT const char* qor_test_last_warning();                   // of this thread; its text is cleared by reading it
 
 }  // namespace qor::core
