@@ -1,0 +1,198 @@
+// Operations that treat each pair of elements alone: AXPY, AXPBY, SCAL, COPY, SWAP and the rotations.
+// Each is one formula on registers; complex formulas add their products in the order that is promised.
+#include <cstring>
+
+#include "level1.h"
+#include "numeric/registers.h"
+#include "numeric/vectors.h"
+#include "qor_blas_level1.h"
+
+namespace qor {
+namespace {
+
+// op(x, y) for every pair of elements. It may change both; what is const is not stored. With an increment
+// of 0 each step sees what the one before it stored.
+template<class X, class Y, class Op>
+inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
+  using V = register_of<Y>;
+  constexpr int L = lanes_per_register<Y>, together = 4;
+  int64_t k = 0;
+  if (incx == incy && (incx == 1 || incx == -1)) {
+    for (; k + together * L <= n; k += together * L) {
+      V u[together], v[together];
+#pragma GCC unroll 4
+      for (int i = 0; i < together; ++i) u[i] = load<V>(x + k + i * L), v[i] = load<V>(y + k + i * L), op(u[i], v[i]);
+#pragma GCC unroll 4
+      for (int i = 0; i < together; ++i) {
+        if constexpr (!std::is_const_v<X>) store(x + k + i * L, u[i]);
+        store(y + k + i * L, v[i]);
+      }
+    }
+    incx = incy = 1;
+    x += k, y += k;
+  } else x = &standard_walk(x, n, incx)[0], y = &standard_walk(y, n, incy)[0];
+  for (; k < n; ++k, x += incx, y += incy) {
+    V u = load_one<Y>(x), v = load_one<Y>(y);
+    op(u, v);
+    if constexpr (!std::is_const_v<X>) store_one(x, u);
+    store_one(y, v);
+  }
+}
+
+}  // namespace
+
+template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
+  if (is_zero(alpha)) return;
+  const factor<T> a(alpha);
+  if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = y + a * x; });
+  else {
+    const bool forms_last_product = std::is_same_v<T, cfloat> && n % 2 == 1 && incx == 1 && incy == 1;
+    if (forms_last_product) --n;
+    for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = subtract_add(y + a.re * x, a.im * swap_parts(x)); });
+    if (forms_last_product) y[n] += alpha * x[n];
+  }
+}
+
+template<class T> void axpby(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  if (is_zero(alpha) && is_one(beta)) return;
+  const factor<T> a(alpha), b(beta);
+  if (is_zero(beta)) return for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = a * x; });
+  const auto sum_of_products = [a, b](auto x, auto& y) { y = a * x + b * y; };
+  if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, sum_of_products);
+  else if (incx != 1 || incy != 1)
+    for_each_pair(n, x, incx, y, incy, [a, b](auto x, auto& y) {
+      y = subtract_add(subtract_add(b.re * y + a.re * x, a.im * swap_parts(x)), b.im * swap_parts(y));
+    });
+  else if constexpr (std::is_same_v<T, cfloat>)
+    for_each_pair(n, x, 1, y, 1, [a, b](auto x, auto& y) { y = subtract_add(a * x + b.re * y, b.im * swap_parts(y)); });
+  else for_each_pair(n, x, 1, y, 1, sum_of_products);
+}
+
+template<class T> void scal(int64_t n, T alpha, T* x, int64_t incx) {
+  if (std::is_same_v<T, double> && is_one(alpha)) return;
+  const factor<T> a(alpha);
+  for_each_pair<const T>(n, x, incx, x, incx, [a](auto, auto& x) { x = a * x; });
+}
+
+template<class R> void scal(int64_t n, R alpha, complex_value<R>* x, int64_t incx) {
+  if (incx == 1) return scal(2 * n, alpha, &x->re, 1);
+  const factor<R> a(alpha);
+  for_each_pair<const complex_value<R>>(n, x, incx, x, incx, [a](auto, auto& x) { x = a * x; });
+}
+
+template<class T> void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
+  if (incx == incy && (incx == 1 || incx == -1)) {
+    if (n > 0) std::memmove(y, x, n * sizeof *x);
+  } else for_each_pair(n, x, incx, y, incy, [](auto x, auto& y) { y = x; });
+}
+
+template<class T> void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {
+  for_each_pair(n, x, incx, y, incy, [](auto& x, auto& y) { std::swap(x, y); });
+}
+
+namespace {
+
+template<class T, class S> void rotate(int64_t n, T* x, int64_t incx, T* y, int64_t incy, real_of<T> cosine, S sine) {
+  const auto c = broadcast(cosine);
+  if constexpr (!is_complex<S>) {
+    const auto s = broadcast(sine);
+    for_each_pair(n, x, incx, y, incy, [c, s](auto& x, auto& y) {
+      const auto old = x;
+      x = c * x + s * y;
+      y = c * y - s * old;
+    });
+  } else if constexpr (std::is_same_v<T, cdouble>) {
+    const factor<T> s(sine);
+    for_each_pair(n, x, incx, y, incy, [c, s](auto& x, auto& y) {
+      const auto old = x;
+      x = subtract_add(c * x + s.re * y, s.im * swap_parts(y));
+      y = subtract_add(c * y - s.re * old, s.im * swap_parts(old));
+    });
+  } else {                                             // here the products with si come first in imaginary parts
+    const f32x4 s = {sine.re, sine.im, sine.re, sine.im}, s_swapped = swap_parts(s);
+    for_each_pair(n, x, incx, y, incy, [c, s, s_swapped](auto& x, auto& y) {
+      const auto old = x;
+      x = subtract_add(c * x + s * real_twice(y), s_swapped * imag_twice(y));
+      y = subtract_add(c * y, s * real_twice(old)) - s_swapped * imag_twice(old);
+    });
+  }
+}
+
+template<class R> void rotate_modified(int64_t n, R* x, int64_t incx, R* y, int64_t incy, const R* param) {
+  const R flag = param[0];
+  if (flag == -2) return;
+  if (flag < 0) {
+    const auto h11 = broadcast(param[1]), h21 = broadcast(param[2]), h12 = broadcast(param[3]), h22 = broadcast(param[4]);
+    for_each_pair(n, x, incx, y, incy, [=](auto& x, auto& y) {
+      const auto old = x;
+      x = h11 * x + h12 * y;
+      y = h21 * old + h22 * y;
+    });
+  } else if (flag == 0) {
+    const auto h21 = broadcast(param[2]), h12 = broadcast(param[3]);
+    for_each_pair(n, x, incx, y, incy, [=](auto& x, auto& y) {
+      const auto old = x;
+      x = x + h12 * y;
+      y = h21 * old + y;
+    });
+  } else {
+    const auto h11 = broadcast(param[1]), h22 = broadcast(param[4]);
+    for_each_pair(n, x, incx, y, incy, [=](auto& x, auto& y) {
+      const auto old = x;
+      x = h11 * x + y;
+      y = h22 * y - old;
+    });
+  }
+}
+
+}  // namespace
+
+#define VECTOR_UPDATES(p, T)                                                                                                 \
+  template void axpy(int64_t, T, const T*, int64_t, T*, int64_t);                                                            \
+  template void axpby(int64_t, T, const T*, int64_t, T, T*, int64_t);                                                        \
+  template void scal(int64_t, T, T*, int64_t);                                                                               \
+  template void copy(int64_t, const T*, int64_t, T*, int64_t);                                                               \
+  template void swap(int64_t, T*, int64_t, T*, int64_t);                                                                     \
+  QOR_EXPORT void qor_blas_ry4_x##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, const int64_t* incy) { \
+    if (*n > 0) axpy(*n, *alpha, x, *incx, y, *incy);                                                                        \
+  }                                                                                                                          \
+  QOR_EXPORT void qor_blas_ry4_x##p##axpby(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) { \
+    if (*n > 0) axpby(*n, *alpha, x, *incx, *beta, y, *incy);                                                                \
+  }                                                                                                                          \
+  QOR_EXPORT void qor_blas_ry4_x##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx) {                     \
+    if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
+  }                                                                                                                          \
+  QOR_EXPORT void qor_blas_ry4_x##p##copy(const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy) {    \
+    copy(*n, x, *incx, y, *incy);                                                                                            \
+  }                                                                                                                          \
+  QOR_EXPORT void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {          \
+    swap(*n, x, *incx, y, *incy);                                                                                            \
+  }
+FOR_ALL(VECTOR_UPDATES)
+
+#define SCALE_BY_REAL(name, R)                                                                                               \
+  template void scal(int64_t, R, complex_value<R>*, int64_t);                                                                \
+  QOR_EXPORT void qor_blas_ry4_x##name##scal(const int64_t* n, const R* alpha, complex_value<R>* x, const int64_t* incx) {   \
+    if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
+  }
+SCALE_BY_REAL(cs, float)
+SCALE_BY_REAL(zd, double)
+
+#define ROTATE(name, T, R, S)                                                                                                \
+  QOR_EXPORT void qor_blas_ry4_x##name##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, const S* s) { \
+    if (*n > 0) rotate(*n, x, *incx, y, *incy, *c, *s);                                                                      \
+  }
+ROTATE(s, float, float, float)
+ROTATE(d, double, double, double)
+ROTATE(cs, cfloat, float, float)
+ROTATE(zd, cdouble, double, double)
+ROTATE(c, cfloat, float, cfloat)
+ROTATE(z, cdouble, double, cdouble)
+
+#define ROTATE_MODIFIED(p, R)                                                                                                \
+  QOR_EXPORT void qor_blas_ry4_x##p##rotm(const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
+    if (*n > 0) rotate_modified(*n, x, *incx, y, *incy, param);                                                              \
+  }
+FOR_REAL(ROTATE_MODIFIED)
+
+}  // namespace qor
