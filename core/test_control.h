@@ -13,6 +13,8 @@ QOR_EXPORT void qor_test_set_cache(const cache_record* record);   // null: the m
 QOR_EXPORT void qor_test_set_microarchitecture(int32_t code);
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting);
 QOR_EXPORT void qor_test_set_threads(int32_t threads);             // of the core's drivers: 1 unless set; 0: one a processor
+QOR_EXPORT void qor_test_set_verbose(int32_t mode);
+QOR_EXPORT const char* qor_test_last_verbose_line();               // of this thread
 QOR_EXPORT const char* qor_test_last_warning();                   // of this thread; its text is cleared by reading it
 
 }  // namespace qor::core

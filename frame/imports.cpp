@@ -2,12 +2,14 @@
 #include "platform/delayed_import.h"
 #include "qor_core.h"
 #include "qor_dft.h"
+#include "qor_dfti.h"
 
 #define HIDDEN_IMPORT(result, name, arguments) QOR_DELAYED_IMPORT(".hidden", "qor_core.1.so", name)
 #define EXPORTED_IMPORT(name) QOR_DELAYED_IMPORT(".globl", "qor_core.1.so", name)
 
 QOR_CORE_SERVICES(HIDDEN_IMPORT)
 QOR_DFT_CORE_SERVICES(HIDDEN_IMPORT)
+QOR_DFTI_SERVICES(HIDDEN_IMPORT)
 
 // The core's level-1 BLAS with 32-bit integers is also to be had from here, under the same names.
 EXPORTED_IMPORT(qor_blas_lp64_saxpy)

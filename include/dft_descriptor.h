@@ -65,18 +65,14 @@ using dft_any_function = void (*)();              // called through its own type
 
 // Functions that the core fills in, by position.
 struct dft_thread_services {
-  int32_t (*parallel_allowed)();                                                                    // 0
+  int32_t (*parallel_allowed)();
   dft_any_function unused1;
-  int32_t (*max_threads)();                                                                         // 2
-  int32_t (*region_threads)();                                                                      // 3: 1 outside a parallel region
+  int32_t (*max_threads)();
+  int32_t (*region_threads)();                      // 1 outside a parallel region
   dft_any_function unused4;
-  int64_t (*cache_size)(int32_t selector);                                                          // 5
-  void (*run)(int32_t threads, void (*worker)(int32_t index, int32_t threads, void*), void*);       // 6
-  void (*run_unread)(int32_t threads, void (*worker)(int32_t index, int32_t threads, void*), void*);  // 7
-  dft_any_function unused8;
-  void (*run_together)(int32_t threads, void (*worker)(void* barrier, int32_t index, int32_t threads, void*), void*);   // 9
-  dft_any_function unused10, unused11;
-  int32_t (*sequential)();                                                                          // 12
+  int64_t (*cache_size)(int32_t selector);
+  dft_any_function unused6[6];
+  int32_t (*sequential)();
 };
 
 struct dft_param_ops {

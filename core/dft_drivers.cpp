@@ -1,0 +1,136 @@
+// The DFT's default engine and its threaded drivers. A commit gets its chain of nodes here; a transform on several
+// threads is cut into transforms, planes or vectors, which the kernel library's pieces compute.
+#include <atomic>
+#include <bit>
+
+#include "kernels.h"
+#include "qor_dft.h"
+#include "qor_dft_compute.h"
+#include "threads.h"
+
+namespace qor {
+namespace {
+
+int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
+  root->decommit(root);
+  const bool real = root->forward_domain == dft_real;
+  root->total_count = root->ce_total_count = 1;
+  dft_descriptor* node = root;
+  for (int32_t k = 0; k < root->internal_rank; ++k) {
+    const dft_dim& dim = root->internal_dims.items[k];
+    if (k > 0) {
+      dft_descriptor* next = nullptr;
+      if (KERNEL(qor_dft_ry4_dfti_create_node)(&next, root->precision, root->forward_domain, 1, &dim.length, root->create_config)) {
+        root->decommit(root);
+        return dft_no_memory;
+      }
+      node->next_node = next, next->prev_node = node, node = next;
+      node->internal_rank = root->internal_rank;
+      node->forward_scale = node->backward_scale = node->forward_scale_f = node->backward_scale_f = 1;   // the root scales
+    }
+    node->length = dim.length, node->input_stride = dim.input_stride, node->output_stride = dim.output_stride;
+    node->log2_length = std::bit_width(uint64_t(dim.length)) - 1;
+    node->ce_length = real && k == 0 ? dim.length / 2 + 1 : dim.length;
+    root->total_count *= node->length, root->ce_total_count *= node->ce_length;
+    root->work_length = std::max(k ? root->work_length : 0, dim.length + 2);
+  }
+  const int32_t status = commit_core(root);
+  if (status) root->decommit(root);
+  return status;
+}
+
+// Runs body(begin, count, work) on each thread's share of n items; the first status that is not 0 counts.
+template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, const Body& body) {
+  const int32_t parts = int32_t(std::min<int64_t>(root->thread_count, n));
+  std::atomic<int32_t> result{dft_ok};
+  core::run_parts(parts, [&](int32_t part, int32_t all) {
+    const int64_t begin = core::share_begin(n, 1, part, all), count = core::share_begin(n, 1, part + 1, all) - begin;
+    void* work = root->max_workspace_bytes ? qor_serv_allocate(root->max_workspace_bytes, 4096) : nullptr;
+    const int32_t status = root->max_workspace_bytes && !work ? int32_t(dft_no_memory) : body(begin, count, work);
+    qor_serv_deallocate(work);
+    int32_t none = dft_ok;
+    result.compare_exchange_strong(none, status);
+  });
+  return result;
+}
+
+// The kernel library's routines for one complex precision.
+struct complex_pieces {
+  decltype(&qor_dft_ry4_xzforward) all[2];
+  decltype(&qor_dft_ry4_xzforward_out) all_out[2];
+  decltype(&qor_dft_ry4_z2_c_dft) first;
+  decltype(&qor_dft_ry4_z2_c_out_dft) first_out;
+  decltype(&qor_dft_ry4_z2_r_dft) second;
+  decltype(&qor_dft_ry4_z2_nd_par) planes;
+  decltype(&qor_dft_ry4_z2_nd_out_par) planes_out;
+  decltype(&qor_dft_ry4_z1_nd_par) axis;
+  decltype(&qor_dft_ry4_z1_nd_out_par) axis_out;
+  int64_t size;
+  dft_node_kernel dft_descriptor::*kernel[2];      // forward, backward
+};
+#define PIECES(p, T)                                                                                                                        \
+  complex_pieces{{KERNEL(qor_dft_ry4_x##p##forward), KERNEL(qor_dft_ry4_x##p##backward)},                                                   \
+                 {KERNEL(qor_dft_ry4_x##p##forward_out), KERNEL(qor_dft_ry4_x##p##backward_out)}, KERNEL(qor_dft_ry4_##p##2_c_dft),         \
+                 KERNEL(qor_dft_ry4_##p##2_c_out_dft), KERNEL(qor_dft_ry4_##p##2_r_dft), KERNEL(qor_dft_ry4_##p##2_nd_par),                 \
+                 KERNEL(qor_dft_ry4_##p##2_nd_out_par), KERNEL(qor_dft_ry4_##p##1_nd_par), KERNEL(qor_dft_ry4_##p##1_nd_out_par),           \
+                 sizeof(T), {&dft_descriptor::kernel_##p##_fwd, &dft_descriptor::kernel_##p##_bwd}}
+
+// One complex transform of any kind; out is null in place.
+int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
+  char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array), *const result = out ? out : in;
+  const auto out_stride = [&](const dft_descriptor* node) { return out ? node->output_stride : node->input_stride; };
+  const int64_t size = run.size, howmany = root->number_of_transforms;
+  if (howmany > 1)
+    return in_shares(root, howmany, [&](int64_t begin, int64_t count, void* own) {
+      char* from = in + begin * root->input_distance * size;
+      return out ? run.all_out[back](root, from, out + begin * root->output_distance * size, count, own) : run.all[back](root, from, count, own);
+    });
+  if (root->internal_rank == 1) return out ? run.all_out[back](root, in, out, 1, work) : run.all[back](root, in, 1, work);
+
+  dft_descriptor* next = root->next_node;
+  const dft_node_kernel a = root->*run.kernel[back], b = next->*run.kernel[back];
+  const int64_t stride_a = out_stride(root), stride_b = out_stride(next);
+  if (root->internal_rank == 2) {
+    const int32_t status = in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+      int32_t done;
+      char* from = in + begin * next->input_stride * size;
+      if (out) run.first_out(from, out + begin * stride_b * size, &root->input_stride, &next->input_stride, &stride_a, &stride_b, &count, a, root, &done, own);
+      else run.first(from, &stride_a, &stride_b, &count, a, root, &done, own);
+      return done;
+    });
+    return status ? status : in_shares(root, root->length, [&](int64_t begin, int64_t count, void* own) {
+      int32_t done;
+      run.second(result + begin * stride_a * size, &stride_a, &stride_b, &count, b, root, &done, own);
+      return done;
+    });
+  }
+  dft_descriptor* last = next;
+  while (last->next_node) last = last->next_node;
+  int32_t status = in_shares(root, last->length, [&](int64_t begin, int64_t count, void* own) {
+    char* from = in + begin * last->input_stride * size;
+    return out ? run.planes_out(from, out + begin * last->output_stride * size, &count, a, b, root, own) : run.planes(from, &count, a, b, root, own);
+  });
+  dft_descriptor* node = next->next_node;
+  for (int64_t d = 2; d < root->internal_rank && !status; ++d, node = node->next_node) {
+    const dft_descriptor* split = node == last ? last->prev_node : last;
+    status = in_shares(root, split->length, [&](int64_t begin, int64_t count, void* own) {
+      return (out ? run.axis_out : run.axis)(result + begin * out_stride(split) * size, &count, &d, root, node->*run.kernel[back], node, own);
+    });
+  }
+  return status;
+}
+
+}  // namespace
+
+#define ENGINE(p, kind, rank) \
+  int32_t qor_dft_commit_node_##p##_##kind##_##rank##_omp(dft_descriptor* root) { return commit(root, KERNEL(qor_dft_ry4_commit_descriptor_core_##p##_##kind##_##rank)); }
+FOR_DFT_ENGINES(ENGINE)
+
+#define COMPLEX_DRIVERS(p, T)                                                                                                                    \
+  int32_t qor_dft_compute_forward_##p##_par(dft_descriptor** cell, void* data, void* work) { return compute_complex(PIECES(p, T), *cell, data, nullptr, work, 0); }      \
+  int32_t qor_dft_compute_backward_##p##_par(dft_descriptor** cell, void* data, void* work) { return compute_complex(PIECES(p, T), *cell, data, nullptr, work, 1); }     \
+  int32_t qor_dft_compute_forward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_complex(PIECES(p, T), *cell, in, out, work, 0); } \
+  int32_t qor_dft_compute_backward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_complex(PIECES(p, T), *cell, in, out, work, 1); }
+COMPLEX_DRIVERS(z, cdouble) COMPLEX_DRIVERS(c, cfloat)
+
+}  // namespace qor

@@ -1,0 +1,89 @@
+// The public face of the DFT: descriptors are made, set, committed and computed through the kernel library.
+#include <algorithm>
+#include <cstdarg>
+#include <thread>
+#include <vector>
+
+#include "kernels.h"
+#include "qor_dft.h"
+#include "qor_dfti.h"
+#include "threads.h"
+
+namespace qor {
+namespace {
+
+// The kernel library asks these whenever it commits.
+int32_t finished(int32_t status, dft_descriptor** handle) {
+  if (status == dft_ok) {
+    dft_thread_services& services = *(*handle)->thread_services;
+    services.parallel_allowed = []() -> int32_t { return 1; };
+    services.max_threads = core::thread_count;
+    services.region_threads = []() -> int32_t { return 1; };
+    services.sequential = []() -> int32_t { return 0; };
+  }
+  return status;
+}
+
+template<class Compute> int32_t compute(dft_descriptor* desc, Compute dft_descriptor::*entry, void* data, va_list more) {
+  if (!(desc->*entry)) return dft_invalid;
+  void* arrays[4] = {data};
+  for (int32_t i = 1; i < desc->data_arg_count; ++i) arrays[i] = va_arg(more, void*);
+  return (desc->*entry)(desc, arrays[0], arrays[1], arrays[2], arrays[3], nullptr);
+}
+
+}  // namespace
+
+#define CREATE(p, kind)                                                                                                                     \
+  int32_t qor_dft_dfticreatedescriptor_##p##_1d(dft_descriptor** handle, int32_t domain, int64_t length) {                                  \
+    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##r1d)(handle, length, nullptr)                               \
+                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##c1d)(handle, length, nullptr), handle);                    \
+  }                                                                                                                                         \
+  int32_t qor_dft_dfticreatedescriptor_##p##_md(dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {            \
+    const std::vector<int64_t> innermost_first(std::make_reverse_iterator(lengths + rank), std::make_reverse_iterator(lengths));            \
+    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.data(), nullptr)         \
+                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.data(), nullptr), handle); \
+  }
+CREATE(d, d) CREATE(s, s)
+
+int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
+  va_list value;
+  va_start(value, code);
+  int32_t status = dft_ok;
+  switch (code) {
+    case dfti_forward_scale: case dfti_backward_scale: status = handle->param_ops->set_scale(handle, va_arg(value, double), code); break;
+    case dfti_conjugate_even_storage: handle->conjugate_even_storage = va_arg(value, int32_t); break;
+    case dfti_placement: handle->placement = va_arg(value, int32_t); break;
+    case dfti_packed_format: handle->packed_format = va_arg(value, int32_t); break;
+    case dfti_user_threads: handle->user_threads = va_arg(value, int32_t); break;
+    default: status = dft_invalid;
+  }
+  va_end(value);
+  return status;
+}
+
+int32_t qor_dft_dfticommitdescriptor(dft_descriptor* handle) { return handle->param_ops->commit(handle); }
+
+int32_t qor_dft_dfticomputeforward(dft_descriptor* handle, void* data, ...) {
+  va_list more;
+  va_start(more, data);
+  const int32_t status = compute(handle, &dft_descriptor::compute_forward, data, more);
+  va_end(more);
+  return status;
+}
+int32_t qor_dft_dfticomputebackward(dft_descriptor* handle, void* data, ...) {
+  va_list more;
+  va_start(more, data);
+  const int32_t status = compute(handle, &dft_descriptor::compute_backward, data, more);
+  va_end(more);
+  return status;
+}
+
+int32_t qor_dft_dftifreedescriptor(dft_descriptor** handle) {
+  if (*handle) (*handle)->release(*handle);
+  *handle = nullptr;
+  return dft_ok;
+}
+
+int32_t qor_dft_dftierrorclass(int32_t status, int32_t of_class) { return status == of_class; }
+
+}  // namespace qor

@@ -1,0 +1,123 @@
+// The default engine's commit of complex transforms: a one-dimensional kernel for each node, then the entries
+// that compute.
+#include "four_step.h"
+#include "node_setup.h"
+#include "qor_dft_compute.h"
+#include "threads.h"
+
+namespace qor {
+namespace {
+
+template<class T, direction Way> int32_t split_kernel_pum(void* in, void* out, dft_descriptor* node, void* work) {
+  using R = real_of<T>;
+  const auto from = static_cast<R* const*>(in), to = static_cast<R* const*>(out);
+  const auto spec = static_cast<const pum_dft_spec*>(slots<R>::split_spec(node));
+  const int32_t status = (Way ? pum<R>::split_fwd : pum<R>::split_inv)(from[0], from[1], to[0], to[1], spec, work);
+  if (status != pum_ok) return dft_status_from_pum(status);
+  if (const R scale = slots<R>::scale(node, Way); scale != 1)
+    for (int part = 0; part < 2; ++part) dft_scale(node->length, scale, to[part], 1);
+  return dft_ok;
+}
+
+template<class R> void set_kernels(dft_descriptor* node, dft_node_kernel fwd, dft_node_kernel bwd) {
+  slots<R>::complex_kernel(node, forward) = fwd;
+  slots<R>::complex_kernel(node, backward) = bwd;
+}
+
+template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* root) {
+  using R = real_of<T>;
+  if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16) return false;
+  if (!too_long<R>(node->length) && root->workspace != dft_avoid) return false;
+  if (init_data_1d_via_2d<T>(node, root) != dft_ok) return false;
+  set_kernels<R>(node, four_step_fwd<T>, four_step_bwd<T>);
+  if (root->number_of_transforms == 1) node->layout_flags |= one_four_step;
+  return true;
+}
+
+template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {
+  using R = real_of<T>;
+  node->uses_pum_spec = 1;
+  if (root->complex_storage == dft_split) {
+    set_kernels<R>(node, split_kernel_pum<T, forward>, split_kernel_pum<T, backward>);
+    return node_create_spec<R>(pum<R>::split, node, root);
+  }
+  if (four_step_takes<T>(node, root)) return dft_ok;
+  set_kernels<R>(node, kernel_pum<T, forward>, kernel_pum<T, backward>);
+  return node_create_spec<R>(pum<R>::complex, node, root);
+}
+
+// ---- compute entries
+
+template<class T> struct engine;
+#define ENGINE(p, T)                                                                                                              \
+  template<> struct engine<T> {                                                                                                   \
+    static constexpr auto fwd = qor_dft_ry4_x##p##forward, bwd = qor_dft_ry4_x##p##backward;                                      \
+    static constexpr auto fwd_out = qor_dft_ry4_x##p##forward_out, bwd_out = qor_dft_ry4_x##p##backward_out;                      \
+    static constexpr auto plane = qor_dft_ry4_x##p##dft2d;                                                                        \
+    static int32_t parallel(direction way, dft_descriptor* root, void* data, void* work) {                                        \
+      return (way ? qor_dft_compute_forward_##p##_par : qor_dft_compute_backward_##p##_par)(&root, data, work);                   \
+    }                                                                                                                             \
+    static int32_t parallel_out(direction way, dft_descriptor* root, void* in, void* out, void* work) {                           \
+      return (way ? qor_dft_compute_forward_##p##_out_par : qor_dft_compute_backward_##p##_out_par)(&root, in, out, work);        \
+    }                                                                                                                             \
+  };
+ENGINE(z, cdouble) ENGINE(c, cfloat)
+
+template<class T, bool Multi, bool InPlace, direction Way> int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
+  using R = real_of<T>;
+  const work_area area(root->max_workspace_bytes);
+  if (area.missing) return dft_no_memory;
+  void* work = area.get();
+
+  const bool split = root->complex_storage == dft_split;
+  R* in_parts[2] = {static_cast<R*>(a0) + root->input_offset, static_cast<R*>(a1) + root->input_offset};
+  R* out_parts[2] = {static_cast<R*>(a2) + root->output_offset, static_cast<R*>(a3) + root->output_offset};
+  void* in = split ? static_cast<void*>(in_parts) : static_cast<T*>(a0) + root->input_offset;
+  void* out = InPlace ? in : split ? static_cast<void*>(out_parts) : static_cast<T*>(a1) + root->output_offset;
+
+  if (root->layout_flags & one_contiguous_vector) return slots<R>::complex_kernel(root, Way)(in, out, root, work);
+  const int64_t howmany = root->number_of_transforms;
+  if (root->thread_count == 1 || split)
+    return InPlace ? (Way ? engine<T>::fwd : engine<T>::bwd)(root, in, howmany, work) : (Way ? engine<T>::fwd_out : engine<T>::bwd_out)(root, in, out, howmany, work);
+  if (const dft_node_kernel parallel = slots<R>::parallel_entry(root, Way); !Multi && howmany == 1 && parallel)
+    return root->four_step_plan ? parallel(in, out, root, work) : int32_t(dft_internal);
+  return InPlace ? engine<T>::parallel(Way, root, in, work) : engine<T>::parallel_out(Way, root, in, out, work);
+}
+
+template<class T, bool Multi, bool InPlace> void install(dft_descriptor* root) {
+  root->compute_forward = compute<T, Multi, InPlace, forward>;
+  root->compute_backward = compute<T, Multi, InPlace, backward>;
+  root->data_arg_count = (InPlace ? 1 : 2) * (root->complex_storage == dft_split ? 2 : 1);
+}
+
+template<class T, bool Multi> int32_t commit_core(dft_descriptor* root) {
+  using R = real_of<T>;
+  choose_threads<std::is_same_v<R, double> ? dft_double : dft_single, dft_complex, Multi>(root, root->parallel_allowed);
+  const bool in_place = root->placement == dft_in_place, many_axes = Multi && root->internal_rank != 1;
+  if (root->internal_rank == 2 && in_place) slots<R>::plane_entry(root) = reinterpret_cast<dft_any_function>(engine<T>::plane);
+  // One long vector on several threads is left to the core, which then sets the parallel entry.
+  if (many_axes || root->number_of_transforms > 1 || root->thread_count == 1) {
+    dft_descriptor* node = root;
+    for (int32_t i = 0; i < root->internal_rank; ++i, node = node->next_node) {
+      inherit_settings(node, root, i);
+      slots<R>::parallel_entry(node, forward) = slots<R>::parallel_entry(node, backward) = nullptr;
+      if (const int32_t status = set_up_node<T>(node, root)) return status;
+      node->commit_state = dft_committed;
+    }
+  }
+  if (!counts_sizes(root->create_config)) {
+    if (many_axes) in_place ? install<T, true, true>(root) : install<T, true, false>(root);
+    else in_place ? install<T, false, true>(root) : install<T, false, false>(root);
+  }
+  root->commit_state = dft_committed;
+  return dft_ok;
+}
+
+}  // namespace
+
+int32_t qor_dft_ry4_commit_descriptor_core_d_c2c_1d(dft_descriptor* root) { return commit_core<cdouble, false>(root); }
+int32_t qor_dft_ry4_commit_descriptor_core_d_c2c_md(dft_descriptor* root) { return commit_core<cdouble, true>(root); }
+int32_t qor_dft_ry4_commit_descriptor_core_s_c2c_1d(dft_descriptor* root) { return commit_core<cfloat, false>(root); }
+int32_t qor_dft_ry4_commit_descriptor_core_s_c2c_md(dft_descriptor* root) { return commit_core<cfloat, true>(root); }
+
+}  // namespace qor

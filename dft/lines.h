@@ -1,0 +1,47 @@
+// Many one-dimensional transforms over one array: where a kernel can't work on the vectors as they lie, a few at a
+// time are brought to contiguous rows and back.
+#pragma once
+#include <algorithm>
+
+#include "memory.h"
+#include "move.h"
+
+namespace qor {
+
+// Vectors in an array: element k of vector j stands at start + j * distance + k * stride.
+template<class E> struct lines {
+  E* start;
+  int64_t length, stride, distance;
+};
+
+// Adjacent vectors that move together: two cache lines of the array.
+template<class E> inline constexpr int64_t vectors_together = 128 / sizeof(E);
+
+// Rows lie an odd number of cache lines apart, so that they don't meet in one set of the cache.
+constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }
+
+// What run_lines may need for vectors of this many elements.
+template<class E> constexpr int64_t rows_bytes(int64_t length) { return row_pitch(length * int64_t(sizeof(E))) * vectors_together<E>; }
+
+// Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and
+// complex sides may differ in type and length. `rows` is only used where a side has another stride than 1.
+template<class In, class Out, class Kernel>
+int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel) {
+  const bool lies = in.stride == 1, lands = out.stride == 1;
+  const int64_t together = lies && lands ? 1 : std::min(vectors_together<In>, vectors_together<Out>);
+  const int64_t pitch = row_pitch(std::max(in.length * int64_t(sizeof(In)), out.length * int64_t(sizeof(Out))));
+  const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
+  for (int64_t j = 0; j < count; j += together) {
+    const int64_t now = std::min(together, count - j);
+    In* from = in.start + j * in.distance;
+    Out* to = out.start + j * out.distance;
+    if (!lies) dft_gather(in.length, now, static_cast<In*>(rows), pitch / int64_t(sizeof(In)), from, in.stride, in.distance);
+    for (int64_t i = 0; i < now; ++i)
+      if (const int32_t status = kernel(lies ? from + i * in.distance : static_cast<void*>(row(i)),
+                                        lands ? to + i * out.distance : static_cast<void*>(row(i)))) return status;
+    if (!lands) dft_scatter(out.length, now, static_cast<const Out*>(rows), pitch / int64_t(sizeof(Out)), to, out.stride, out.distance);
+  }
+  return dft_ok;
+}
+
+}  // namespace qor

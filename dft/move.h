@@ -1,0 +1,57 @@
+// Strided vectors to contiguous rows and back: element i of vector j stands at array[j * distance + i * stride]
+// and at rows[j * pitch + i]. Kernels see unit stride only.
+#pragma once
+#include "numeric/registers.h"
+
+namespace qor {
+
+namespace detail {
+
+using f32x4_mask = int __attribute__((vector_size(16)));
+
+// A square of whole registers, turned over: 1 x 1, 2 x 2 or 4 x 4 elements.
+inline void turn(f32x4 (&r)[1]) { (void)r; }
+inline void turn(f32x4 (&r)[2]) {
+  const f32x4 a = r[0], b = r[1];
+  r[0] = _mm_movelh_ps(a, b), r[1] = _mm_movehl_ps(b, a);
+}
+inline void turn(f32x4 (&r)[4]) { _MM_TRANSPOSE4_PS(r[0], r[1], r[2], r[3]); }
+
+template<bool Gather, class E>
+inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, E* array, int64_t stride, int64_t distance) {
+  constexpr int W = 16 / sizeof(E);
+  const auto one = [&](int64_t i, int64_t j) {
+    if constexpr (Gather) rows[j * pitch + i] = array[j * distance + i * stride];
+    else array[j * distance + i * stride] = rows[j * pitch + i];
+  };
+  if (distance != 1 || count < W) {
+    for (int64_t j = 0; j < count; ++j)
+      for (int64_t i = 0; i < length; ++i) one(i, j);
+    return;
+  }
+  // Adjacent vectors: squares of registers, whole cache lines of the array at a time.
+  const int64_t whole = count - count % W;
+  int64_t i = 0;
+  for (; i + W <= length; i += W)
+    for (int64_t j = 0; j < whole; j += W) {
+      f32x4 square[W];
+      for (int k = 0; k < W; ++k) square[k] = load<f32x4>(Gather ? array + (i + k) * stride + j : rows + (j + k) * pitch + i);
+      turn(square);
+      for (int k = 0; k < W; ++k) store(Gather ? rows + (j + k) * pitch + i : array + (i + k) * stride + j, square[k]);
+    }
+  for (; i < length; ++i)
+    for (int64_t j = 0; j < whole; ++j) one(i, j);
+  for (int64_t j = whole; j < count; ++j)
+    for (i = 0; i < length; ++i) one(i, j);
+}
+
+}  // namespace detail
+
+template<class E> inline void dft_gather(int64_t length, int64_t count, E* rows, int64_t pitch, const E* array, int64_t stride, int64_t distance) {
+  detail::move_vectors<true>(length, count, rows, pitch, const_cast<E*>(array), stride, distance);
+}
+template<class E> inline void dft_scatter(int64_t length, int64_t count, const E* rows, int64_t pitch, E* array, int64_t stride, int64_t distance) {
+  detail::move_vectors<false>(length, count, const_cast<E*>(rows), pitch, array, stride, distance);
+}
+
+}  // namespace qor

@@ -1,0 +1,41 @@
+// Computing committed transforms: whole batches on the calling thread, and the pieces that the core's threaded
+// drivers call with one thread's share.
+#pragma once
+#include "dft_descriptor.h"
+
+namespace qor {
+
+#define QOR_DFT_COMPLEX(p)                                                                                                              \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##forward(dft_descriptor* root, void* data, int64_t howmany, void* work);                          \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##backward(dft_descriptor* root, void* data, int64_t howmany, void* work);                         \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##forward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);             \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##backward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);            \
+  /* one plane in place: strides of its two axes, their kernels, the node of the first */                                               \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##dft2d(void* data, const int64_t* stride_a, const int64_t* stride_b, dft_node_kernel a,           \
+                                             dft_node_kernel b, dft_descriptor* node, void* work);                                      \
+  /* `count` vectors of a two-dimensional transform along its first axis, and along its second */                                       \
+  QOR_EXPORT void qor_dft_ry4_##p##2_c_dft(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,            \
+                                           dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work);                  \
+  QOR_EXPORT void qor_dft_ry4_##p##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,               \
+                                               const int64_t* out_stride, const int64_t* out_distance, const int64_t* count,            \
+                                               dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work);              \
+  QOR_EXPORT void qor_dft_ry4_##p##2_r_dft(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count,          \
+                                           dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work);                  \
+  /* planes of the first two axes, `count` indices of the last */                                                                       \
+  QOR_EXPORT int32_t qor_dft_ry4_##p##2_nd_par(void* data, const int64_t* count, dft_node_kernel a, dft_node_kernel b,                  \
+                                               dft_descriptor* root, void* work);                                                       \
+  QOR_EXPORT int32_t qor_dft_ry4_##p##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel a, dft_node_kernel b,     \
+                                                   dft_descriptor* root, void* work);                                                   \
+  /* vectors along axis d, `count` indices of the last other axis; input strides, then output strides */                                \
+  QOR_EXPORT int32_t qor_dft_ry4_##p##1_nd_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root,                \
+                                               dft_node_kernel kernel, dft_descriptor* node, void* work);                               \
+  QOR_EXPORT int32_t qor_dft_ry4_##p##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root,            \
+                                                   dft_node_kernel kernel, dft_descriptor* node, void* work);
+QOR_DFT_COMPLEX(z) QOR_DFT_COMPLEX(c)
+#undef QOR_DFT_COMPLEX
+
+// Vectors from rows back to a strided array: element i of vector j to array[j * distance + i * stride].
+QOR_EXPORT void qor_dft_ry4_scatter_c_c(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
+QOR_EXPORT void qor_dft_ry4_scatter_z_z(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
+
+}  // namespace qor

@@ -1,0 +1,29 @@
+// The core's interface to transforms, as applications and other domains of the kernel library use it. Calls give
+// a status; an argument list ends with as many arrays as the descriptor's storage and placement ask for.
+#pragma once
+#include "dft_descriptor.h"
+#include "qor_core.h"
+
+namespace qor {
+
+enum dfti_code : int32_t {
+  dfti_forward_scale = 4, dfti_backward_scale = 5,   // their value is a double
+  dfti_conjugate_even_storage = 10, dfti_placement = 11, dfti_packed_format = 21, dfti_user_threads = 26   // int32
+};
+
+#define QOR_DFTI_SERVICES(SERVICE)                                                                                             \
+  /* lengths: the outermost axis first */                                                                                      \
+  SERVICE(int32_t, qor_dft_dfticreatedescriptor_d_md, (dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths)) \
+  SERVICE(int32_t, qor_dft_dfticreatedescriptor_s_md, (dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths)) \
+  SERVICE(int32_t, qor_dft_dfticreatedescriptor_d_1d, (dft_descriptor** handle, int32_t domain, int64_t length))               \
+  SERVICE(int32_t, qor_dft_dfticreatedescriptor_s_1d, (dft_descriptor** handle, int32_t domain, int64_t length))               \
+  SERVICE(int32_t, qor_dft_dftisetvalue, (dft_descriptor* handle, int32_t code, ...))                                          \
+  SERVICE(int32_t, qor_dft_dfticommitdescriptor, (dft_descriptor* handle))                                                     \
+  SERVICE(int32_t, qor_dft_dfticomputeforward, (dft_descriptor* handle, void* data, ...))                                      \
+  SERVICE(int32_t, qor_dft_dfticomputebackward, (dft_descriptor* handle, void* data, ...))                                     \
+  SERVICE(int32_t, qor_dft_dftifreedescriptor, (dft_descriptor** handle))                                                      \
+  SERVICE(int32_t, qor_dft_dftierrorclass, (int32_t status, int32_t of_class)) /* class 0: nonzero for success */
+
+QOR_DFTI_SERVICES(QOR_CORE_SERVICE)
+
+}  // namespace qor

@@ -1,0 +1,118 @@
+// Complex transforms of any rank and layout through the core's interface.
+#include "transform_case.h"
+
+namespace qor {
+namespace {
+
+using test::transform_case;
+
+template<class T> void check(const transform_case& c, const std::string& name) {
+  using R = real_of<T>;
+  const bool split = c.complex_storage == dft_split;
+  const test::layout in = test::filled(c.in, c.lengths), out = c.in_place ? in : test::filled(c.out, c.lengths);
+  test::descriptor d;
+  ASSERT_EQ(test::make<T>(d, c, dft_complex, in, out), 0) << name;
+  const int64_t n = test::product(c.lengths);
+
+  for (const int sign : {-1, 1}) {
+    // NaN between the elements shows what is read there, and must still stand there afterwards.
+    std::vector<T> from(test::extent(in, c.lengths, c.howmany), test::not_a_number<T>()), to(test::extent(out, c.lengths, c.howmany), test::not_a_number<T>());
+    test::inputs random;
+    std::vector<std::vector<test::value>> want(c.howmany, std::vector<test::value>(n));
+    for (int64_t t = 0; t < c.howmany; ++t) {
+      for (int64_t i = 0; i < n; ++i) {
+        const T x = random.next<T>();
+        from[in.offset + t * in.distance + test::place(in, c.lengths, i)] = x;
+        want[t][i] = {x.re, x.im};
+      }
+      want[t] = test::direct_transform(want[t], c.lengths, sign);
+    }
+    std::vector<R> parts[4];
+    if (split) {
+      for (const T x : from) parts[0].push_back(x.re), parts[1].push_back(x.im);
+      parts[2].resize(to.size()), parts[3].resize(to.size());
+    }
+    void* arrays[4] = {split ? static_cast<void*>(parts[0].data()) : from.data(), split ? static_cast<void*>(parts[1].data()) : to.data(), parts[2].data(), parts[3].data()};
+    const int32_t status = (sign < 0 ? qor_dft_dfticomputeforward : qor_dft_dfticomputebackward)(d.handle, arrays[0], arrays[1], arrays[2], arrays[3]);
+    ASSERT_EQ(status, 0) << name;
+    std::vector<T>& got = c.in_place ? from : to;
+    if (split)
+      for (std::size_t i = 0; i < got.size(); ++i) got[i] = {parts[c.in_place ? 0 : 2][i], parts[c.in_place ? 1 : 3][i]};
+
+    const long double scale = sign < 0 ? c.forward_scale : c.backward_scale;
+    const double bound = 4 * test::epsilon<T> * std::sqrt(double(n)) * std::log2(double(n) + 2) * double(std::abs(scale));
+    for (int64_t t = 0; t < c.howmany; ++t)
+      for (int64_t i = 0; i < n; ++i) {
+        T& x = got[out.offset + t * out.distance + test::place(out, c.lengths, i)];
+        const test::value w = want[t][i] * scale;
+        ASSERT_TRUE(test::near(x, {test::wider<R>(w.real()), test::wider<R>(w.imag())}, bound)) << name << ", sign " << sign << ", transform " << t << ", element " << i;
+        x = test::not_a_number<T>();
+      }
+    for (const T& x : split ? std::vector<T>{} : got) ASSERT_TRUE(x.re != x.re && x.im != x.im) << name << ": wrote between the elements";
+  }
+}
+
+const std::pair<const char*, transform_case> cases[] = {
+    {"one vector", {.lengths = {12}}},
+    {"one vector, out of place, scaled", {.lengths = {30}, .in_place = false, .forward_scale = 0.5, .backward_scale = 1 / 30.}},
+    {"stride 3 with an offset", {.lengths = {16}, .in = {{3}, 48, 5}}},
+    {"strides on the input only", {.lengths = {20}, .howmany = 3, .in = {{2}, 41}, .out = {{1}, 20}, .in_place = false}},
+    {"strides on the output only", {.lengths = {20}, .howmany = 3, .in = {{1}, 20}, .out = {{2}, 41}, .in_place = false}},
+    {"adjacent vectors", {.lengths = {15}, .howmany = 21, .in = {{21}, 1}}},
+    {"adjacent vectors, out of place", {.lengths = {15}, .howmany = 21, .in = {{21}, 1}, .out = {{23}, 1}, .in_place = false}},
+    {"plane", {.lengths = {12, 10}}},
+    {"plane, out of place", {.lengths = {8, 9}, .in_place = false}},
+    {"plane with gaps", {.lengths = {6, 5}, .howmany = 2, .in = {{2, 13}, 70, 1}}},
+    {"plane, axes in the other order", {.lengths = {6, 5}, .in = {{5, 1}, 30}}},
+    {"interleaved planes", {.lengths = {6, 5}, .howmany = 4, .in = {{4, 24}, 1}, .out = {{4, 28}, 1}, .in_place = false}},
+    {"three axes", {.lengths = {6, 5, 4}}},
+    {"three axes out of place, scattered", {.lengths = {6, 5, 4}, .out = {{1, 7, 40}, 200}, .in_place = false}},
+    {"seven axes", {.lengths = {3, 2, 2, 3, 2, 2, 2}}},
+    {"axes of length 1", {.lengths = {1, 5, 1, 4}}},
+    {"split", {.lengths = {18}, .howmany = 2, .complex_storage = dft_split}},
+    {"split, strided, out of place", {.lengths = {18}, .howmany = 2, .in = {{2}, 40}, .out = {{3}, 60}, .in_place = false, .complex_storage = dft_split}},
+    {"eight threads: batch", {.lengths = {40}, .howmany = 100, .threads = 8}},
+    {"eight threads: plane", {.lengths = {40, 41}, .threads = 8}},
+    {"eight threads: plane out of place", {.lengths = {41, 40}, .in_place = false, .threads = 8}},
+    {"eight threads: three axes", {.lengths = {18, 17, 16}, .threads = 8}},
+    {"eight threads: four axes out of place", {.lengths = {9, 8, 7, 10}, .in_place = false, .threads = 8}},
+};
+
+TEST(ComplexTransforms, AgreeWithDirectSums) {
+  for (const auto& [name, c] : cases) {
+    check<cdouble>(c, name);
+    check<cfloat>(c, std::string(name) + ", single");
+  }
+}
+
+TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {
+  test::descriptor d;
+  const transform_case c{.lengths = {4, 4}, .complex_storage = dft_split};
+  ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, test::filled({}, c.lengths), test::filled({}, c.lengths)), 0);
+  double re[16] = {1}, im[16] = {};
+  EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, re, im), dft_not_served);
+  EXPECT_EQ(re[0], 1);
+}
+
+TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
+  const transform_case c{.lengths = {60, 50}, .in = {{2, 121}, 6050}};
+  const test::layout l = c.in;
+  std::vector<cdouble> data(6200);
+  for (int step = 0; step < 2; ++step)
+    for (int n = 1, status = 1; status; ++n) {
+      const int64_t before = core::qor_test_blocks_in_use();
+      {
+        test::descriptor d;
+        if (step == 0) core::qor_test_fail_allocation(n);
+        status = test::make<cdouble>(d, c, dft_complex, l, l);
+        if (step == 1) core::qor_test_fail_allocation(n);
+        if (!status) status = qor_dft_dfticomputeforward(d.handle, data.data());
+        core::qor_test_fail_allocation(0);
+        EXPECT_TRUE(status == dft_ok || status == dft_no_memory) << status;
+      }
+      EXPECT_EQ(core::qor_test_blocks_in_use(), before);
+    }
+}
+
+}  // namespace
+}  // namespace qor

@@ -1,0 +1,106 @@
+// One transform as an application would ask for it, checked against sums in long double: lengths, layout, batch,
+// storage, scales and threads stand in a table row.
+#pragma once
+#include <complex>
+
+#include "core/test_control.h"
+#include "qor_dfti.h"
+#include "support/values.h"
+
+namespace qor::test {
+
+struct layout { std::vector<int64_t> strides; int64_t distance, offset = 0; };
+
+struct transform_case {
+  std::vector<int64_t> lengths;      // fastest axis first
+  int64_t howmany = 1;
+  layout in = {}, out = {};          // empty: natural strides
+  bool in_place = true;
+  int32_t complex_storage = dft_interleaved, conjugate_even = dft_as_reals, packed = dft_ccs;
+  double forward_scale = 1, backward_scale = 1;
+  int32_t threads = 1;
+};
+
+using value = std::complex<long double>;
+
+// A dense array transformed along every axis.
+inline std::vector<value> direct_transform(std::vector<value> x, const std::vector<int64_t>& lengths, int sign) {
+  int64_t stride = 1;
+  for (const int64_t n : lengths) {
+    std::vector<value> roots(n), line(n);
+    for (int64_t k = 0; k < n; ++k) roots[k] = std::polar(1.0L, sign * 2 * 3.14159265358979323846264338327950288L * k / n);
+    for (int64_t start = 0; start < int64_t(x.size()); ++start) {
+      if (start / stride % n) continue;
+      for (int64_t k = 0; k < n; ++k) {
+        line[k] = 0;
+        for (int64_t j = 0; j < n; ++j) line[k] += x[start + j * stride] * roots[j * k % n];
+      }
+      for (int64_t k = 0; k < n; ++k) x[start + k * stride] = line[k];
+    }
+    stride *= n;
+  }
+  return x;
+}
+
+inline int64_t product(const std::vector<int64_t>& lengths) {
+  int64_t p = 1;
+  for (const int64_t n : lengths) p *= n;
+  return p;
+}
+
+// Where element `index` of a dense array of these lengths stands in a layout.
+inline int64_t place(const layout& l, const std::vector<int64_t>& lengths, int64_t index) {
+  int64_t at = 0;
+  for (std::size_t k = 0; k < lengths.size(); ++k) at += index % lengths[k] * l.strides[k], index /= lengths[k];
+  return at;
+}
+
+inline layout filled(layout l, const std::vector<int64_t>& lengths) {
+  if (!l.strides.empty()) return l;
+  int64_t stride = 1;
+  for (const int64_t n : lengths) l.strides.push_back(stride), stride *= n;
+  if (!l.distance) l.distance = stride;
+  return l;
+}
+
+inline int64_t extent(const layout& l, const std::vector<int64_t>& lengths, int64_t howmany) {
+  int64_t last = l.offset + (howmany - 1) * l.distance;
+  for (std::size_t k = 0; k < lengths.size(); ++k) last += (lengths[k] - 1) * l.strides[k];
+  return last + 1;
+}
+
+struct descriptor {
+  dft_descriptor* handle = nullptr;
+  ~descriptor() { qor_dft_dftifreedescriptor(&handle); }
+  dft_descriptor* operator->() const { return handle; }
+};
+
+template<class T> int32_t make(descriptor& d, const transform_case& c, int32_t domain, const layout& in, const layout& out) {
+  const std::vector<int64_t> outermost_first(c.lengths.rbegin(), c.lengths.rend());
+  const int32_t rank = int32_t(c.lengths.size());
+  constexpr bool wide = std::is_same_v<real_of<T>, double>;
+  int32_t status = rank == 1 ? (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d.handle, domain, c.lengths[0])
+                             : (wide ? qor_dft_dfticreatedescriptor_d_md : qor_dft_dfticreatedescriptor_s_md)(&d.handle, domain, rank, outermost_first.data());
+  if (status) return status;
+  const auto with_offset = [](const layout& l) {
+    std::vector<int64_t> values{l.offset};
+    values.insert(values.end(), l.strides.begin(), l.strides.end());
+    return values;
+  };
+  const dft_param_ops& set = *d->param_ops;
+  set.set_input_strides(d.handle, with_offset(in).data()), set.set_output_strides(d.handle, with_offset(out).data());
+  set.set_number_of_transforms(d.handle, c.howmany);
+  set.set_input_distance(d.handle, in.distance), set.set_output_distance(d.handle, out.distance);
+  d->complex_storage = c.complex_storage;
+  qor_dft_dftisetvalue(d.handle, dfti_placement, c.in_place ? dft_in_place : dft_out_of_place);
+  qor_dft_dftisetvalue(d.handle, dfti_conjugate_even_storage, c.conjugate_even);
+  qor_dft_dftisetvalue(d.handle, dfti_packed_format, c.packed);
+  qor_dft_dftisetvalue(d.handle, dfti_forward_scale, c.forward_scale);
+  qor_dft_dftisetvalue(d.handle, dfti_backward_scale, c.backward_scale);
+  core::qor_test_set_threads(c.threads);
+  status = qor_dft_dfticommitdescriptor(d.handle);
+  core::qor_test_set_threads(1);
+  return status;
+}
+
+}  // namespace qor::test
