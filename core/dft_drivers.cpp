@@ -120,6 +120,111 @@ int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* i
   return status;
 }
 
+// The same for one real precision. Halves of complex values; packed ones are only split into transforms.
+struct real_pieces {
+  decltype(&qor_dft_ry4_xdforward) packed[2];
+  decltype(&qor_dft_ry4_xdforward_out) packed_out[2], all[2], all_out[2];
+  decltype(&qor_dft_ry4_ddz2_c_out_dft) forward_rows;
+  decltype(&qor_dft_ry4_z2_r_dft) forward_columns;
+  decltype(&qor_dft_ry4_zzd2_r_out_dft) backward_columns;
+  decltype(&qor_dft_ry4_zzd2_c_dft) backward_rows;
+  decltype(&qor_dft_ry4_ddz2_nd_out_par) forward_planes;
+  decltype(&qor_dft_ry4_ddz1_nd_out_par) forward_axis;
+  int64_t size;
+  dft_node_kernel dft_descriptor::*real[2];
+  dft_node_kernel dft_descriptor::*complex[2];
+};
+#define REAL_PIECES(r, c, R)                                                                                                                \
+  real_pieces{{KERNEL(qor_dft_ry4_x##r##forward), KERNEL(qor_dft_ry4_x##r##backward)},                                                      \
+              {KERNEL(qor_dft_ry4_x##r##forward_out), KERNEL(qor_dft_ry4_x##r##backward_out)},                                              \
+              {KERNEL(qor_dft_ry4_x##r##c##forward), KERNEL(qor_dft_ry4_x##c##r##backward)},                                                \
+              {KERNEL(qor_dft_ry4_x##r##c##forward_out), KERNEL(qor_dft_ry4_x##c##r##backward_out)},                                        \
+              KERNEL(qor_dft_ry4_##r##r##c##2_c_out_dft), KERNEL(qor_dft_ry4_##c##2_r_dft), KERNEL(qor_dft_ry4_##c##c##r##2_r_out_dft),     \
+              KERNEL(qor_dft_ry4_##c##c##r##2_c_dft), KERNEL(qor_dft_ry4_##r##r##c##2_nd_out_par), KERNEL(qor_dft_ry4_##r##r##c##1_nd_out_par), sizeof(R), \
+              {&dft_descriptor::kernel_##r##_fwd, &dft_descriptor::kernel_##r##_bwd}, {&dft_descriptor::kernel_##c##_fwd, &dft_descriptor::kernel_##c##_bwd}}
+
+int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
+  char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array);
+  const auto some = [&](int64_t begin, int64_t count, void* own) {
+    char* from = in + begin * root->input_distance * run.size;
+    return out ? run.packed_out[back](root, from, out + begin * root->output_distance * run.size, count, own) : run.packed[back](root, from, count, own);
+  };
+  return root->number_of_transforms > 1 ? in_shares(root, root->number_of_transforms, some) : some(0, 1, work);
+}
+
+int32_t forward_real(const real_pieces& run, dft_descriptor* root, char* in, char* out) {
+  dft_descriptor* const next = root->next_node;
+  const int64_t size = run.size, half = root->ce_length;
+  dft_descriptor* last = next;
+  while (last->next_node) last = last->next_node;
+  if (last == next) {
+    const int32_t status = in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+      int32_t done;
+      run.forward_rows(in + begin * next->input_stride * size, out + begin * next->output_stride * 2 * size, &root->input_stride, &next->input_stride,
+                       &root->output_stride, &next->output_stride, &count, root->*run.real[0], root, &done, own);
+      return done;
+    });
+    return status ? status : in_shares(root, half, [&](int64_t begin, int64_t count, void* own) {
+      int32_t done;
+      run.forward_columns(out + begin * root->output_stride * 2 * size, &root->output_stride, &next->output_stride, &count, next->*run.complex[0], root, &done, own);
+      return done;
+    });
+  }
+  int32_t status = in_shares(root, last->length, [&](int64_t begin, int64_t count, void* own) {
+    return run.forward_planes(in + begin * last->input_stride * size, out + begin * last->output_stride * 2 * size, &count, nullptr, nullptr, root, own);
+  });
+  dft_descriptor* node = next->next_node;
+  for (int64_t d = 2; d < root->internal_rank && !status; ++d, node = node->next_node) {
+    const dft_descriptor* split = node == last ? last->prev_node : last;
+    status = in_shares(root, split->length, [&](int64_t begin, int64_t count, void* own) {
+      return run.forward_axis(out + begin * split->output_stride * 2 * size, &count, &d, root, node->*run.complex[0], node, own);
+    });
+  }
+  return status;
+}
+
+// A plane backwards: its first and Nyquist columns are real transforms, the others complex ones, then come the rows.
+int32_t backward_plane(const real_pieces& run, dft_descriptor* root, char* in, char* out, void* work) {
+  dft_descriptor* const next = root->next_node;
+  const int64_t size = run.size, n0 = root->length;
+  const bool in_place = root->placement == dft_in_place;
+  dft_descriptor column = *next;                     // that node as a transform of its own
+  column.internal_rank = 1;
+  for (const bool nyquist : {false, true}) {
+    if (nyquist && n0 % 2) break;
+    const int64_t from = nyquist ? n0 / 2 : 0, to = !nyquist ? 0 : in_place ? n0 : 1;
+    if (const int32_t status = run.all_out[1](&column, in + from * root->input_stride * 2 * size, out + to * root->output_stride * size, 1, work)) return status;
+  }
+  const int64_t first = in_place || n0 % 2 == 0 ? 2 : 1;
+  const int32_t status = in_shares(root, (n0 - 1) / 2, [&](int64_t begin, int64_t count, void* own) {
+    int32_t done;
+    run.backward_columns(in + (1 + begin) * root->input_stride * 2 * size, out + (first + 2 * begin) * root->output_stride * size, &count, next->*run.complex[1], root, &done, own);
+    return done;
+  });
+  return status ? status : in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+    int32_t done;
+    run.backward_rows(out + begin * next->output_stride * size, &root->output_stride, &next->output_stride, &count, root->*run.real[1], root, &done, own);
+    return done;
+  });
+}
+
+// Complex halves. Where the rows of both sides don't coincide in place, one thread works from a copy.
+int32_t compute_real(const real_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
+  char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array);
+  const bool in_place = root->placement == dft_in_place;
+  const int64_t in_size = run.size * (back ? 2 : 1), out_size = run.size * (back ? 1 : 2), howmany = root->number_of_transforms;
+  bool coincide = in == out && root->input_stride == 1 && root->output_stride == 1 && (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
+  for (const dft_descriptor* node = root->next_node; node; node = node->next_node) coincide &= node->input_stride * in_size == node->output_stride * out_size;
+  const auto some = [&](int64_t begin, int64_t count, void* own) {
+    return (in_place ? run.all : run.all_out)[back](root, in + begin * root->input_distance * in_size, out + begin * root->output_distance * out_size, count, own);
+  };
+  if (in_place && !coincide) return some(0, howmany, work);
+  if (howmany > 1) return in_shares(root, howmany, some);
+  if (root->internal_rank == 1 || root->next_node->length == 1) return some(0, 1, work);
+  if (!back) return forward_real(run, root, in, out);
+  return root->internal_rank == 2 ? backward_plane(run, root, in, out, work) : some(0, 1, work);
+}
+
 }  // namespace
 
 #define ENGINE(p, kind, rank) \
@@ -132,5 +237,17 @@ FOR_DFT_ENGINES(ENGINE)
   int32_t qor_dft_compute_forward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_complex(PIECES(p, T), *cell, in, out, work, 0); } \
   int32_t qor_dft_compute_backward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_complex(PIECES(p, T), *cell, in, out, work, 1); }
 COMPLEX_DRIVERS(z, cdouble) COMPLEX_DRIVERS(c, cfloat)
+
+#define PACKED_DRIVERS(p, q, R)                                                                                                                  \
+  int32_t qor_dft_compute_forward_##p##_par(dft_descriptor** cell, void* data, void* work) { return compute_packed(REAL_PIECES(p, q, R), *cell, data, nullptr, work, 0); }      \
+  int32_t qor_dft_compute_backward_##p##_par(dft_descriptor** cell, void* data, void* work) { return compute_packed(REAL_PIECES(p, q, R), *cell, data, nullptr, work, 1); }     \
+  int32_t qor_dft_compute_forward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_packed(REAL_PIECES(p, q, R), *cell, in, out, work, 0); } \
+  int32_t qor_dft_compute_backward_##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_packed(REAL_PIECES(p, q, R), *cell, in, out, work, 1); }
+#define REAL_DRIVERS(p, q, R)                                                                                                                    \
+  int32_t qor_dft_compute_forward_##p##q##_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_real(REAL_PIECES(p, q, R), *cell, in, out, work, 0); }      \
+  int32_t qor_dft_compute_backward_##q##p##_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_real(REAL_PIECES(p, q, R), *cell, in, out, work, 1); }     \
+  int32_t qor_dft_compute_forward_##p##q##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_real(REAL_PIECES(p, q, R), *cell, in, out, work, 0); }  \
+  int32_t qor_dft_compute_backward_##q##p##_out_par(dft_descriptor** cell, void* in, void* out, void* work) { return compute_real(REAL_PIECES(p, q, R), *cell, in, out, work, 1); }
+PACKED_DRIVERS(d, z, double) PACKED_DRIVERS(s, c, float) REAL_DRIVERS(d, z, double) REAL_DRIVERS(s, c, float)
 
 }  // namespace qor

@@ -34,6 +34,56 @@ namespace qor {
 QOR_DFT_COMPLEX(z) QOR_DFT_COMPLEX(c)
 #undef QOR_DFT_COMPLEX
 
+// Real transforms; r is the letter of the reals, c that of the complex half. Packed halves are reals in the
+// descriptor's format, the others complex values.
+#define QOR_DFT_REAL(r, c)                                                                                                              \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##forward(dft_descriptor* root, void* data, int64_t howmany, void* work);                          \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##backward(dft_descriptor* root, void* data, int64_t howmany, void* work);                         \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##forward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);             \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);            \
+  /* complex halves: in place both addresses lie in one array */                                                                        \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##c##forward(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);              \
+  QOR_EXPORT int32_t qor_dft_ry4_x##c##r##backward(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);             \
+  QOR_EXPORT int32_t qor_dft_ry4_x##r##c##forward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);          \
+  QOR_EXPORT int32_t qor_dft_ry4_x##c##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t howmany, void* work);         \
+  /* one plane: packed forward and backward, then with a complex half */                                                                \
+  QOR_DFT_REAL_PLANE(x##r##c##dft2d) QOR_DFT_REAL_PLANE(x##c##r##dft2d) QOR_DFT_REAL_PLANE(x##r##c##c##dft2d) QOR_DFT_REAL_PLANE(x##c##c##r##dft2d) \
+  /* rows of a share in place: forward, backward, backward from a complex half; forward to a complex half */                            \
+  QOR_DFT_REAL_ROWS(r##c##2_c_dft) QOR_DFT_REAL_ROWS(c##r##2_c_dft) QOR_DFT_REAL_ROWS(c##c##r##2_c_dft)                                 \
+  QOR_EXPORT void qor_dft_ry4_##r##r##c##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,         \
+                                                     const int64_t* out_stride, const int64_t* out_distance, const int64_t* count,      \
+                                                     dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work);        \
+  /* complex columns of a share, from the address of the first */                                                                       \
+  QOR_DFT_REAL_COLUMNS(c##r##2_r_dft) QOR_DFT_REAL_COLUMNS(r##c##2_r_dft)                                                               \
+  QOR_DFT_REAL_COLUMNS_OUT(c##r##2_r_out_dft) QOR_DFT_REAL_COLUMNS_OUT(c##c##r##2_r_out_dft)                                            \
+  /* planes and single axes of transforms with more than two, complex halves */                                                         \
+  QOR_EXPORT int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel, dft_node_kernel,   \
+                                                         dft_descriptor* root, void* work);                                             \
+  QOR_EXPORT int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root,      \
+                                                         dft_node_kernel kernel, dft_descriptor* node, void* work);                     \
+  QOR_EXPORT int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(void* in, void* out, const int64_t* count, dft_descriptor* root,               \
+                                                         dft_descriptor*, void* work);                                                  \
+  QOR_EXPORT int32_t qor_dft_ry4_##c##c##r##1_nd_out_par(void* in, void* out, const int64_t* count, const int64_t* d,                   \
+                                                         dft_node_kernel kernel, dft_descriptor* root, dft_descriptor* node, void* work);
+#define QOR_DFT_REAL_PLANE(name)                                                                                                        \
+  QOR_EXPORT int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,            \
+                                        const int64_t* out_b, dft_descriptor* root, void* work);
+#define QOR_DFT_REAL_ROWS(name)                                                                                                         \
+  QOR_EXPORT void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,                  \
+                                     dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work);
+#define QOR_DFT_REAL_COLUMNS(name)                                                                                                      \
+  QOR_EXPORT void qor_dft_ry4_##name(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count,                \
+                                     dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work);
+#define QOR_DFT_REAL_COLUMNS_OUT(name)                                                                                                  \
+  QOR_EXPORT void qor_dft_ry4_##name(void* in, void* out, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root,           \
+                                     int32_t* status, void* work);
+QOR_DFT_REAL(d, z) QOR_DFT_REAL(s, c)
+#undef QOR_DFT_REAL
+#undef QOR_DFT_REAL_PLANE
+#undef QOR_DFT_REAL_ROWS
+#undef QOR_DFT_REAL_COLUMNS
+#undef QOR_DFT_REAL_COLUMNS_OUT
+
 // Vectors from rows back to a strided array: element i of vector j to array[j * distance + i * stride].
 QOR_EXPORT void qor_dft_ry4_scatter_c_c(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
 QOR_EXPORT void qor_dft_ry4_scatter_z_z(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
