@@ -1,15 +1,197 @@
 #include "four_step.h"
 
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "lines.h"
+#include "node_setup.h"
+#include "qor_dft_compute.h"
+
 namespace qor {
+namespace {
 
-template<class T> int32_t init_data_1d_via_2d(dft_descriptor*, dft_descriptor*) { return dft_no_split; }
-template<class T> int32_t four_step_fwd(void*, void*, dft_descriptor*, void*) { return dft_internal; }
-template<class T> int32_t four_step_bwd(void*, void*, dft_descriptor*, void*) { return dft_internal; }
+// The smaller of two factors near the root of n; 1 when n is prime.
+int64_t smaller_factor(int64_t n) {
+  if (std::has_single_bit(uint64_t(n))) return int64_t(1) << (std::bit_width(uint64_t(n)) - 1) / 2;
+  int64_t root = int64_t(std::sqrt(double(n)));
+  while (root * root < n) ++root;
+  std::vector<int64_t> primes;
+  int64_t rest = n;
+  for (int64_t p = 2; p * p <= rest; p += p > 2 ? 2 : 1)
+    for (; rest % p == 0; rest /= p) primes.push_back(p);
+  if (rest > 1) primes.push_back(rest);
+  int64_t a = 1, b = 1;                              // the largest primes first, each to the smaller product while it fits
+  for (auto p = primes.rbegin(); p != primes.rend(); ++p) (b >= a && a * *p <= root ? a : b) *= *p;
+  return std::min(a, b);
+}
 
-#define INSTANTIATE(T)                                                        \
-  template int32_t init_data_1d_via_2d<T>(dft_descriptor*, dft_descriptor*);  \
-  template int32_t four_step_fwd<T>(void*, void*, dft_descriptor*, void*);    \
-  template int32_t four_step_bwd<T>(void*, void*, dft_descriptor*, void*);
-INSTANTIATE(cdouble) INSTANTIATE(cfloat)
+// T[m] = exp(-i pi m^2 / 2N): the root of unity for column c and row i is T[c+i] conj(T[|c-i|]), so that N1 + N2
+// entries stand in for N.
+template<class T> T* new_twiddles(int64_t n1, int64_t n2) {
+  T* const table = static_cast<T*>(dft_memory.malloc((n1 + n2) * sizeof(T), 64, nullptr));
+  const int64_t n = n1 * n2;
+  for (int64_t m = 0; table && m < n1 + n2; ++m) {
+    double sine, cosine;
+    qor_serv_libm_sincospi(-double(m * m % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
+    table[m] = {real_of<T>(cosine), real_of<T>(sine)};
+  }
+  return table;
+}
+
+template<class T, bool Forward> void multiply_column(const T* table, int64_t c, int64_t n1, T* column) {
+  const auto at = [&](int64_t i, int64_t difference) { column[i] = column[i] * conj_if<!Forward>(table[c + i] * conj(table[difference])); };
+  const int64_t below = std::min(c, n1);
+  for (int64_t i = 0; i < below; ++i) at(i, c - i);
+  for (int64_t i = below; i < n1; ++i) at(i, i - c);
+}
+
+// The first two steps for columns first, first+1, ...
+template<class T>
+int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
+                          dft_node_kernel kernel, void* rows, void* work) {
+  const T* const table = static_cast<const T*>(plan->twiddles);
+  int64_t c = first;
+  return run_lines(in, out, count, rows, [&](void* from, void* to) {
+    if (const int32_t status = kernel(from, to, plan->inner1, work)) return status;
+    (forward ? multiply_column<T, true> : multiply_column<T, false>)(table, c++, in.length, static_cast<T*>(to));
+    return int32_t(dft_ok);
+  });
+}
+
+template<class T>
+int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, real_of<T> scale, dft_node_kernel kernel, dft_descriptor* inner, void* rows, void* work) {
+  return run_lines(in, out, count, rows, [&](void* from, void* to) {
+    const int32_t status = kernel(from, to, inner, work);
+    if (!status && scale != 1) dft_scale(2 * in.length, scale, static_cast<real_of<T>*>(to), 1);
+    return status;
+  });
+}
+
+void release_plan(dft_descriptor* node) {
+  const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
+  if (!plan) return;
+  if (plan->inner1) plan->inner1->release(plan->inner1);
+  if (plan->inner2 && plan->inner2 != plan->inner1) plan->inner2->release(plan->inner2);
+  for (void* block : {plan->twiddles, plan->buffer, static_cast<void*>(plan)})
+    if (block) dft_memory.free(block);
+  node->four_step_plan = nullptr;
+}
+
+template<class T> int32_t new_inner(dft_descriptor** inner, int64_t length) {
+  const auto create = std::is_same_v<T, cdouble> ? qor_dft_ry4_dfti_create_dc1d : qor_dft_ry4_dfti_create_sc1d;
+  if (const int32_t status = create(inner, length, nullptr)) return status;
+  (*inner)->thread_limit = 1;
+  (*inner)->layout_flags |= inside_four_step;
+  return (*inner)->param_ops->commit(*inner);
+}
+
+// The plan's own buffer goes to one computation at a time; others allocate.
+class work_matrix {
+ public:
+  work_matrix(dft_four_step_plan* of, int64_t bytes) : plan(of) {
+    qor_serv_lock(&plan->buffer_lock);
+    const bool free = !plan->buffer_in_use && plan->buffer;
+    if (free) plan->buffer_in_use = 1;
+    qor_serv_unlock(&plan->buffer_lock);
+    data = free ? plan->buffer : dft_memory.allocate(bytes, 64, nullptr);
+  }
+  ~work_matrix() {
+    if (!data) return;
+    if (data == plan->buffer) {
+      qor_serv_lock(&plan->buffer_lock);
+      plan->buffer_in_use = 0;
+      qor_serv_unlock(&plan->buffer_lock);
+    } else dft_memory.deallocate(data);
+  }
+  void* data;
+
+ private:
+  dft_four_step_plan* plan;
+};
+
+template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
+  using R = real_of<T>;
+  const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
+  T *const in = static_cast<T*>(in_array), *const out = static_cast<T*>(out_array);
+  const int64_t n1 = plan->len1, n2 = plan->len2;
+  const work_area rows(rows_bytes<T>(n2)), inner_work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
+  if (rows.missing || inner_work.missing) return dft_no_memory;
+  const dft_node_kernel columns = slots<R>::complex_kernel(plan->inner1, Way), last = slots<R>::complex_kernel(plan->inner2, Way);
+  const R scale = slots<R>::scale(node, Way);
+
+  const bool avoid = plan->workspace_mode != 0 && in != out;
+  if (avoid) {                                       // the output holds the columns, one after another
+    const int32_t status = transform_columns<T>({in, n1, n2, 1}, {out, n1, 1, n1}, n2, plan, 0, Way, columns, rows.get(), inner_work.get());
+    const lines<T> strided{out, n2, n1, 1};
+    return status ? status : transform_rows(strided, strided, n1, scale, last, plan->inner2, rows.get(), inner_work.get());
+  }
+  const work_matrix matrix(plan, n1 * plan->ld2 * int64_t(sizeof(T)));
+  if (!matrix.data) return dft_no_memory;
+  T* const between = static_cast<T*>(matrix.data);
+  const int32_t status = transform_columns<T>({in, n1, n2, 1}, {between, n1, plan->ld2, 1}, n2, plan, 0, Way, columns, rows.get(), inner_work.get());
+  return status ? status : transform_rows<T>({between, n2, 1, plan->ld2}, {out, n2, n1, 1}, n1, scale, last, plan->inner2, rows.get(), inner_work.get());
+}
+
+template<class T>
+int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride, T* in, T* out, dft_node_kernel kernel, int64_t count, void* work,
+                      const dft_four_step_plan* plan, int64_t first, int64_t direction) {
+  const work_area rows(rows_bytes<T>(n1));
+  if (rows.missing) return dft_no_memory;
+  const lines<T> strided{in, n1, in_stride, 1}, gathered{in, n1, 1, n1};
+  const bool buffered = plan->workspace_mode == 0, out_of_place = plan->workspace_mode == 1 && node->placement != dft_in_place;
+  return transform_columns(buffered || out_of_place ? strided : gathered,
+                           buffered ? lines<T>{out, n1, plan->ld2, 1} : out_of_place ? lines<T>{out, n1, 1, n1} : gathered,
+                           count, plan, first, direction == 1, kernel, rows.get(), work);
+}
+
+template<class T>
+int32_t rows_piece(T* data, int64_t stride, int64_t length, dft_node_kernel kernel, int64_t count, void* inner, void* work, real_of<T> scale) {
+  const work_area rows(rows_bytes<T>(length));
+  const lines<T> strided{data, length, stride, 1};
+  return rows.missing ? int32_t(dft_no_memory) : transform_rows(strided, strided, count, scale, kernel, static_cast<dft_descriptor*>(inner), rows.get(), work);
+}
+
+}  // namespace
+
+template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descriptor*) {
+  const int64_t n1 = smaller_factor(node->length), n2 = node->length / n1;
+  if (n1 == 1) return dft_no_split;
+  const auto plan = static_cast<dft_four_step_plan*>(dft_memory.calloc(1, sizeof(dft_four_step_plan), 64, nullptr));
+  if (!plan) return dft_no_memory;
+  node->four_step_plan = plan;
+  node->four_step_release = release_plan;
+  plan->len1 = n1, plan->len2 = n2;
+  plan->ld1 = row_pitch(n1 * int64_t(sizeof(T))) / int64_t(sizeof(T)), plan->ld2 = row_pitch(n2 * int64_t(sizeof(T))) / int64_t(sizeof(T));
+  plan->workspace_mode = node->workspace == dft_avoid;
+  if (!plan->workspace_mode) plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);   // without it each computation allocates
+  plan->twiddles = new_twiddles<T>(n1, n2);
+  int32_t status = plan->twiddles ? new_inner<T>(&plan->inner1, n1) : int32_t(dft_no_memory);
+  if (!status && n1 == n2) plan->inner2 = plan->inner1;
+  else if (!status) status = new_inner<T>(&plan->inner2, n2);
+  if (status) {
+    release_plan(node);
+    node->four_step_release = nullptr;
+  }
+  return status;
+}
+
+template<class T> int32_t four_step_fwd(void* in, void* out, dft_descriptor* node, void*) { return four_step<T, forward>(in, out, node); }
+template<class T> int32_t four_step_bwd(void* in, void* out, dft_descriptor* node, void*) { return four_step<T, backward>(in, out, node); }
+
+#define EXPORTS(p, T, R)                                                                                                                              \
+  template int32_t init_data_1d_via_2d<T>(dft_descriptor*, dft_descriptor*);                                                                          \
+  template int32_t four_step_fwd<T>(void*, void*, dft_descriptor*, void*);                                                                            \
+  template int32_t four_step_bwd<T>(void*, void*, dft_descriptor*, void*);                                                                            \
+  int32_t qor_dft_ry4_x##p##_init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root) { return init_data_1d_via_2d<T>(node, root); }           \
+  int32_t qor_dft_ry4_x##p##_4step_1_2(dft_descriptor* node, int64_t n1, int64_t in_stride, void* in, void* out, dft_node_kernel kernel, int64_t count, \
+                                       void* work, dft_four_step_plan* plan, int64_t first, int64_t direction) {                                      \
+    return columns_piece(node, n1, in_stride, static_cast<T*>(in), static_cast<T*>(out), kernel, count, work, plan, first, direction);                \
+  }                                                                                                                                                   \
+  int32_t qor_dft_ry4_x##p##_4step_3(void* data, int64_t stride, int64_t length, int64_t, dft_node_kernel kernel, int64_t count, void* inner,         \
+                                     void* work, R scale) {                                                                                           \
+    return rows_piece(static_cast<T*>(data), stride, length, kernel, count, inner, work, scale);                                                      \
+  }
+EXPORTS(z, cdouble, double) EXPORTS(c, cfloat, float)
 
 }  // namespace qor

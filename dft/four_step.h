@@ -1,10 +1,11 @@
-// Very long transforms by the four-step method.
+// Very long transforms by the four-step method: a vector of N1 N2 elements is a matrix of N1 rows. Its columns are
+// transformed and multiplied by roots of unity, then its rows; row i gives every N1-th element of the result.
 #pragma once
 #include "dft_descriptor.h"
 
 namespace qor {
 
-// Gives a node its plan, or dft_no_split when the length has no two usable factors. T: complex type.
+// Gives a node its plan, or dft_no_split when the length has no two factors. T: complex type.
 template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root);
 
 // Node kernels over that plan.

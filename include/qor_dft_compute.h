@@ -84,6 +84,28 @@ QOR_DFT_REAL(d, z) QOR_DFT_REAL(s, c)
 #undef QOR_DFT_REAL_COLUMNS
 #undef QOR_DFT_REAL_COLUMNS_OUT
 
+// One very long transform, cut into a matrix. `buffer` goes to one computation at a time.
+struct dft_four_step_plan {
+  int64_t len1, len2;                      // rows and columns, len1 <= len2
+  int64_t ld1, ld2;                        // the same, padded
+  dft_descriptor *inner1, *inner2;         // transforms of these lengths; one object when they are equal
+  void* twiddles;
+  int32_t workspace_mode;                  // 0: through a work matrix; 1: without
+  int32_t buffer_lock, buffer_in_use;
+  void* buffer;
+};
+#define QOR_DFT_FOUR_STEP(p, R)                                                                                                         \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##_init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root);                                \
+  /* `count` columns from `first` on: transformed and multiplied; direction 1 is forward */                                             \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##_4step_1_2(dft_descriptor* node, int64_t n1, int64_t in_stride, void* in, void* out,             \
+                                                  dft_node_kernel kernel, int64_t count, void* work, dft_four_step_plan* plan,          \
+                                                  int64_t first, int64_t direction);                                                    \
+  /* `count` adjacent vectors in place, then scaled */                                                                                  \
+  QOR_EXPORT int32_t qor_dft_ry4_x##p##_4step_3(void* data, int64_t stride, int64_t length, int64_t ld, dft_node_kernel kernel,         \
+                                                int64_t count, void* inner, void* work, R scale);
+QOR_DFT_FOUR_STEP(z, double) QOR_DFT_FOUR_STEP(c, float)
+#undef QOR_DFT_FOUR_STEP
+
 // Vectors from rows back to a strided array: element i of vector j to array[j * distance + i * stride].
 QOR_EXPORT void qor_dft_ry4_scatter_c_c(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
 QOR_EXPORT void qor_dft_ry4_scatter_z_z(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
