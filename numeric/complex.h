@@ -2,6 +2,7 @@
 // written order. (std::complex repairs infinities, which costs time and gives other results.)
 #pragma once
 #include <bit>
+#include <cmath>
 #include <type_traits>
 
 #include "qor_types.h"
@@ -43,6 +44,9 @@ template<class T> constexpr real_of<T> imag(T x) {
 
 template<class T> constexpr bool is_zero(T x) { return real(x) == 0 && imag(x) == 0; }
 template<class T> constexpr bool is_one(T x) { return real(x) == 1 && imag(x) == 0; }
+
+// |re| + |im|: the magnitude by which BLAS compares and adds.
+template<class T> inline real_of<T> abs1(T x) { return std::abs(real(x)) + std::abs(imag(x)); }
 
 // How a complex quotient ends: each part divided, or multiplied by one reciprocal.
 enum class quotient_by { two_divisions, one_reciprocal };

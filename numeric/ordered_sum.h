@@ -28,21 +28,12 @@ struct sum_order {
 };
 
 namespace detail {
-template<join J, class T, int N> inline T joined(T (&part)[N]) {
-  if constexpr (J == join::in_order) {
-    for (int i = 1; i < N; ++i) part[0] = part[0] + part[i];
-  } else if constexpr (J == join::pairs) {
-#pragma GCC unroll 8
-    for (int step = 1; step < N; step *= 2)
-#pragma GCC unroll 8
-      for (int i = 0; i + step < N; i += 2 * step) part[i] = part[i] + part[i + step];
-  } else {
-#pragma GCC unroll 8
-    for (int half = N / 2; half >= 1; half /= 2)
-#pragma GCC unroll 8
-      for (int i = 0; i < half; ++i) part[i] = part[i] + part[i + half];
-  }
-  return part[0];
+// Count of the N parts, from First on: neighbours for pairs, every (N / Count)th for halves.
+template<join J, class T, int N, int First = 0, int Count = N> inline T joined(const T (&part)[N]) {
+  static_assert(J == join::in_order || (Count & (Count - 1)) == 0);
+  if constexpr (Count == 1) return part[First];
+  else if constexpr (J == join::in_order) return joined<J, T, N, First, Count - 1>(part) + part[First + Count - 1];
+  else return joined<J, T, N, First, Count / 2>(part) + joined<J, T, N, First + (J == join::pairs ? Count / 2 : N / Count), Count / 2>(part);
 }
 
 template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const Terms& terms, int64_t k) {

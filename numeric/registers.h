@@ -65,6 +65,9 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
 inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }
 inline f64x2 broadcast(double x) { return f64x2{x, x}; }
 
+inline f32x4 absolute(f32x4 v) { return _mm_andnot_ps(broadcast(-0.f), v); }
+inline f64x2 absolute(f64x2 v) { return _mm_andnot_pd(broadcast(-0.), v); }
+
 // Registers of complex values. `straight` times (re, im) and `crossed` times (im, re) are the four
 // products of a complex multiplication; a factor that stays the same is split once, outside the loop.
 inline f32x4 real_twice(f32x4 v) { return _mm_moveldup_ps(v); }

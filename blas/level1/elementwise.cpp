@@ -39,6 +39,22 @@ inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_
   }
 }
 
+// Whole lines are written without being read first, which spares a third of the traffic.
+void copy_past_caches(const char* x, char* y, int64_t bytes) {
+  constexpr int line = 64, ahead = 8 * line;
+  const int64_t lead = -reinterpret_cast<uintptr_t>(y) % line;
+  std::memcpy(y, x, lead);
+  int64_t k = lead;
+  for (; k + line <= bytes; k += line) {
+    _mm_prefetch(x + k + ahead, _MM_HINT_NTA);
+    __m128i part[4];
+    for (int i = 0; i < 4; ++i) part[i] = load<__m128i>(x + k + 16 * i);
+    for (int i = 0; i < 4; ++i) _mm_stream_si128(reinterpret_cast<__m128i*>(y + k) + i, part[i]);
+  }
+  _mm_sfence();
+  std::memcpy(y + k, x + k, bytes - k);
+}
+
 }  // namespace
 
 template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
@@ -81,9 +97,10 @@ template<class R> void scal(int64_t n, R alpha, complex_value<R>* x, int64_t inc
 }
 
 template<class T> void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
-  if (incx == incy && (incx == 1 || incx == -1)) {
-    if (n > 0) std::memmove(y, x, n * sizeof *x);
-  } else for_each_pair(n, x, incx, y, incy, [](auto x, auto& y) { y = x; });
+  constexpr int64_t past_caches = 16 << 20;            // bytes; measured
+  const bool close = incx == incy && (incx == 1 || incx == -1);
+  if (close && n * int64_t(sizeof *x) > past_caches) copy_past_caches(reinterpret_cast<const char*>(x), reinterpret_cast<char*>(y), n * sizeof *x);
+  else for_each_pair(n, x, incx, y, incy, [](auto x, auto& y) { y = x; });
 }
 
 template<class T> void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {

@@ -72,10 +72,6 @@ template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t i
 
 // --- sums of magnitudes ---
 
-f32x4 absolute(f32x4 v) { return _mm_andnot_ps(broadcast(-0.f), v); }
-f64x2 absolute(f64x2 v) { return _mm_andnot_pd(broadcast(-0.), v); }
-template<class T> real_of<T> magnitude(T x) { return std::abs(real(x)) + std::abs(imag(x)); }
-
 template<class R> struct close_magnitudes {
   const R* x;
   R one(int64_t k) const { return std::abs(x[k]); }
@@ -191,7 +187,7 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
     if (incx == 1) return asum(2 * n, &x->re, 1);
   } else if (incx == 1) return ordered_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, close_magnitudes<R>{x});
   const auto v = standard_walk(x, n, incx);
-  return ordered_sum<strided_magnitudes<T>, R>(n, [=](int64_t k) { return magnitude(v[k]); });
+  return ordered_sum<strided_magnitudes<T>, R>(n, [=](int64_t k) { return abs1(v[k]); });
 }
 
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {

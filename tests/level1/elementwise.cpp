@@ -77,5 +77,84 @@ TEST(Elementwise, FollowsTheFormulas) {
                  [&](cdouble&, cdouble& y, place) { y = third * y; });
 }
 
+// Where the imaginary parts add their second and third products is not the same in both precisions.
+template<class R> void rotate(complex_value<R>& x, complex_value<R>& y, R c, complex_value<R> s) {
+  const complex_value<R> u = x, v = y;
+  const bool single = std::is_same_v<R, float>;
+  x = {(c * u.re + s.re * v.re) - s.im * v.im, single ? (c * u.im + s.im * v.re) + s.re * v.im : (c * u.im + s.re * v.im) + s.im * v.re};
+  y = {(c * v.re - s.re * u.re) - s.im * u.im, single ? (c * v.im + s.im * u.re) - s.re * u.im : (c * v.im - s.re * u.im) + s.im * u.re};
+}
+
+template<class T> void rotate(T& x, T& y, real_of<T> c, real_of<T> s) {
+  const T old = x;
+  x = c * x + s * y;
+  y = c * y - s * old;
+}
+
+template<class T, class S, class Kernel> void check_rotation(const char* name, const Kernel& kernel) {
+  test::inputs in(8);
+  const auto c = in.next<real_of<T>>();
+  const auto s = in.next<S>();
+  check<T>(name, [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, &c, &s); },
+           [&](T& x, T& y, place) { rotate(x, y, c, s); });
+}
+
+TEST(Elementwise, Rotates) {
+  check_rotation<float, float>("srot", qor_blas_ry4_xsrot);
+  check_rotation<double, double>("drot", qor_blas_ry4_xdrot);
+  check_rotation<cfloat, float>("csrot", qor_blas_ry4_xcsrot);
+  check_rotation<cdouble, double>("zdrot", qor_blas_ry4_xzdrot);
+  check_rotation<cfloat, cfloat>("crot", qor_blas_ry4_xcrot);
+  check_rotation<cdouble, cdouble>("zrot", qor_blas_ry4_xzrot);
+}
+
+// What the flag does not call for is NaN: it must not be read.
+template<class R, class Kernel> void check_modified(const Kernel& kernel) {
+  const R nan = test::not_a_number<R>(), a = R(0.3), b = R(-0.7), c = R(1.1), d = R(0.9);
+  const struct { R param[5], h11, h21, h12, h22; } cases[] = {
+      {{-2, nan, nan, nan, nan}, 1, 0, 0, 1}, {{-1, a, b, c, d}, a, b, c, d},       {{R(-0.5), a, b, c, d}, a, b, c, d},
+      {{0, nan, b, c, nan}, 1, b, c, 1},      {{1, a, nan, nan, d}, a, -1, 1, d}, {{nan, a, nan, nan, d}, a, -1, 1, d}};
+  for (const auto& h : cases)
+    check<R>("rotm", [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, h.param); },
+             [&](R& x, R& y, place) {
+               const R old = x;
+               x = h.h11 * x + h.h12 * y;
+               y = h.h21 * old + h.h22 * y;
+             });
+}
+TEST(Elementwise, AppliesModifiedRotations) {
+  check_modified<float>(qor_blas_ry4_xsrotm);
+  check_modified<double>(qor_blas_ry4_xdrotm);
+}
+
+// Values that end a call early, or spare a look at a vector, where it shows: NaN and infinity.
+TEST(Elementwise, SpecialFactorsSpareTheVectors) {
+  const double nan = NAN, zero = -0., one = 1, half = 0.5;
+  const int64_t n = 3, inc = 1;
+  double x[3] = {nan, INFINITY, 1}, y[3] = {1, 2, nan};
+  qor_blas_ry4_xdaxpy(&n, &zero, x, &inc, y, &inc);
+  qor_blas_ry4_xdaxpby(&n, &zero, x, &inc, &one, y, &inc);
+  EXPECT_TRUE(y[0] == 1 && y[1] == 2);
+  qor_blas_ry4_xdaxpby(&n, &half, x, &inc, &zero, y, &inc);
+  EXPECT_TRUE(std::isnan(y[0]) && y[1] == INFINITY && y[2] == 0.5);
+  qor_blas_ry4_xdscal(&n, &zero, x, &inc);
+  EXPECT_TRUE(std::isnan(x[1]) && x[2] == 0 && std::signbit(x[2]));
+  const int64_t none = 0;
+  qor_blas_ry4_xdaxpy(&none, nullptr, nullptr, &inc, nullptr, &inc);
+  qor_blas_ry4_xzrot(&none, nullptr, &inc, nullptr, &inc, nullptr, nullptr);
+}
+
+TEST(Elementwise, CopiesEveryBitAtAnySize) {
+  for (const int64_t n : {5, 5 << 20}) {
+    std::vector<uint32_t> bits(n + 1);
+    for (int64_t k = 0; k <= n; ++k) bits[k] = 0x7F800001u + uint32_t(k) * 977u;        // signalling NaNs among them
+    std::vector<uint32_t> copied(n + 3, 7);
+    const int64_t inc = 1;
+    qor_blas_ry4_xscopy(&n, reinterpret_cast<float*>(bits.data() + 1), &inc, reinterpret_cast<float*>(copied.data() + 2), &inc);
+    EXPECT_TRUE(std::equal(bits.begin() + 1, bits.end(), copied.begin() + 2));
+    EXPECT_TRUE(copied[1] == 7 && copied[n + 2] == 7);
+  }
+}
+
 }  // namespace
 }  // namespace qor
