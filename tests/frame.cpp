@@ -1,14 +1,109 @@
 // The frame: where sibling libraries come from, and the first call of an import.
-#include "frame/load_hook.h"
+#include <csignal>
+#include <dlfcn.h>
+#include <filesystem>
+#include <link.h>
+#include <unistd.h>
 
+#include "frame/load_hook.h"
 #include "qor_core.h"
+#include "qor_core_blas.h"
 #include "qor_frame.h"
 #include "support/values.h"
 
 namespace qor {
 namespace {
 
+namespace fs = std::filesystem;
+
+const fs::path build = fs::read_symlink("/proc/self/exe").parent_path();
+
+// A folder of its own that holds copies of libraries under the names a test gives them.
+class installation {
+ public:
+  installation() {
+    std::string name = (fs::temp_directory_path() / "qor_frame_XXXXXX").string();
+    root = fs::canonical(mkdtemp(name.data()));
+  }
+  ~installation() { fs::remove_all(root); }
+
+  fs::path place(const fs::path& at, const char* library = "frame_probe.so") const {
+    fs::create_directories((root / at).parent_path());
+    fs::copy_file(build / library, root / at);
+    return root / at;
+  }
+
+  fs::path root;
+};
+
+// A library with a frame of its own in `folder`, asked for others.
+class sibling_search {
+ public:
+  sibling_search(const installation& in, const fs::path& folder) : root(in.root) {
+    void* probe = dlopen(in.place(folder / "probe.so").c_str(), RTLD_NOW);
+    request = reinterpret_cast<decltype(request)>(dlsym(probe, "request_library"));
+  }
+  void* handle(const std::string& name, int32_t notification = 1) const { return request(notification, name.c_str()); }
+  std::string operator()(const std::string& name) const {          // where it was found, or nothing
+    void* found = handle(name);
+    link_map* map;
+    return found && dlinfo(found, RTLD_DI_LINKMAP, &map) == 0 ? fs::canonical(map->l_name).lexically_relative(root).string() : "";
+  }
+
+ private:
+  fs::path root;
+  void* (*request)(int32_t, const char*);
+};
+
 TEST(Frame, ReportsItsProcessorClass) { EXPECT_EQ(dll_cpu_version(), 3); }
+
+TEST(Frame, FindsSiblingsBesideItselfAndRunTimesInTheirFolders) {
+  const installation in;
+  for (const char* file : {"bin/qor_core.1.so", "bin/Qor_core.1.so", "bin/rvo12.dll", "bin/RVO12.dll", "bin/other.so", "rvo/vc14/rvo12.dll.2",
+                           "compiler/libzomp5md.dll", "bin/libzomp5md.dll", "compiler/qor_compiler.so"})
+    in.place(file);
+  const sibling_search find(in, "bin");
+  const struct { const char *name, *at; } cases[] = {
+      {"qor_core.1.so", "bin/qor_core.1.so"}, {"qor_compiler.so", ""}, {"qor", ""}, {"", ""},
+      {"Qor_core.1.so", ""}, {"other.so", ""}, {"RVO12.dll", ""},              // these are left to the system
+      {"rvo12.dll", "bin/rvo12.dll"}, {"rvo12.dll.2", "rvo/vc14/rvo12.dll.2"}, {"rvo12.dll.3", ""},
+      {"libzomp5md.dll", "compiler/libzomp5md.dll"}};
+  for (const auto& c : cases) EXPECT_EQ(find(c.name), c.at) << c.name;
+
+  for (const int32_t other : {0, 2, 5}) EXPECT_EQ(find.handle("qor_core.1.so", other), nullptr);
+  const platform::delayed_load nameless{nullptr, ""};
+  EXPECT_EQ(dll_load_notify_hook(1, &nameless), nullptr);
+
+  // A run time that is loaded already is not loaded again, whatever has become of its file.
+  void* loaded = find.handle("libzomp5md.dll");
+  fs::remove(in.root / "compiler/libzomp5md.dll");
+  EXPECT_EQ(find.handle("libzomp5md.dll"), loaded);
+}
+
+TEST(Frame, TriesNoPathThatDoesNotFit) {
+  const installation in;
+  const auto folder_of_length = [&](std::size_t length) {          // of its full name, with the last slash
+    return std::string(length - in.root.string().size() - 2, 'f');
+  };
+  const std::string folder = folder_of_length(200), fits = "qor_" + std::string(55, 'x'), longer = fits + "x";
+  in.place(folder + "/" + fits), in.place(folder + "/" + longer);
+  const sibling_search find(in, folder);
+  EXPECT_EQ(find(fits), folder + "/" + fits);
+  EXPECT_EQ(find(longer), "");
+
+  for (const std::size_t length : {251, 252}) {                    // "probe.so" itself fits in the first only
+    const std::string deep = folder_of_length(length);
+    in.place(deep + "/qor_a");
+    EXPECT_EQ(sibling_search(in, deep)("qor_a"), length == 251 ? deep + "/qor_a" : "");
+  }
+}
+
+TEST(Frame, LoadsAloneAndNamesTheCoreWhenItIsMissed) {
+  const installation in;
+  const std::string library = in.place("alone/qor_ry4.1.so", "qor_ry4.1.so"), program = build / "load_alone";
+  EXPECT_EXIT(execl(program.c_str(), program.c_str(), library.c_str(), nullptr), ::testing::KilledBySignal(SIGABRT),
+              "loaded, class 3\n.*qor_core.1.so could not be loaded; qor_blas_lp64_saxpy needs it");
+}
 
 TEST(Frame, ImportsKeepEveryArgument) {
   void* block = qor_serv_allocate(1000, 4096);
@@ -18,12 +113,22 @@ TEST(Frame, ImportsKeepEveryArgument) {
   EXPECT_TRUE(qor_serv_lsame("n", "N", 1, 1));
 }
 
-TEST(Frame, OnlyThePreLoadNotificationIsServed) {
-  const platform::delayed_load core{"qor_core.1.so", "qor_serv_allocate"}, other{"Qor_core.1.so", ""}, none{nullptr, ""};
-  EXPECT_NE(dll_load_notify_hook(1, &core), nullptr);
-  EXPECT_EQ(dll_load_notify_hook(0, &core), nullptr);
-  EXPECT_EQ(dll_load_notify_hook(1, &other), nullptr);
-  EXPECT_EQ(dll_load_notify_hook(1, &none), nullptr);
+// From here to the core, and from there to the kernels of the library beside it.
+template<class Int, class Axpy, class Dot, class Dotu> void check_core_blas(const Axpy& axpy, const Dot& dot, const Dotu& dotu) {
+  const Int n = 3, forwards = 1, backwards = -1;
+  const double alpha = 2, x[3] = {1, 2, 3};
+  double y[3] = {0, 0, 1};
+  axpy(&n, &alpha, x, &forwards, y, &backwards);
+  EXPECT_TRUE(y[0] == 6 && y[1] == 4 && y[2] == 3);
+  EXPECT_EQ(dot(&n, x, &forwards, y, &forwards), 23);
+  const cfloat u[3] = {{0, 1}, {1, 0}, {0, 2}};
+  cfloat sum;
+  dotu(&sum, &n, u, &forwards, u, &backwards);
+  EXPECT_EQ(sum, (cfloat{-3, 0}));
+}
+TEST(Frame, TheCoresBlasComesBackToTheKernels) {
+  check_core_blas<int64_t>(qor_blas_daxpy, qor_blas_ddot, qor_blas_cdotu);
+  check_core_blas<int32_t>(qor_blas_lp64_daxpy, qor_blas_lp64_ddot, qor_blas_lp64_cdotu);
 }
 
 }  // namespace

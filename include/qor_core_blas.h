@@ -1,0 +1,31 @@
+// The core's public BLAS entries that kernels call back, in the manner of the services in qor_core.h.
+// Everything is passed by address; complex dot products come through their first argument. The names with
+// lp64 take 32-bit integers.
+#pragma once
+#include "qor_core.h"
+
+namespace qor {
+
+#define QOR_AXPY(SERVICE, name, Int, T) SERVICE(void, name, (const Int* n, const T* alpha, const T* x, const Int* incx, T* y, const Int* incy))
+#define QOR_DOT(SERVICE, name, Int, T) SERVICE(T, name, (const Int* n, const T* x, const Int* incx, const T* y, const Int* incy))
+#define QOR_DOTU(SERVICE, name, Int, T) SERVICE(void, name, (T* result, const Int* n, const T* x, const Int* incx, const T* y, const Int* incy))
+
+#define QOR_CORE_VECTOR_SERVICES(SERVICE, prefix, Int) \
+  QOR_AXPY(SERVICE, prefix##saxpy, Int, float)         \
+  QOR_AXPY(SERVICE, prefix##daxpy, Int, double)        \
+  QOR_AXPY(SERVICE, prefix##caxpy, Int, cfloat)        \
+  QOR_AXPY(SERVICE, prefix##zaxpy, Int, cdouble)       \
+  QOR_DOT(SERVICE, prefix##sdot, Int, float)           \
+  QOR_DOT(SERVICE, prefix##ddot, Int, double)          \
+  QOR_DOTU(SERVICE, prefix##cdotu, Int, cfloat)        \
+  QOR_DOTU(SERVICE, prefix##zdotu, Int, cdouble)
+
+#define QOR_CORE_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_, int64_t)
+// These the kernel library also exports, under the same names.
+#define QOR_CORE_LP64_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_lp64_, int32_t)
+
+#define QOR_EXPORTED_SERVICE(result, name, arguments) QOR_EXPORT result name arguments;
+QOR_CORE_BLAS_SERVICES(QOR_CORE_SERVICE)
+QOR_CORE_LP64_BLAS_SERVICES(QOR_EXPORTED_SERVICE)
+
+}  // namespace qor
