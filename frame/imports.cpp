@@ -4,6 +4,7 @@
 #include "qor_core_blas.h"
 #include "qor_dft.h"
 #include "qor_dfti.h"
+#include "qor_trans.h"
 
 #define HIDDEN_IMPORT(result, name, arguments) QOR_DELAYED_IMPORT(".hidden", "qor_core.1.so", name)
 #define EXPORTED_IMPORT(result, name, arguments) QOR_DELAYED_IMPORT(".globl", "qor_core.1.so", name)
@@ -12,6 +13,7 @@ QOR_CORE_SERVICES(HIDDEN_IMPORT)
 QOR_CORE_BLAS_SERVICES(HIDDEN_IMPORT)
 QOR_DFT_CORE_SERVICES(HIDDEN_IMPORT)
 QOR_DFTI_SERVICES(HIDDEN_IMPORT)
+QOR_TRANS_CORE_SERVICES(HIDDEN_IMPORT)
 
 // The core's level-1 BLAS with 32-bit integers is also to be had from here, under the same names.
 QOR_CORE_LP64_BLAS_SERVICES(EXPORTED_IMPORT)

@@ -1,0 +1,56 @@
+#include "qor_trans.h"
+
+#include <cstring>
+
+#include "bench.h"
+
+using namespace qor;
+
+namespace {
+
+template<class T> struct routines;
+#define ROUTINES(p, T)                                             \
+  template<> struct routines<T> {                                  \
+    static constexpr char letter = #p[0];                          \
+    static constexpr auto copy = qor_trans_ry4_qor_##p##omatcopy;  \
+    static constexpr auto in_place = qor_trans_ry4_qor_##p##imatcopy; \
+    static constexpr auto add = qor_trans_ry4_qor_##p##omatadd;    \
+  };
+FOR_ALL(ROUTINES)
+
+template<class T> trans_scalar<T> scalar(const T& value) {
+  if constexpr (std::is_pointer_v<trans_scalar<T>>) return &value;
+  else return value;
+}
+
+// Shares are of memcpy of the same bytes, timed in turn with the rest.
+template<class T> void measure(uint64_t n, uint64_t gap) {
+  const uint64_t ld = n + gap, bytes = n * ld * sizeof(T);
+  std::vector<T> a(n * ld), b(n * ld);
+  const T one{1}, two{2};
+  using r = routines<T>;
+  const auto times = bench::side_by_side(
+    [&] { std::memcpy(b.data(), a.data(), bytes); },
+    [&] { r::copy('R', 'T', n, n, scalar(one), a.data(), ld, b.data(), ld); },
+    [&] { r::copy('R', 'T', n, n, scalar(two), a.data(), ld, b.data(), ld); },
+    [&] { r::copy('R', 'N', n, n, scalar(one), a.data(), ld, b.data(), ld); },
+    [&] { r::copy('R', 'N', n, n, scalar(two), a.data(), ld, b.data(), ld); },
+    [&] { r::in_place('R', 'T', n, n, scalar(one), a.data(), ld, ld); },
+    [&] { r::in_place('R', 'T', n, n / 2, scalar(one), a.data(), ld, ld); },
+    [&] { r::add('R', 'N', 'N', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); },
+    [&] { r::add('R', 'N', 'T', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); });
+  const char* names[] = {"memcpy", "transpose", "transpose scaled", "copy", "copy scaled", "transpose in place", "half of it in place", "add", "add transposed"};
+  for (std::size_t i = 0; i < times.size(); ++i)
+    bench::row(std::string(names[i]) + " " + r::letter, "n = " + std::to_string(n) + ", ld = " + std::to_string(ld), times[i], 2.0 * bytes, bench::unit::bytes, 2.0 * bytes / times[0]);
+}
+
+}  // namespace
+
+BENCH(trans) {
+  for (const auto& [n, gap] : {std::pair{10, 0}, {64, 0}, {300, 0}, {2000, 0}, {2001, 0}, {4096, 0}}) {
+    measure<float>(n, gap);
+    measure<double>(n, gap);
+    measure<cfloat>(n, gap);
+    measure<cdouble>(n, gap);
+  }
+}

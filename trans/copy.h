@@ -1,0 +1,59 @@
+// Copies of m lines of n elements, each element changed on its way. In place too: lines that move to lower
+// addresses are copied forwards, lines that move to higher ones backwards.
+#pragma once
+#include "tile.h"
+
+namespace qor {
+
+// Who reads a result next. One that is larger than the caches goes past them when nobody waits for it.
+enum class next_reader { at_once, later };
+
+inline constexpr uint64_t past_the_caches = 4 << 20;    // bytes from which streaming stores win
+
+template<class T> uint64_t elements_to_boundary(const T* at, uint64_t bytes) { return -reinterpret_cast<uintptr_t>(at) % bytes / sizeof(T); }
+template<class T> bool on_element_boundary(const T* at) { return reinterpret_cast<uintptr_t>(at) % sizeof(T) == 0; }
+
+template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) { _mm_stream_ps(reinterpret_cast<float*>(to), (f32x4)v); }
+
+template<class T, class Change>
+void copy_lines(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
+  constexpr uint64_t width = lanes_per_register<T>, cache_line = 64 / sizeof(T);
+  if (n == lda && n == ldb) n *= m, m = m != 0;         // one long line
+  const bool streaming = reader == next_reader::later && m * n * sizeof(T) > past_the_caches && n > 4 * cache_line && on_element_boundary(b);
+  for (uint64_t i = 0; i < m; ++i, a += lda, b += ldb) {
+    uint64_t j = 0;
+    if (streaming) {
+      for (const uint64_t lead = elements_to_boundary(b, 64); j < lead; ++j) move_one(change, a + j, b + j);
+      for (; j + cache_line <= n; j += cache_line)
+#pragma GCC unroll 4
+        for (uint64_t k = j; k < j + cache_line; k += width) stream(b + k, change(load<register_of<T>>(a + k)));
+    }
+    for (; j + width <= n; j += width) store(b + j, change(load<register_of<T>>(a + j)));
+    for (; j < n; ++j) move_one(change, a + j, b + j);
+  }
+  if (streaming) _mm_sfence();
+}
+
+template<class T, class Change>
+void copy_lines_backwards(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
+  constexpr uint64_t width = lanes_per_register<T>;
+  for (uint64_t i = m; i-- > 0;) {
+    const T* const from = a + i * lda;
+    T* const to = b + i * ldb;
+    uint64_t j = n;
+    for (; j >= width; j -= width) store(to + j - width, change(load<register_of<T>>(from + j - width)));
+    while (j-- > 0) move_one(change, from + j, to + j);
+  }
+}
+
+// Elements with steps between them, on both sides; square by square, because one side may run across lines.
+template<class T, class Change>
+void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, uint64_t stepa, T* b, uint64_t ldb, uint64_t stepb) {
+  constexpr uint64_t side = 16;
+  for (uint64_t i0 = 0; i0 < m; i0 += side)
+    for (uint64_t j0 = 0; j0 < n; j0 += side)
+      for (uint64_t i = i0; i < m && i < i0 + side; ++i)
+        for (uint64_t j = j0; j < n && j < j0 + side; ++j) move_one(change, a + i * lda + j * stepa, b + i * ldb + j * stepb);
+}
+
+}  // namespace qor
