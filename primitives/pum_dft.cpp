@@ -1,121 +1,247 @@
-// Direct sums for every length.
+// Specifications: one block of memory that holds a transform's choices and tables.
 #include "pum_dft.h"
 
 #include <cmath>
+#include <cstring>
 #include <new>
-#include <vector>
 
-#include "numeric/complex.h"
+#include "any_length.h"
+#include "real_step.h"
 
 namespace qor {
 
 struct pum_dft_spec {
-  int32_t kind, n, scaling;
+  int32_t kind, length;
+  int32_t scaling, hint, work_bytes;
 };
 
 namespace {
 
-enum kind : int32_t { single_complex = 13, single_split, single_real, double_complex, double_split, double_real };
+enum layout { complex_layout, split_layout, real_layout };
 
-int32_t create(pum_dft_spec** spec, int32_t kind, int32_t n, int32_t scaling) {
-  if (!spec) return pum_null_pointer;
+template<class T> constexpr int32_t kind_of(layout l) { return (std::is_same_v<T, cdouble> ? 16 : 13) + l; }
+
+template<class T> inline constexpr int single_bit = std::is_same_v<T, cfloat>;   // single precision goes twice as far
+
+template<class T> struct spec : pum_dft_spec {
+  any_length<T> transform;         // real data of even length: of half of it
+  const T* turns;
+  real_of<T> scale;
+};
+
+constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) / 64 * 64; }
+
+struct sizes { int64_t block, work; };
+
+// Everything about a specification but its tables.
+template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scaling, int32_t hint, sizes& size) {
   if (n < 1) return pum_bad_size;
-  if (scaling != 1 && scaling != 2 && scaling != 4 && scaling != 8) return pum_bad_flag;
-  *spec = new (std::nothrow) pum_dft_spec{kind, n, scaling};
-  return *spec ? pum_ok : pum_no_memory;
+  if (scaling != pum_forward_by_n && scaling != pum_inverse_by_n && scaling != pum_both_by_root && scaling != pum_unscaled) return pum_bad_flag;
+  if ((n & (n - 1)) == 0) {
+    if (n > int64_t(1) << (27 + single_bit<T> + (l == real_layout))) return pum_too_long;
+  } else if (n >= int64_t(1) << (26 + single_bit<T>)) return pum_bad_size;
+  const bool halved = l == real_layout && n % 2 == 0;
+  s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
+  s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
+  s.transform.choose(halved ? n / 2 : n);
+  const bool beside = l == split_layout || (l == real_layout && !halved);   // the data pass through a complex array
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (halved ? whole_lines((n / 4 + 1) * int64_t(sizeof(T))) : 0);
+  size.work = whole_lines((s.transform.buffer_length() + (beside ? n : 0)) * int64_t(sizeof(T))) + 64;
+  if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
+  s.work_bytes = int32_t(size.work);
+  return pum_ok;
 }
 
-int32_t check(const pum_dft_spec* spec, int32_t kind) { return !spec ? pum_null_pointer : spec->kind != kind ? pum_other_kind : pum_ok; }
-
-double factor(const pum_dft_spec* spec, bool forward) {
-  const bool scaled = spec->scaling == pum_both_by_root || spec->scaling == (forward ? pum_forward_by_n : pum_inverse_by_n);
-  return !scaled ? 1 : spec->scaling == pum_both_by_root ? 1 / std::sqrt(double(spec->n)) : 1.0 / spec->n;
-}
-
-template<class In> std::vector<cdouble> direct_sum(const In& in, const pum_dft_spec* spec, bool forward) {
-  const int64_t n = spec->n;
-  std::vector<cdouble> out(n), roots(n);
-  for (int64_t k = 0; k < n; ++k) roots[k] = {std::cos(2 * M_PI * k / n), std::sin((forward ? -2 : 2) * M_PI * k / n)};
-  for (int64_t k = 0; k < n; ++k) {
-    cdouble sum{};
-    for (int64_t j = 0; j < n; ++j) sum += in(j) * roots[j * k % n];
-    out[k] = sum * factor(spec, forward);
+template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t scaling, int32_t hint) {
+  if (!out) return pum_null_pointer;
+  spec<T> s;
+  sizes size;
+  if (const int32_t status = prepare(s, l, n, scaling, hint, size)) return status;
+  char* const block = static_cast<char*>(qor_dft_pumMalloc(int32_t(size.block)));
+  void* const buffer = block ? qor_dft_pumMalloc(int32_t(size.work)) : nullptr;
+  if (!buffer) {
+    qor_dft_pumFree(block);
+    return pum_no_memory;
   }
-  return out;
-}
-
-template<class T> int32_t complex_transform(const T* in, T* out, const pum_dft_spec* spec, int32_t kind, bool forward) {
-  if (const int32_t status = check(spec, kind)) return status;
-  const auto x = direct_sum([&](int64_t j) { return cdouble{in[j].re, in[j].im}; }, spec, forward);
-  for (int32_t k = 0; k < spec->n; ++k) out[k] = {real_of<T>(x[k].re), real_of<T>(x[k].im)};
+  char* const tables = block + whole_lines(sizeof s);
+  s.transform.fill_tables(tables, static_cast<T*>(buffer));
+  qor_dft_pumFree(buffer);
+  if (l == real_layout && n % 2 == 0) {
+    T* const table = reinterpret_cast<T*>(tables + whole_lines(s.transform.table_bytes()));
+    for (int64_t k = 0; k <= n / 4; ++k) {
+      double sine, cosine;
+      qor_serv_libm_sincospi(-2 * double(k) / n, &sine, &cosine);
+      table[k] = {real_of<T>(-sine), real_of<T>(cosine)};
+    }
+    s.turns = table;
+  }
+  *out = new (block) spec<T>(s);
   return pum_ok;
 }
 
-template<class R> int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* spec, int32_t kind, bool forward) {
-  if (const int32_t status = check(spec, kind)) return status;
-  const auto x = direct_sum([&](int64_t j) { return cdouble{re[j], im[j]}; }, spec, forward);
-  for (int32_t k = 0; k < spec->n; ++k) out_re[k] = R(x[k].re), out_im[k] = R(x[k].im);
+template<class T> int32_t get_size(layout l, int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) {
+  if (!block || !setup || !work) return pum_null_pointer;
+  spec<T> s;
+  sizes size;
+  if (const int32_t status = prepare(s, l, n, scaling, hint, size)) return status;
+  *block = int32_t(size.block), *setup = *work = int32_t(size.work);
   return pum_ok;
+}
+
+int32_t check(const pum_dft_spec* s, int32_t kind) { return !s ? pum_null_pointer : s->kind != kind ? pum_other_kind : pum_ok; }
+
+int32_t free_spec(pum_dft_spec* s, int32_t kind) {
+  if (const int32_t status = check(s, kind)) return status;
+  s->kind = 0;
+  qor_dft_pumFree(s);
+  return pum_ok;
+}
+
+template<class R> void scale_by(R factor, R* x, int64_t n) {
+  for (int64_t k = 0; k < n; ++k) x[k] *= factor;
+}
+
+// A call's work buffer: the caller's from its first cache line on, or one of its own.
+template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given, const Work& run) {
+  char* const own = given ? nullptr : static_cast<char*>(qor_dft_pumMalloc(s.work_bytes));
+  if (!given && !own) return pum_no_memory;
+  run(reinterpret_cast<T*>(whole_lines(reinterpret_cast<int64_t>(given ? given : own))));
+  qor_dft_pumFree(own);
+  return pum_ok;
+}
+
+template<class T> bool scales(const spec<T>& s, bool forward) { return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n); }
+
+template<class T> int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, bool forward) {
+  if (const int32_t status = check(given, kind_of<T>(complex_layout))) return status;
+  if (!in || !out) return pum_null_pointer;
+  const auto& s = static_cast<const spec<T>&>(*given);
+  return with_buffer(s, buffer, [&](T* work) {
+    s.transform.run(in, out, work, !forward);
+    if (scales(s, forward)) scale_by(s.scale, &out->re, 2 * int64_t(s.length));
+  });
+}
+
+template<class T, class R = real_of<T>>
+int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* given, void* buffer, bool forward) {
+  if (const int32_t status = check(given, kind_of<T>(split_layout))) return status;
+  if (!re || !im || !out_re || !out_im) return pum_null_pointer;
+  const auto& s = static_cast<const spec<T>&>(*given);
+  return with_buffer(s, buffer, [&](T* work) {
+    const int64_t n = s.length;
+    T* const x = work + s.transform.buffer_length();
+    for (int64_t k = 0; k < n; ++k) x[k] = {re[k], im[k]};
+    s.transform.run(x, x, work, !forward);
+    const R factor = scales(s, forward) ? s.scale : 1;
+    for (int64_t k = 0; k < n; ++k) out_re[k] = x[k].re * factor, out_im[k] = x[k].im * factor;
+  });
+}
+
+// Half spectra in PERM order.
+template<class T> void forward_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
+  const int64_t n = s.length;
+  if (n % 2 == 0) {
+    T* const half = reinterpret_cast<T*>(out);
+    s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
+    step_between_halves<true>(half, half, n / 2, s.turns);
+  } else {
+    T* const x = work + s.transform.buffer_length();
+    for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
+    s.transform.run(x, x, work, false);
+    out[0] = x[0].re;
+    for (int64_t k = 1; 2 * k < n; ++k) out[2 * k - 1] = x[k].re, out[2 * k] = x[k].im;
+  }
+  if (scales(s, true)) scale_by(s.scale, out, n);
+}
+
+template<class T> void inverse_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
+  const int64_t n = s.length;
+  if (n % 2 == 0) {
+    T* const half = reinterpret_cast<T*>(out);
+    step_between_halves<false>(reinterpret_cast<const T*>(in), half, n / 2, s.turns);
+    s.transform.run(half, half, work, true);
+  } else {
+    T* const x = work + s.transform.buffer_length();
+    x[0] = {in[0], 0};
+    for (int64_t k = 1; 2 * k < n; ++k) x[k] = {in[2 * k - 1], in[2 * k]}, x[n - k] = conj(x[k]);
+    s.transform.run(x, x, work, true);
+    for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
+  }
+  if (scales(s, false)) scale_by(s.scale, out, n);
 }
 
 enum format { perm, pack, ccs };
 
-// Where the parts of X_k stand in a half spectrum; -1: not stored.
-int64_t place(format f, int64_t n, int64_t k, bool imaginary) {
-  if (f == ccs) return 2 * k + imaginary;
-  if (imaginary && (k == 0 || 2 * k == n)) return -1;
-  if (f == perm && n % 2 == 0) return k == 0 ? 0 : 2 * k == n ? 1 : 2 * k + imaginary;
-  return k == 0 ? 0 : 2 * k - 1 + imaginary;
-}
-
-template<class R> int32_t real_forward(const R* in, R* out, const pum_dft_spec* spec, int32_t kind, format f) {
-  if (const int32_t status = check(spec, kind)) return status;
-  const auto x = direct_sum([&](int64_t j) { return cdouble{in[j], 0}; }, spec, true);
-  for (int64_t n = spec->n, k = 0; k <= n / 2; ++k) {
-    out[place(f, n, k, false)] = R(x[k].re);
-    if (const int64_t at = place(f, n, k, true); at >= 0) out[at] = k == 0 || 2 * k == n ? 0 : R(x[k].im);
+// Moves between the packed orders; PERM and PACK of odd lengths are one.
+template<class R> void from_perm(R* x, int64_t n, format to) {
+  if (to == pack && n % 2 == 0) {
+    const R nyquist = x[1];
+    std::memmove(x + 1, x + 2, (n - 2) * sizeof(R));
+    x[n - 1] = nyquist;
+  } else if (to == ccs) {
+    if (n % 2) std::memmove(x + 2, x + 1, (n - 1) * sizeof(R));
+    else x[n] = x[1], x[n + 1] = 0;
+    x[1] = 0;
   }
-  return pum_ok;
 }
 
-template<class R> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* spec, int32_t kind, format f) {
-  if (const int32_t status = check(spec, kind)) return status;
-  const int64_t n = spec->n;
-  const auto half = [&](int64_t k) { return cdouble{in[place(f, n, k, false)], k == 0 || 2 * k == n ? 0 : in[place(f, n, k, true)]}; };
-  const auto x = direct_sum([&](int64_t k) { return 2 * k <= n ? half(k) : conj(half(n - k)); }, spec, false);
-  for (int64_t j = 0; j < n; ++j) out[j] = R(x[j].re);
-  return pum_ok;
+template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+  if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
+  if (!in || !out) return pum_null_pointer;
+  const auto& s = static_cast<const spec<T>&>(*given);
+  return with_buffer(s, buffer, [&](T* work) {
+    forward_perm(s, in, out, work);
+    from_perm(out, s.length, f);
+  });
+}
+
+template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+  if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
+  if (!in || !out) return pum_null_pointer;
+  const auto& s = static_cast<const spec<T>&>(*given);
+  return with_buffer(s, buffer, [&](T* work) {
+    if (f == ccs) {
+      const int64_t n = s.length;
+      const R first = in[0], second = n % 2 ? in[n > 1 ? 2 : 0] : in[n];
+      std::memmove(out + 1, in + (n % 2 ? 2 : 1), (n - 1) * sizeof(R));
+      out[0] = first;
+      if (n > 1) out[1] = second;
+      in = out;
+    }
+    inverse_perm(s, in, out, work);
+  });
 }
 
 }  // namespace
 
-#define KIND(k, code)                                                                                                             \
-  int32_t pum_dft_##k##_init(pum_dft_spec** spec, int32_t n, int32_t scaling, int32_t) { return create(spec, code, n, scaling); } \
-  int32_t pum_dft_##k##_get_size(int32_t n, int32_t, int32_t, int32_t* spec, int32_t* setup, int32_t* work) {                     \
-    *spec = 128, *setup = *work = 0;                                                                                              \
-    return n < 1 ? pum_bad_size : pum_ok;                                                                                         \
-  }                                                                                                                               \
-  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* spec, int32_t* bytes) { return *bytes = 0, check(spec, code); }       \
-  int32_t pum_dft_##k##_free(pum_dft_spec* spec) {                                                                                \
-    const int32_t status = check(spec, code);                                                                                     \
-    if (status == pum_ok) delete spec;                                                                                            \
-    return status;                                                                                                                \
-  }
-KIND(z, double_complex) KIND(c, single_complex) KIND(z_split, double_split) KIND(c_split, single_split) KIND(d, double_real) KIND(s, single_real)
+#define KIND(k, T, l)                                                                                                                               \
+  int32_t pum_dft_##k##_init(pum_dft_spec** out, int32_t n, int32_t scaling, int32_t hint) { return init<T>(out, l, n, scaling, hint); }            \
+  int32_t pum_dft_##k##_get_size(int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) {                         \
+    return get_size<T>(l, n, scaling, hint, block, setup, work);                                                                                    \
+  }                                                                                                                                                 \
+  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* s, int32_t* bytes) {                                                                    \
+    if (!bytes) return pum_null_pointer;                                                                                                            \
+    const int32_t status = check(s, kind_of<T>(l));                                                                                                 \
+    if (!status) *bytes = s->work_bytes;                                                                                                            \
+    return status;                                                                                                                                  \
+  }                                                                                                                                                 \
+  int32_t pum_dft_##k##_free(pum_dft_spec* s) { return free_spec(s, kind_of<T>(l)); }
+KIND(z, cdouble, complex_layout) KIND(z_split, cdouble, split_layout) KIND(d, cdouble, real_layout)
+KIND(c, cfloat, complex_layout) KIND(c_split, cfloat, split_layout) KIND(s, cfloat, real_layout)
 
-#define COMPLEX(k, T, R, code, split_code)                                                                                                               \
-  int32_t pum_dft_##k##_fwd(const T* in, T* out, const pum_dft_spec* s, void*) { return complex_transform(in, out, s, code, true); }                     \
-  int32_t pum_dft_##k##_inv(const T* in, T* out, const pum_dft_spec* s, void*) { return complex_transform(in, out, s, code, false); }                    \
-  int32_t pum_dft_##k##_split_fwd(const R* a, const R* b, R* c, R* d, const pum_dft_spec* s, void*) { return split_transform(a, b, c, d, s, split_code, true); } \
-  int32_t pum_dft_##k##_split_inv(const R* a, const R* b, R* c, R* d, const pum_dft_spec* s, void*) { return split_transform(a, b, c, d, s, split_code, false); }
-COMPLEX(z, cdouble, double, double_complex, double_split) COMPLEX(c, cfloat, float, single_complex, single_split)
+#define COMPLEX(k, T, R)                                                                                                                            \
+  int32_t pum_dft_##k##_fwd(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, true); }                 \
+  int32_t pum_dft_##k##_inv(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, false); }                \
+  int32_t pum_dft_##k##_split_fwd(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, true); } \
+  int32_t pum_dft_##k##_split_inv(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, false); }
+COMPLEX(z, cdouble, double) COMPLEX(c, cfloat, float)
 
-#define REAL(k, R, code)                                                                                                       \
-  int32_t pum_dft_##k##_fwd_perm(const R* in, R* out, const pum_dft_spec* s, void*) { return real_forward(in, out, s, code, perm); } \
-  int32_t pum_dft_##k##_fwd_pack(const R* in, R* out, const pum_dft_spec* s, void*) { return real_forward(in, out, s, code, pack); } \
-  int32_t pum_dft_##k##_fwd_ccs(const R* in, R* out, const pum_dft_spec* s, void*) { return real_forward(in, out, s, code, ccs); }   \
-  int32_t pum_dft_##k##_inv_perm(const R* in, R* out, const pum_dft_spec* s, void*) { return real_inverse(in, out, s, code, perm); } \
-  int32_t pum_dft_##k##_inv_ccs(const R* in, R* out, const pum_dft_spec* s, void*) { return real_inverse(in, out, s, code, ccs); }
-REAL(d, double, double_real) REAL(s, float, single_real)
+#define REAL(k, T, R)                                                                                                                               \
+  int32_t pum_dft_##k##_fwd_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, perm); }              \
+  int32_t pum_dft_##k##_fwd_pack(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, pack); }              \
+  int32_t pum_dft_##k##_fwd_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, ccs); }                \
+  int32_t pum_dft_##k##_inv_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, perm); }              \
+  int32_t pum_dft_##k##_inv_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, ccs); }
+REAL(d, cdouble, double) REAL(s, cfloat, float)
 
 }  // namespace qor

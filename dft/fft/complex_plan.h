@@ -1,0 +1,30 @@
+// Complex transforms whose length has small prime factors: one pass over the data for each radix, every pass from one
+// array to another, in natural order. Loops run over neighbouring elements, so that plain passes keep up with the
+// caches even for a million elements; radix 4 was never beaten by more than noise.
+#pragma once
+#include <cstdint>
+
+#include "numeric/complex.h"
+
+namespace qor {
+
+template<class T> struct complex_plan {
+  static constexpr int most_passes = 32;
+  int32_t length, passes;
+  uint8_t radix[most_passes];
+  const T* twiddles;              // for each pass but the last: (radix - 1) for each of its groups
+  const real_of<T>* roots;        // cos, sin of 2 pi k / r for the radices r that have no kernel of their own
+
+  // Chooses the radices. False when the length has a prime factor above `largest_prime`.
+  bool factor(int64_t n, int largest_prime);
+  int64_t table_bytes() const;    // to be filled before the first transform
+  void fill_tables(void* at);
+  // Elements, for each interleaved vector. The second half spares long-lived passes in place a copy.
+  int64_t buffer_length() const { return length <= 32768 ? 2 * int64_t(length) : length; }
+
+  // Backwards is forwards over the reversed input. `batch` vectors may be interleaved element by element; in may
+  // equal out.
+  void run(const T* in, T* out, T* buffer, bool inverse, int64_t batch = 1) const;
+};
+
+}  // namespace qor

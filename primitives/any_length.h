@@ -1,0 +1,70 @@
+// A complex transform of any length: by passes over its factors, or, when these are too large, as a convolution with
+// a chirp, for which a longer transform serves.
+#pragma once
+#include <algorithm>
+
+#include "dft/fft/complex_plan.h"
+#include "qor_dft.h"
+
+namespace qor {
+
+template<class T> class any_length {
+ public:
+  // Largest prime factors that passes are still faster for.
+  static constexpr int largest_prime = std::is_same_v<T, cdouble> ? 90 : 50;
+
+  void choose(int64_t n) {
+    length = n;
+    chirped = !plan.factor(n, largest_prime);
+    if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
+  }
+  int64_t table_bytes() const { return plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t buffer_length() const { return plan.buffer_length() + (chirped ? plan.length : 0); }
+
+  // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
+  void fill_tables(char* at, T* buffer) {
+    plan.fill_tables(at);
+    if (!chirped) return;
+    T* const c = reinterpret_cast<T*>(at + (plan.table_bytes() + 63) / 64 * 64);
+    T* const f = c + length;
+    chirp = c, filter = f;
+    std::fill(f, f + plan.length, T{});
+    for (int64_t k = 0; k < length; ++k) {
+      double sine, cosine;
+      qor_serv_libm_sincospi(-double(k * k % (2 * length)) / double(length), &sine, &cosine);
+      c[k] = {real_of<T>(cosine), real_of<T>(sine)};
+      f[k] = f[k ? plan.length - k : 0] = conj(c[k]);
+    }
+    plan.run(f, f, buffer, false);
+    for (int64_t k = 0; k < plan.length; ++k) f[k] = f[k] * real_of<T>(1.0 / plan.length);
+  }
+
+  void run(const T* in, T* out, T* buffer, bool inverse) const {
+    if (!chirped) return plan.run(in, out, buffer, inverse);
+    T *const x = buffer, *const rest = buffer + plan.length;
+    x[0] = in[0] * chirp[0];
+    for (int64_t k = 1; k < length; ++k) x[k] = in[inverse ? length - k : k] * chirp[k];
+    std::fill(x + length, x + plan.length, T{});
+    plan.run(x, x, rest, false);
+    for (int64_t k = 0; k < plan.length; ++k) x[k] = x[k] * filter[k];
+    plan.run(x, x, rest, true);
+    for (int64_t k = 0; k < length; ++k) out[k] = x[k] * chirp[k];
+  }
+
+ private:
+  // The next length without larger factors than 5 that passes are quick for.
+  static int64_t convolution_length(int64_t least) {
+    int64_t power = 16;
+    while (power < least) power *= 2;
+    for (const int64_t sixteenths : {9, 10, 12, 15})
+      if (power / 16 * sixteenths >= least) return power / 16 * sixteenths;
+    return power;
+  }
+
+  complex_plan<T> plan;            // of the length itself, or of the convolution
+  int64_t length;
+  bool chirped;
+  const T *chirp, *filter;
+};
+
+}  // namespace qor

@@ -1,0 +1,168 @@
+// The primitive layer: transforms of any length, its packed formats and statuses, and the linear convolution.
+#include "core/test_control.h"
+#include "primitives/linear_convolution.h"
+#include "primitives/pum_dft.h"
+#include "support/values.h"
+
+namespace qor {
+namespace {
+
+using wide = complex_value<long double>;
+
+wide unit(int64_t k, int64_t n) {
+  const long double angle = 2 * 3.14159265358979323846264338327950288L * static_cast<long double>(k) / static_cast<long double>(n);
+  return {std::cos(angle), std::sin(angle)};
+}
+
+// Bins of the exact transform: all of a short one, some of a long one.
+template<class T> std::vector<std::pair<int64_t, wide>> exact_bins(const std::vector<T>& x, int sign) {
+  const int64_t n = int64_t(x.size());
+  std::vector<wide> roots(n);
+  for (int64_t k = 0; k < n; ++k) roots[k] = unit(k, n);
+  std::vector<std::pair<int64_t, wide>> bins;
+  for (int64_t k = 0; k < n; k += n <= 300 ? 1 : n / 7 + 1) {
+    wide sum{};
+    for (int64_t j = 0, at = 0; j < n; ++j, at = (at + k) % n) sum += wide{x[j].re, x[j].im} * wide{roots[at].re, sign * roots[at].im};
+    bins.push_back({k, sum});
+  }
+  return bins;
+}
+
+template<class T> struct routines;
+#define ROUTINES(T, c, r)                                                                                                                        \
+  template<> struct routines<T> {                                                                                                                \
+    static constexpr auto init = pum_dft_##c##_init, split_init = pum_dft_##c##_split_init, real_init = pum_dft_##r##_init;                      \
+    static constexpr auto free = pum_dft_##c##_free, split_free = pum_dft_##c##_split_free, real_free = pum_dft_##r##_free;                      \
+    static constexpr auto fwd = pum_dft_##c##_fwd, inv = pum_dft_##c##_inv;                                                                      \
+    static constexpr auto split_fwd = pum_dft_##c##_split_fwd, split_inv = pum_dft_##c##_split_inv;                                              \
+    static constexpr auto perm = pum_dft_##r##_fwd_perm, pack = pum_dft_##r##_fwd_pack, ccs = pum_dft_##r##_fwd_ccs;                             \
+    static constexpr auto inv_perm = pum_dft_##r##_inv_perm, inv_ccs = pum_dft_##r##_inv_ccs;                                                    \
+    static constexpr auto convolve = pum_conv_##r##_1d;                                                                                          \
+  };
+ROUTINES(cdouble, z, d)
+ROUTINES(cfloat, c, s)
+
+// Root mean square of the errors, relative to the largest result, in units of the last place and of log2 n.
+class error_meter {
+ public:
+  void add(wide got, wide want) { squares += std::pow(got.re - want.re, 2) + std::pow(got.im - want.im, 2), largest = std::max(largest, std::hypot(want.re, want.im)), ++count; }
+  double reading(double epsilon, int64_t n) const { return double(std::sqrt(squares / count) / largest) / epsilon / std::log2(double(n) + 1); }
+
+ private:
+  long double squares = 0, largest = 1e-30L;
+  int64_t count = 0;
+};
+
+template<class T> void check_length(int64_t n) {
+  using R = real_of<T>;
+  using call = routines<T>;
+  test::inputs random{unsigned(n)};
+  const auto x = random.vector<T>(n);
+  pum_dft_spec *spec, *split, *real;
+  ASSERT_EQ(call::init(&spec, int32_t(n), pum_unscaled, 0), 0) << n;
+  ASSERT_EQ(call::split_init(&split, int32_t(n), pum_both_by_root, 0), 0) << n;
+  ASSERT_EQ(call::real_init(&real, int32_t(n), pum_inverse_by_n, 0), 0) << n;
+  for (const int sign : {-1, 1}) {
+    const auto bins = exact_bins(x, sign);
+    std::vector<T> y(n), z = x;
+    ASSERT_EQ((sign < 0 ? call::fwd : call::inv)(x.data(), y.data(), spec, nullptr), 0);
+    ASSERT_EQ((sign < 0 ? call::fwd : call::inv)(z.data(), z.data(), spec, nullptr), 0);
+    EXPECT_TRUE(test::same(y, z)) << n << ": in place differs";
+    std::vector<R> re(n), im(n);
+    for (int64_t k = 0; k < n; ++k) re[k] = x[k].re, im[k] = x[k].im;
+    ASSERT_EQ((sign < 0 ? call::split_fwd : call::split_inv)(re.data(), im.data(), re.data(), im.data(), split, nullptr), 0);
+    error_meter error, split_error;
+    const long double root = std::sqrt(static_cast<long double>(n));
+    for (const auto& [k, want] : bins) error.add({y[k].re, y[k].im}, want), split_error.add({re[k] * root, im[k] * root}, want);
+    EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << " sign " << sign;
+    EXPECT_LT(split_error.reading(test::epsilon<T>, n), 1.5) << n << " split, sign " << sign;
+  }
+
+  // Real data: the three formats agree, and the way back leads to where it began.
+  std::vector<T> reals(n);
+  std::vector<R> r(n), perm(n), pack(n), ccs(n + 2), back(n);
+  for (int64_t k = 0; k < n; ++k) r[k] = x[k].re, reals[k] = {r[k], 0};
+  ASSERT_EQ(call::perm(r.data(), perm.data(), real, nullptr), 0);
+  ASSERT_EQ(call::pack(r.data(), pack.data(), real, nullptr), 0);
+  ASSERT_EQ(call::ccs(r.data(), ccs.data(), real, nullptr), 0);
+  error_meter error;
+  for (const auto& [k, want] : exact_bins(reals, -1)) {
+    if (2 * k > n) continue;
+    const bool real_bin = k == 0 || 2 * k == n;
+    error.add({ccs[2 * k], ccs[2 * k + 1]}, want);
+    EXPECT_TRUE(!real_bin || ccs[2 * k + 1] == 0);
+    const int64_t in_perm = n % 2 ? std::max<int64_t>(2 * k - 1, 0) : 2 * k == n ? 1 : 2 * k, in_pack = std::max<int64_t>(2 * k - 1, 0);
+    EXPECT_EQ(perm[in_perm], ccs[2 * k]);
+    EXPECT_EQ(pack[in_pack], ccs[2 * k]);
+    EXPECT_TRUE(real_bin || (perm[in_perm + 1] == ccs[2 * k + 1] && pack[in_pack + 1] == ccs[2 * k + 1])) << n << ' ' << k;
+  }
+  EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << " real";
+  for (const bool from_ccs : {false, true}) {
+    ASSERT_EQ(from_ccs ? call::inv_ccs(ccs.data(), back.data(), real, nullptr) : call::inv_perm(perm.data(), back.data(), real, nullptr), 0);
+    for (int64_t k = 0; k < n; ++k) ASSERT_NEAR(back[k], r[k], 4 * test::epsilon<T> * (std::log2(n) + 1)) << n << ' ' << k;
+  }
+  call::free(spec), call::split_free(split), call::real_free(real);
+}
+
+TEST(PrimitiveLayer, TransformsEveryLengthAccurately) {
+  for (int64_t n = 1; n <= 300; ++n) check_length<cdouble>(n), check_length<cfloat>(n);
+  for (const int64_t n : {512, 1000, 1024, 1009, 2018, 4096, 3 * 5 * 7 * 11 * 13, 32768, 65536, 65537, 2 * 65537, 100000, 1 << 20, 999983})
+    check_length<cdouble>(n), check_length<cfloat>(n);
+}
+
+TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
+  pum_dft_spec* spec = nullptr;
+  int32_t a, b, c;
+  EXPECT_EQ(pum_dft_z_init(nullptr, 0, 8, 0), pum_null_pointer);
+  EXPECT_EQ(pum_dft_z_init(&spec, 0, 8, 0), pum_bad_size);
+  EXPECT_EQ(pum_dft_z_init(&spec, 8, 3, 0), pum_bad_flag);
+  EXPECT_EQ(pum_dft_z_init(&spec, (1 << 26) + 2, 8, 0), pum_bad_size);
+  EXPECT_EQ(pum_dft_z_get_size(1 << 28, 8, 0, &a, &b, &c), pum_too_long);
+  for (const int failing : {1, 2}) {
+    core::qor_test_fail_allocation(failing);
+    EXPECT_EQ(pum_dft_d_init(&spec, 100, 8, 0), pum_no_memory);
+  }
+  ASSERT_EQ(pum_dft_z_init(&spec, 8, 8, 0), 0);
+  cdouble x[8] = {};
+  double y[8] = {};
+  EXPECT_EQ(pum_dft_d_fwd_perm(nullptr, y, spec, nullptr), pum_other_kind);
+  EXPECT_EQ(pum_dft_z_fwd(nullptr, x, spec, nullptr), pum_null_pointer);
+  EXPECT_EQ(pum_dft_z_fwd(x, x, nullptr, nullptr), pum_null_pointer);
+  core::qor_test_fail_allocation(1);
+  EXPECT_EQ(pum_dft_z_fwd(x, x, spec, nullptr), pum_no_memory);
+  EXPECT_EQ(pum_dft_c_free(spec), pum_other_kind);
+  EXPECT_EQ(pum_dft_z_free(spec), 0);
+}
+
+template<class T> void check_convolution(int32_t na, int32_t nb) {
+  using R = real_of<T>;
+  test::inputs random;
+  const auto a = random.vector<R>(na), b = random.vector<R>(nb);
+  std::vector<R> got(na + nb - 1, test::not_a_number<R>());
+  ASSERT_EQ(routines<T>::convolve(a.data(), na, b.data(), nb, got.data()), 0);
+  for (int64_t k = 0; k < na + nb - 1; ++k) {
+    double want = 0;
+    for (int64_t j = std::max<int64_t>(0, k - na + 1); j < nb && j <= k; ++j) want += double(a[k - j]) * b[j];
+    ASSERT_NEAR(got[k], want, 20 * test::epsilon<R> * std::sqrt(double(std::min(na, nb)) + 1) * 4) << na << " x " << nb << " at " << k;
+  }
+}
+
+TEST(LinearConvolution, EqualsTheSumOnEveryRoad) {
+  for (const auto& [na, nb] : {std::pair{1, 1}, {3, 2}, {5, 9}, {300, 100}, {1000, 63}, {10000, 10}, {9, 5000}, {400, 200}, {1000, 64}, {64, 5000}, {2000, 900}})
+    check_convolution<cdouble>(na, nb), check_convolution<cfloat>(na, nb);
+  double x[2] = {1, 2};
+  EXPECT_EQ(pum_conv_d_1d(x, 0, nullptr, 1, x), pum_null_pointer);
+  EXPECT_EQ(pum_conv_d_1d(x, 0, x, 1, x), pum_bad_size);
+  const std::vector<double> long_one(1000, 1);
+  std::vector<double> to(1999);
+  const int64_t before = core::qor_test_blocks_in_use();
+  for (int n = 1; n <= 3; ++n) {
+    core::qor_test_fail_allocation(n);
+    EXPECT_EQ(pum_conv_d_1d(long_one.data(), 1000, long_one.data(), 1000, to.data()), pum_no_memory);
+    EXPECT_EQ(core::qor_test_blocks_in_use(), before);
+  }
+  core::qor_test_fail_allocation(0);
+}
+
+}  // namespace
+}  // namespace qor
