@@ -1,0 +1,67 @@
+// Transforms through the descriptor interface, as applications ask for them.
+#include <cmath>
+
+#include "bench.h"
+#include "core/test_control.h"
+#include "numeric/complex.h"
+#include "primitives/pum_dft.h"
+#include "qor_dfti.h"
+
+using namespace qor;
+
+namespace {
+
+template<class Compute> void row_of(const std::string& name, const std::string& size, double n, double weight, const Compute& compute) {
+  bench::row(name, size, bench::seconds(compute), weight * 5 * n * std::log2(n), bench::unit::flops, bench::machine().flops_double);
+}
+
+dft_descriptor* committed(int32_t domain, std::vector<int64_t> lengths, int32_t threads) {
+  dft_descriptor* d;
+  core::qor_test_set_threads(threads);
+  qor_dft_dfticreatedescriptor_d_md(&d, domain, int32_t(lengths.size()), lengths.data());
+  if (domain == dft_real) {
+    qor_dft_dftisetvalue(d, dfti_placement, int32_t(dft_out_of_place)), qor_dft_dftisetvalue(d, dfti_conjugate_even_storage, int32_t(dft_as_complex));
+    std::vector<int64_t> strides{0, 1};
+    for (std::size_t k = 1; k < lengths.size(); ++k) strides.push_back(strides.back() * (k == 1 ? lengths.back() / 2 + 1 : lengths[lengths.size() - k]));
+    d->param_ops->set_output_strides(d, strides.data());
+  }
+  qor_dft_dfticommitdescriptor(d);
+  core::qor_test_set_threads(1);
+  return d;
+}
+
+}  // namespace
+
+BENCH(dft_planes) {
+  const std::vector<int64_t> shapes[] = {{256, 256}, {1024, 1024}, {1000, 1000}, {64, 64, 64}, {128, 128, 128}, {100, 100, 100}};
+  for (const auto& shape : shapes) {
+    double n = 1;
+    std::string size;
+    for (const int64_t length : shape) n *= double(length), size += (size.empty() ? "" : " x ") + std::to_string(length);
+    std::vector<cdouble> x(int64_t(n), cdouble{1, 2}), y(int64_t(n) + 4096);
+    for (const int32_t threads : {1, 8}) {
+      dft_descriptor *z = committed(dft_complex, shape, threads), *d = committed(dft_real, shape, threads);
+      const std::string on = threads == 1 ? "" : ", 8 threads";
+      row_of("dft z" + on, size, n, 1, [&] { qor_dft_dfticomputeforward(z, x.data()); });
+      row_of("dft d" + on, size, n, 0.5, [&] { qor_dft_dfticomputeforward(d, x.data(), y.data()); });
+      qor_dft_dftifreedescriptor(&z), qor_dft_dftifreedescriptor(&d);
+    }
+  }
+}
+
+// What the descriptor costs beside a bare transform.
+BENCH(dft_vectors) {
+  for (const int64_t n : {64, 256, 1000, 4096, 65536}) {
+    dft_descriptor* d;
+    qor_dft_dfticreatedescriptor_d_1d(&d, dft_complex, n);
+    qor_dft_dfticommitdescriptor(d);
+    pum_dft_spec* bare;
+    pum_dft_z_init(&bare, int32_t(n), pum_unscaled, 0);
+    std::vector<cdouble> x(n), work(2 * n + 64);
+    const auto [through, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); }, [&] { pum_dft_z_fwd(x.data(), x.data(), bare, work.data()); });
+    char remark[64];
+    std::snprintf(remark, sizeof remark, "%.0f %% of the bare transform", 100 * direct / through);
+    bench::row("dft z, one vector", "n = " + std::to_string(n), through, 5 * double(n) * std::log2(double(n)), bench::unit::flops, bench::machine().flops_double, remark);
+    pum_dft_z_free(bare), qor_dft_dftifreedescriptor(&d);
+  }
+}

@@ -1,0 +1,137 @@
+// What a commit decides, the line that describes a descriptor, pieces called as a driver would call them, and many
+// threads at once.
+#include <thread>
+
+#include "dft/dim_list.h"
+#include "qor_dft.h"
+#include "qor_dft_compute.h"
+#include "transform_case.h"
+
+namespace qor {
+namespace {
+
+using test::transform_case;
+
+int32_t threads_for(std::vector<int64_t> lengths, int32_t domain, int32_t threads, int64_t howmany = 1, int32_t user_threads = 1) {
+  test::descriptor d;
+  const transform_case c{.lengths = lengths, .howmany = howmany, .in_place = domain == dft_complex, .conjugate_even = dft_as_complex, .threads = threads};
+  const test::layout l = test::filled({}, lengths);
+  test::make<cdouble>(d, c, domain, l, l);
+  if (user_threads > 1) {
+    d->user_threads = user_threads;
+    core::qor_test_set_threads(threads);
+    qor_dft_dfticommitdescriptor(d.handle);
+    core::qor_test_set_threads(1);
+  }
+  return d->thread_count;
+}
+
+TEST(Commit, GivesATransformTheThreadsItIsWorth) {
+  EXPECT_EQ(threads_for({1 << 20}, dft_complex, 8), 1);            // one vector stays on one thread
+  EXPECT_EQ(threads_for({24, 24}, dft_complex, 8), 1);
+  EXPECT_EQ(threads_for({512, 512}, dft_complex, 8), 8);
+  EXPECT_EQ(threads_for({32, 32}, dft_real, 8), 1);
+  EXPECT_EQ(threads_for({512, 512}, dft_complex, 8, 1, 2), 1);     // the application has threads of its own
+  EXPECT_EQ(threads_for({4096}, dft_complex, 8, 100), 8);
+}
+
+TEST(Commit, TellsTooLongFromUnservable) {
+  const auto status = [](int64_t n, int64_t stride, int32_t precision) {
+    dft_descriptor* d;
+    if (precision == dft_double) qor_dft_dfticreatedescriptor_d_1d(&d, dft_complex, n);
+    else qor_dft_dfticreatedescriptor_s_1d(&d, dft_complex, n);
+    const int64_t strides[] = {0, stride};
+    d->param_ops->set_input_strides(d, strides), d->param_ops->set_output_strides(d, strides);
+    const int32_t result = qor_dft_dfticommitdescriptor(d);
+    qor_dft_dftifreedescriptor(&d);
+    return result;
+  };
+  EXPECT_EQ(status((int64_t(1) << 24) + 2, 2, dft_double), dft_too_long);
+  EXPECT_EQ(status((int64_t(1) << 27), 2, dft_double), dft_too_long);
+  EXPECT_EQ(status((int64_t(1) << 28), 2, dft_single), dft_invalid);
+}
+
+std::string described(const transform_case& c, int32_t domain, const test::layout& in, const test::layout& out) {
+  test::descriptor d;
+  test::make<cdouble>(d, c, domain, in, out);
+  core::qor_test_set_verbose(1);
+  testing::internal::CaptureStdout();
+  qor_dft_ry4_dfti_verbose(d.handle);
+  testing::internal::GetCapturedStdout();
+  core::qor_test_set_verbose(0);
+  const std::string line = core::qor_test_last_verbose_line();
+  return line.substr(0, line.find("tLim="));
+}
+
+TEST(Verbose, NamesLayoutAndOptions) {
+  const auto natural = [](std::vector<int64_t> n, int64_t d = 0) { return test::filled({{}, d}, n); };
+  EXPECT_EQ(described({.lengths = {1024}, .in_place = false}, dft_real, natural({1024}), natural({1024})), "FFT(dro1024,pack=ccs,");
+  EXPECT_EQ(described({.lengths = {4, 5, 6}, .howmany = 8}, dft_complex, natural({4, 5, 6}), natural({4, 5, 6})), "FFT(dci6x5x4*8,");
+  EXPECT_EQ(described({.lengths = {4, 5}, .howmany = 8}, dft_complex, {{8, 32}, 1}, {{8, 32}, 1}), "FFT(dci5x4v8,");
+  EXPECT_EQ(described({.lengths = {4, 5}, .forward_scale = 0.5}, dft_complex, {{1, 7}, 35}, {{1, 7}, 35}), "FFT(dci5:7:7x4:1:1,fScale=0.5,");
+  EXPECT_EQ(described({.lengths = {10, 6}, .conjugate_even = dft_as_complex}, dft_real, {{1, 12}, 72}, {{1, 6}, 36}), "FFT(dri6x10,");
+}
+
+// A packed plane computed by pieces equals the plane computed at once.
+TEST(Pieces, BuildAPackedPlane) {
+  const std::vector<int64_t> lengths{10, 7};
+  const int64_t row = 12, n1 = 7;
+  test::descriptor d;
+  const transform_case c{.lengths = lengths, .packed = dft_perm};
+  const test::layout l{{1, row}, row * 9};
+  ASSERT_EQ(test::make<cdouble>(d, c, dft_real, l, l), 0);
+  test::inputs random;
+  const auto x = random.vector<double>(row * 9);
+  std::vector<double> whole = x, pieces = x;
+  const int64_t one = 1;
+  ASSERT_EQ(qor_dft_ry4_xdzdft2d(whole.data(), whole.data(), &one, &row, &one, &row, d.handle, nullptr), 0);
+
+  dft_descriptor* const next = d->next_node;
+  int32_t status = 99;
+  for (int64_t begin = 0; begin < n1; begin += 4) {
+    const int64_t count = std::min<int64_t>(4, n1 - begin);
+    qor_dft_ry4_dz2_c_dft(pieces.data() + begin * row, &one, &row, &count, d->kernel_d_fwd, d.handle, &status, nullptr);
+    ASSERT_EQ(status, 0);
+  }
+  for (const int64_t column : {0, 1}) {                            // the two real ones
+    qor_dft_ry4_dz2_c_dft(pieces.data() + column, &row, &one, &one, next->kernel_d_fwd, next, &status, nullptr);
+    ASSERT_EQ(status, 0);
+  }
+  for (const int64_t column : {2, 4, 6, 8}) {
+    qor_dft_ry4_dz2_r_dft(pieces.data() + column, &one, &row, &one, next->kernel_z_fwd, d.handle, &status, nullptr);
+    ASSERT_EQ(status, 0);
+  }
+  EXPECT_TRUE(test::same(pieces, whole));
+}
+
+TEST(Threads, MayCommitAndComputeAtOnce) {
+  test::descriptor shared;
+  const transform_case c{.lengths = {60, 50}};
+  const test::layout l = test::filled({}, c.lengths);
+  ASSERT_EQ(test::make<cdouble>(shared, c, dft_complex, l, l), 0);
+  test::inputs random;
+  const auto x = random.vector<cdouble>(3000);
+  std::vector<cdouble> want = x;
+  qor_dft_dfticomputeforward(shared.handle, want.data());
+  std::vector<std::thread> threads;
+  std::atomic<int> wrong{0};
+  for (int t = 0; t < 8; ++t)
+    threads.emplace_back([&, t] {
+      for (int round = 0; round < 20; ++round) {
+        dft_descriptor* own = shared.handle;
+        if (t % 2) {
+          const int64_t lengths[] = {50, 60};
+          qor_dft_dfticreatedescriptor_d_md(&own, dft_complex, 2, lengths);
+          qor_dft_dfticommitdescriptor(own);
+        }
+        std::vector<cdouble> y = x;
+        wrong += qor_dft_dfticomputeforward(own, y.data()) != 0 || !test::same(y, want);
+        if (t % 2) qor_dft_dftifreedescriptor(&own);
+      }
+    });
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+}  // namespace
+}  // namespace qor
