@@ -13,6 +13,11 @@ namespace {
 enum class traffic { reads, writes };                // which limit of the memory binds
 const struct { const char* name; int64_t bytes; } places[] = {{"short", 256}, {"L1", 16 << 10}, {"L2", 512 << 10}, {"memory", 256 << 20}};
 
+template<class T> T value(double part) {
+  if constexpr (is_complex<T>) return {real_of<T>(part), real_of<T>(part)};
+  else return T(part);
+}
+
 // Times kernel(n, x, y) and plain(n, x, y) on the same vectors, `vectors` of which (1 or 2) are touched.
 // `passes` counts vectors read and written; `additions` an element: given where these bind in the first cache.
 template<class T, class Kernel, class Plain>
@@ -20,8 +25,8 @@ void compare(const std::string& name, int vectors, int passes, traffic kind, dou
   for (const auto& place : places) {
     const int64_t n = place.bytes / vectors / int64_t(sizeof(T));
     const int64_t apart = 4096;                        // vectors a power of two apart would meet in the same banks of memory
-    std::vector<T> x(n + apart, T{real_of<T>(0.25)}), y(n + apart, T{real_of<T>(1)});
-    const auto [ours, theirs] = bench::side_by_side([&] { kernel(n, x.data(), y.data()); }, [&] { plain(n, x.data(), y.data()); });
+    std::vector<T> x(n + apart, value<T>(0.25)), y(n + apart, value<T>(1));
+    const auto [ours, theirs] = bench::side_by_side([&] { kernel(n, x.data(), y.data()); }, [&]() __attribute__((noinline)) { plain(n, x.data(), y.data()); });
     char remark[60];
     std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", theirs / ours);
     const auto& limits = bench::machine();
@@ -38,9 +43,26 @@ void compare(const std::string& name, int vectors, int passes, traffic kind, dou
 
 template<class V> void keep_value(V v) { asm volatile("" : : "g"(&v) : "memory"); }
 
-template<class T> void compare_all(const std::string& p) {
+// Single precision adds squares in double; double precision keeps to a scale.
+template<class T> real_of<T> plain_norm(int64_t n, const T* x) {
+  double scale = 0, sum = 1;
+  if constexpr (std::is_same_v<real_of<T>, float>) {
+    for (int64_t k = 0; k < n; ++k) sum += double(real(x[k])) * real(x[k]) + double(imag(x[k])) * imag(x[k]);
+    return float(std::sqrt(sum));
+  } else {
+    for (int64_t k = 0; k < n; ++k)
+      for (const double v : {std::abs(real(x[k])), std::abs(imag(x[k]))})
+        if (v > scale) sum = 1 + sum * (scale / v) * (scale / v), scale = v;
+        else if (v != 0) sum += (v / scale) * (v / scale);
+    return scale * std::sqrt(sum);
+  }
+}
+
+template<class T, class Largest, class Rotate> void compare_all(const std::string& p, const Largest& largest, const Rotate& rotate) {
+  constexpr int64_t one = 1;
   using R = real_of<T>;
-  const T alpha = T{R(0.5)}, beta = T{R(0.25)};
+  const T alpha = T{R(0.5)}, beta = T{R(0.25)}, s = T{R(0.8)};
+  const R c = R(0.6);
   compare<T>(p + "dot", 2, 2, traffic::reads, 0, [](int64_t n, const T* x, const T* y) { keep_value(dot(n, x, 1, y, 1)); },
              [](int64_t n, const T* x, const T* y) {
                T sum{};
@@ -54,10 +76,13 @@ template<class T> void compare_all(const std::string& p) {
                keep_value(sum);
              });
   compare<T>(p + "nrm2", 1, 1, traffic::reads, 0, [](int64_t n, const T* x, T*) { keep_value(nrm2(n, x, 1)); },
+             [](int64_t n, const T* x, T*) { keep_value(plain_norm(n, x)); });
+  compare<T>("i" + p + "amax", 1, 1, traffic::reads, 0, [=](int64_t n, const T* x, T*) { keep_value(largest(&n, x, &one)); },
              [](int64_t n, const T* x, T*) {
-               R sum{};
-               for (int64_t k = 0; k < n; ++k) sum += real(x[k]) * real(x[k]) + imag(x[k]) * imag(x[k]);
-               keep_value(std::sqrt(sum));
+               int64_t at = 0;
+               for (int64_t k = 1; k < n; ++k)
+                 if (abs1(x[k]) > abs1(x[at])) at = k;
+               keep_value(at);
              });
   compare<T>(p + "axpy", 2, 3, traffic::writes, 0, [=](int64_t n, const T* x, T* y) { axpy(n, alpha, x, 1, y, 1); },
              [=](int64_t n, const T* x, T* y) {
@@ -80,9 +105,17 @@ template<class T> void compare_all(const std::string& p) {
              [](int64_t n, T* x, T* y) {
                for (int64_t k = 0; k < n; ++k) std::swap(x[k], y[k]);
              });
+  compare<T>(p + "rot", 2, 4, traffic::writes, 0, [=](int64_t n, T* x, T* y) { rotate(&n, x, &one, y, &one, &c, &s); },
+             [=](int64_t n, T* x, T* y) {
+               for (int64_t k = 0; k < n; ++k) {
+                 const T old = x[k];
+                 x[k] = c * x[k] + s * y[k];
+                 y[k] = c * y[k] - conj(s) * old;
+               }
+             });
 }
 
 }  // namespace
 
-#define COMPARE(p, T) compare_all<T>(#p);
+#define COMPARE(p, T) compare_all<T>(#p, qor_blas_ry4_xi##p##amax, qor_blas_ry4_x##p##rot);
 BENCH(level1) { FOR_ALL(COMPARE) }

@@ -36,21 +36,21 @@ template<join J, class T, int N, int First = 0, int Count = N> inline T joined(c
   else return joined<J, T, N, First, Count / 2>(part) + joined<J, T, N, First + (J == join::pairs ? Count / 2 : N / Count), Count / 2>(part);
 }
 
-template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const Terms& terms, int64_t k) {
-  if constexpr (requires { terms.template vector<L>(k); }) return terms.template vector<L>(k);
-  else {
-    lanes<T, L> v;
-#pragma GCC unroll 16
-    for (int i = 0; i < L; ++i) {
-      if constexpr (requires { terms.one(k); }) set_lane<T, L>(v, i, terms.one(k + i));
-      else set_lane<T, L>(v, i, terms(k + i));
-    }
-    return v;
-  }
-}
 template<class Terms> inline auto single_term(const Terms& terms, int64_t k) {
   if constexpr (requires { terms.one(k); }) return terms.one(k);
   else return terms(k);
+}
+template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const Terms& terms, int64_t k) {
+  lanes<T, L> v;
+  if constexpr (requires { v.part; }) {
+#pragma GCC unroll 16
+    for (int i = 0; i < L / v.width; ++i) v.part[i] = vector_of_terms<v.width, T>(terms, k + i * v.width);
+  } else if constexpr (requires { terms.template vector<L>(k); }) v = terms.template vector<L>(k);
+  else {
+#pragma GCC unroll 16
+    for (int i = 0; i < L; ++i) set_lane<T, L>(v, i, single_term(terms, k + i));
+  }
+  return v;
 }
 }  // namespace detail
 

@@ -12,6 +12,8 @@ namespace qor {
 using f32x4 = float __attribute__((vector_size(16)));
 using f64x2 = double __attribute__((vector_size(16)));
 
+template<class T> inline constexpr int lanes_per_register = sizeof(T) >= 16 ? 1 : 16 / sizeof(T);
+
 namespace detail {
 template<class T, int N> struct lane_group {                 // values that no vector type can hold
   T at[N];
@@ -22,13 +24,27 @@ template<class T, int N> struct lane_group {                 // values that no v
   }
 };
 template<class T, int N> struct lanes_of { using type = lane_group<T, N>; };
-template<int N> struct lanes_of<float, N> { typedef float type __attribute__((vector_size(4 * N))); };
-template<int N> struct lanes_of<double, N> { typedef double type __attribute__((vector_size(8 * N))); };
-template<class R, int N> struct lanes_of<complex_value<R>, N> : lanes_of<R, 2 * N> {};
+
+template<class T> concept vectorizable = std::is_same_v<real_of<T>, float> || std::is_same_v<real_of<T>, double>;
+template<vectorizable T, int N> requires(N * sizeof(T) <= 16) struct lanes_of<T, N> {
+  typedef real_of<T> type __attribute__((vector_size(N * sizeof(T))));
+};
+
+// More than a register holds; the compiler would pass its own wider vectors through memory.
+template<class T, int N> struct register_group {
+  static constexpr int width = lanes_per_register<T>;
+  typename lanes_of<T, width>::type part[N / width];
+  friend register_group operator+(const register_group& a, const register_group& b) {
+    register_group sum;
+#pragma GCC unroll 16
+    for (int i = 0; i < N / width; ++i) sum.part[i] = a.part[i] + b.part[i];
+    return sum;
+  }
+};
+template<vectorizable T, int N> requires(N * sizeof(T) > 16) struct lanes_of<T, N> { using type = register_group<T, N>; };
 }  // namespace detail
 
 template<class T, int N> using lanes = typename detail::lanes_of<T, N>::type;
-template<class T> inline constexpr int lanes_per_register = sizeof(T) >= 16 ? 1 : 16 / sizeof(T);
 template<class T> using register_of = lanes<T, lanes_per_register<T>>;
 
 // Unaligned access everywhere: on these processors it costs nothing that a peeled loop would win back.
@@ -52,14 +68,16 @@ template<class T> inline void store_one(T* to, const register_of<T>& v) {
 }
 
 template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
-  if constexpr (std::is_arithmetic_v<T>) return v[i];
-  else if constexpr (requires { v.at[0]; }) return v.at[i];
-  else return {v[2 * i], v[2 * i + 1]};
+  if constexpr (requires { v.part; }) return lane<T, v.width>(v.part[i / v.width], i % v.width);
+  else if constexpr (requires { v.at; }) return v.at[i];
+  else if constexpr (is_complex<T>) return {v[2 * i], v[2 * i + 1]};
+  else return v[i];
 }
 template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
-  if constexpr (std::is_arithmetic_v<T>) v[i] = x;
-  else if constexpr (requires { v.at[0]; }) v.at[i] = x;
-  else v[2 * i] = x.re, v[2 * i + 1] = x.im;
+  if constexpr (requires { v.part; }) set_lane<T, v.width>(v.part[i / v.width], i % v.width, x);
+  else if constexpr (requires { v.at; }) v.at[i] = x;
+  else if constexpr (is_complex<T>) v[2 * i] = x.re, v[2 * i + 1] = x.im;
+  else v[i] = x;
 }
 
 inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }

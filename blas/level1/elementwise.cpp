@@ -31,6 +31,7 @@ inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_
     incx = incy = 1;
     x += k, y += k;
   } else x = &standard_walk(x, n, incx)[0], y = &standard_walk(y, n, incy)[0];
+#pragma GCC unroll 4
   for (; k < n; ++k, x += incx, y += incy) {
     V u = load_one<Y>(x), v = load_one<Y>(y);
     op(u, v);

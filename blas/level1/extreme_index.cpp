@@ -1,5 +1,6 @@
 // The position of the largest or smallest magnitude, |re| + |im|. A NaN wins over every number, and the
 // first of equals over the others.
+#include <algorithm>
 #include <cfenv>
 
 #include "numeric/registers.h"
@@ -29,7 +30,7 @@ bool any(f64x2 mask) { return _mm_movemask_pd(mask); }
 template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int64_t inc) {
   using R = real_of<T>;
   using V = register_of<R>;
-  constexpr int L = lanes_per_register<R>, block = 32 * L;
+  constexpr int L = lanes_per_register<R>, together = 4 * L, block = 8 * together;
   const auto better = [](R a, R b) { return Largest ? a > b : a < b; };
 
   if (n <= 0 || inc <= 0) return 0;
@@ -37,10 +38,11 @@ template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int
   R best = abs1(*x);
   int64_t at = 0, k = 0;                               // the best is at `at`, or in the block that begins there
   if (inc == 1)
-    for (; k + block <= n; k += block) {
+    for (int64_t length; k + together <= n; k += length) {
+      length = std::min<int64_t>(block, (n - k) / together * together);
       V most = broadcast(best), nans = {};
-      for (int i = 0; i < block; i += 4 * L) {
-        const V a = magnitudes(x + k + i), b = magnitudes(x + k + i + L), c = magnitudes(x + k + i + 2 * L), d = magnitudes(x + k + i + 3 * L);
+      for (const T* v = x + k; v < x + k + length; v += together) {
+        const V a = magnitudes(v), b = magnitudes(v + L), c = magnitudes(v + 2 * L), d = magnitudes(v + 3 * L);
         most = extreme<Largest>(most, extreme<Largest>(extreme<Largest>(a, b), extreme<Largest>(c, d)));
         nans = (V)_mm_or_si128((__m128i)nans, _mm_or_si128((__m128i)unordered(a, b), (__m128i)unordered(c, d)));
       }

@@ -37,7 +37,10 @@ double double_dot(int64_t n, double start, const float* x, int64_t incx, const f
 template<class T> struct part_sums {
   using V = register_of<T>;
   V straight = {}, crossed = {};
-  void add(V x, V y) { straight = straight + x * y, crossed = crossed + swap_parts(x) * y; }
+  void add(V x, V y) {
+    asm("" : "+x"(y));                                 // or y is loaded twice
+    straight = straight + x * y, crossed = crossed + swap_parts(x) * y;
+  }
 };
 
 // Registers of elements go to two sums in turn; those after the last whole block all go to the first.
@@ -62,12 +65,14 @@ template<bool Conjugate, class T> T close_complex_dot(int64_t n, const T* x, con
 template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
   if (incx == 1 && incy == 1) return close_complex_dot<Conjugate>(n, x, y);
   const auto u = standard_walk(x, n, incx), v = standard_walk(y, n, incy);
-  T sum{};
+  register_of<T> sum = {};
   for (int64_t k = 0; k < n; ++k) {                    // product by product
-    const T a = conj_if<Conjugate>(u[k]), b = v[k];
-    sum = {(a.re * b.re + sum.re) - a.im * b.im, (a.re * b.im + sum.im) + a.im * b.re};
+    const auto a = load_one(&u[k]), b = load_one(&v[k]), crossed = imag_twice(a) * swap_parts(b);
+    sum = subtract_add(sum + real_twice(a) * b, Conjugate ? -crossed : crossed);
   }
-  return sum;
+  T result = lane<T, lanes_per_register<T>>(sum, 0);
+  asm("" : "+x"(result.re));                           // or the compiler keeps the sum in the memory of the result
+  return result;
 }
 
 // --- sums of magnitudes ---

@@ -11,6 +11,7 @@ using enum leftover;
 
 // op(x_k, y_(k)) for each value in turn.
 template<class X, class Y, class Op> inline void for_each_value(int64_t nz, X* x, const int64_t* index, Y* y, const Op& op) {
+#pragma GCC unroll 4
   for (int64_t k = 0; k < nz; ++k) op(x[k], y[index[k] - 1]);
 }
 
