@@ -1,0 +1,69 @@
+// C := alpha op(A) op(B)' + conj(alpha) op(B) op(A)' + beta C on one triangle: for each diagonal block one product W,
+// which enters the block as W + W', and two products for what lies beside it.
+#include "blas/gemm/gemm.h"
+#include "qor_blas_symmetric.h"
+#include "triangle_tools.h"
+
+namespace qor {
+namespace {
+
+template<class T, bool Hermitian, class S>
+void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
+             T* c, int64_t ldc) {
+  if (n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta))) return;
+  scale_triangle<Hermitian>(half, n, beta, c, ldc);
+  if (is_zero(alpha)) return;
+
+  constexpr int64_t order = std::is_same_v<T, cdouble> ? 64 : 128;
+  constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
+  const T second = conj_if<Hermitian>(alpha), one = widened<T>(1);
+  T near[on_stack ? order * order : 1];
+  const work_tile<T> far(on_stack ? 1 : order * order, on_stack ? nullptr : std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
+  T* const w = on_stack ? near : far;
+  if (!w) {
+    const auto p = elements(a, lda, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
+    const auto q = elements(b, ldb, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
+    for_each_column(half, n, [&](int64_t j, int64_t from, int64_t to) {
+      add_plain_product(from, to, j, k, alpha, p, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(q(column, l)); }, c, ldc);
+      add_plain_product(from, to, j, k, second, q, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(p(column, l)); }, c, ldc);
+      if constexpr (Hermitian) c[j + j * ldc].im = 0;
+    });
+    return;
+  }
+
+  const char turned = Hermitian ? 'C' : 'T', first_letter = plain ? 'N' : turned, second_letter = plain ? turned : 'N';
+  const auto row = [plain](const T* x, int64_t ld, int64_t i) { return plain ? x + i : x + i * ld; };
+  const auto product = [&](int64_t rows, int64_t columns, const T& factor, const T* x, int64_t ldx, const T* y, int64_t ldy, const T& keep, T* to, int64_t ld) {
+    gemm<T>(&first_letter, &second_letter, rows, columns, k, factor, x, ldx, y, ldy, keep, to, ld);
+  };
+  for (int64_t s = 0; s < n; s += order) {
+    const int64_t nb = std::min(order, n - s), next = s + nb;
+    product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, order);
+    for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
+      T* const column = c + s + (s + j) * ldc;
+      for (int64_t i = from; i < to; ++i) {
+        const T there = w[i + j * order], mirror = conj_if<Hermitian>(w[j + i * order]);
+        if (Hermitian && i == j) column[i] = column[i] + widened<T>(real(there) + real(there));
+        else column[i] = (column[i] + there) + mirror;
+      }
+    });
+    const bool upper = half == triangle::upper;
+    const int64_t i = upper ? s : next, j = upper ? next : s, rows = upper ? nb : n - next, columns = upper ? n - next : nb;
+    if (next >= n) break;
+    product(rows, columns, alpha, row(a, lda, i), lda, row(b, ldb, j), ldb, one, c + i + j * ldc, ldc);
+    product(rows, columns, second, row(b, ldb, i), ldb, row(a, lda, j), lda, one, c + i + j * ldc, ldc);
+  }
+}
+
+}  // namespace
+
+#define UPDATE(name, T, S, Hermitian)                                                                                                        \
+  void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, const T* a,              \
+                           const int64_t* lda, const T* b, const int64_t* ldb, const S* beta, T* c, const int64_t* ldc) {                    \
+    rank_2k<T, Hermitian>(triangle_of(*uplo), same_letter(*trans, 'N'), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                   \
+  }
+#define SYR2K(p, T) UPDATE(x##p##syr2k, T, T, false)
+FOR_ALL(SYR2K)
+UPDATE(xcher2k, cfloat, float, true) UPDATE(xzher2k, cdouble, double, true)
+
+}  // namespace qor

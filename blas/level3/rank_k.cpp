@@ -1,0 +1,261 @@
+// C := alpha op(A) op(A)' + beta C on one triangle. It is cut twice into blocks along the diagonal: what lies beside
+// them is a general product, the blocks themselves have kernels of their own.
+#include <iterator>
+#include <limits>
+
+#include "blas/gemm/gemm.h"
+#include "numeric/ordered_sum.h"
+#include "qor_blas_symmetric.h"
+#include "triangle_tools.h"
+
+namespace qor {
+namespace {
+
+template<class T, bool Hermitian> using scalar = std::conditional_t<Hermitian, real_of<T>, T>;
+
+template<class T, bool Hermitian> struct update {
+  using S = scalar<T, Hermitian>;
+  char uplo, trans;
+  int64_t n, k;
+  S alpha;
+  const T* a;
+  int64_t lda;
+  S beta;
+  T* c;
+  int64_t ldc;
+
+  bool plain() const { return same_letter(trans, 'N'); }
+  triangle half() const { return triangle_of(uplo); }
+  const T* row(int64_t i) const { return plain() ? a + i : a + i * lda; }        // of op(A)
+  T* at(int64_t i, int64_t j) const { return c + i + j * ldc; }
+  // The update of the diagonal block that begins at p.
+  update block(int64_t p, int64_t order) const { return {uplo, trans, order, k, alpha, row(p), lda, beta, at(p, p), ldc}; }
+
+  static T widen(const S& s) {
+    if constexpr (Hermitian) return widened<T>(s);
+    else return s;
+  }
+  // A rectangle beside the diagonal.
+  void rectangle(int64_t i, int64_t j, int64_t rows, int64_t columns, const T& scale) const {
+    const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
+    gemm<T>(&trans, &other, rows, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
+  }
+  bool changes_nothing() const { return n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta)); }
+};
+
+// ---- diagonal blocks of real matrices: dot products of rows that were brought together
+
+constexpr int64_t panel_columns = 32, panel_depth = 72;
+
+// Eight dot products side by side, each in the lanes of one register.
+template<int Rows, int Columns, class R> void dot_tile(const R* p, const R* q, int64_t k, R (&sum)[Rows][Columns]) {
+  constexpr int L = lanes_per_register<R>;
+  register_of<R> s[Rows][Columns] = {};
+  int64_t l = 0;
+  for (; l + L <= k; l += L)
+#pragma GCC unroll 4
+    for (int i = 0; i < Rows; ++i)
+#pragma GCC unroll 2
+      for (int j = 0; j < Columns; ++j) s[i][j] += load<register_of<R>>(p + i * panel_depth + l) * load<register_of<R>>(q + j * panel_depth + l);
+  for (int i = 0; i < Rows; ++i)
+    for (int j = 0; j < Columns; ++j) {
+      R total = join_lanes<join::halves, R, L>(s[i][j]);
+      for (int64_t rest = l; rest < k; ++rest) total += p[i * panel_depth + rest] * q[j * panel_depth + rest];
+      sum[i][j] = total;
+    }
+}
+
+template<class R> void update_panel(const update<R, false>& u, R* packed) {
+  for (int64_t begin = 0; begin < u.k; begin += panel_depth) {
+    const int64_t depth = std::min(panel_depth, u.k - begin);
+    const R* const a = u.plain() ? u.a + begin * u.lda : u.a + begin;
+    const int64_t down = u.plain() ? 1 : u.lda, along = u.plain() ? u.lda : 1;
+    for (int64_t l = 0; l < depth; ++l)
+      for (int64_t i = 0; i < u.n; ++i) packed[i * panel_depth + l] = a[i * down + l * along];
+    const R keep = begin == 0 ? u.beta : R(1);
+    const auto put = [&](int64_t i, int64_t j, R sum) {
+      R& c = *u.at(i, j);
+      c = keep == 0 ? sum * u.alpha : c * keep + sum * u.alpha;
+    };
+    for (int64_t j = 0; j < u.n; j += 2) {
+      const int64_t columns = std::min<int64_t>(2, u.n - j), from = u.half() == triangle::upper ? 0 : j, to = u.half() == triangle::upper ? j + columns : u.n;
+      int64_t i = from;
+      const auto tile = [&]<int Rows, int Columns>(int64_t row, int64_t column) {
+        R sum[Rows][Columns];
+        dot_tile<Rows, Columns>(packed + row * panel_depth, packed + column * panel_depth, depth, sum);
+        for (int r = 0; r < Rows; ++r)
+          for (int c = 0; c < Columns; ++c)
+            if (u.half() == triangle::upper ? row + r <= column + c : row + r >= column + c) put(row + r, column + c, sum[r][c]);
+      };
+      if (columns == 2)
+        for (; i + 4 <= to; i += 4) tile.template operator()<4, 2>(i, j);
+      for (; i < to; ++i)
+        for (int64_t c = j; c < j + columns; ++c) tile.template operator()<1, 1>(i, c);
+    }
+  }
+}
+
+template<class R> void add_without_memory(const update<R, false>& u) {
+  if (!is_one(u.beta)) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  const auto x = elements(u.a, u.lda, u.plain() ? transposition::none : transposition::transposed);
+  for_each_column(u.half(), u.n, [&](int64_t j, int64_t from, int64_t to) {
+    add_plain_product(from, to, j, u.k, u.alpha, x, [&](int64_t l, int64_t column) { return x(column, l); }, u.c, u.ldc);
+  });
+}
+
+template<class R> void diagonal_block(const update<R, false>& u) requires (!is_complex<R>) {
+  if (u.changes_nothing()) return;
+  if (is_zero(u.alpha) || u.k == 0) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  R packed[panel_columns * panel_depth];
+  for (int64_t j = 0; j < u.n; j += panel_columns) {
+    const int64_t columns = std::min(panel_columns, u.n - j), below = j + columns;
+    if (u.half() == triangle::upper && j) u.rectangle(0, j, j, columns, u.beta);
+    update_panel(u.block(j, columns), packed);
+    if (u.half() == triangle::lower && below < u.n) u.rectangle(below, j, u.n - below, columns, u.beta);
+  }
+}
+
+// Order 4: the first product starts each sum, then come whole registers, then the rest.
+template<class R> void diagonal_four(const update<R, false>& u) {
+  if (u.n != 4) return diagonal_block(u);
+  if (u.changes_nothing()) return;
+  if (is_zero(u.alpha) || u.k == 0) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  constexpr int L = lanes_per_register<R>;
+  const int64_t along = u.plain() ? u.lda : 1;
+  for (int j = 0; j < 4; ++j)
+    for (int i = 0; i <= j; ++i) {
+      const R *const p = u.row(i), *const q = u.row(j);
+      const auto product = [=](int64_t l) { return p[l * along] * q[l * along]; };
+      const int64_t whole = (u.k - 1) / L * L;
+      R sum = product(0);
+      if (whole) sum += ordered_sum<sum_order{L, 1, L}, R>(whole, [=](int64_t l) { return product(l + 1); });
+      for (int64_t l = whole + 1; l < u.k; ++l) sum += product(l);
+      R& c = u.half() == triangle::upper ? *u.at(i, j) : *u.at(j, i);
+      c = u.beta == 0 ? sum * u.alpha : u.beta != 1 ? c * u.beta + sum * u.alpha : u.alpha == -1 ? c - sum : sum * u.alpha + c;
+    }
+}
+
+// ---- of complex symmetric ones: a full square by a general product, of which one triangle is used
+
+constexpr int64_t tile_order = 128;
+
+template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
+  if (u.changes_nothing()) return;
+  const work_tile<T> tile(tile_order * tile_order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
+  if (!tile) return add_without_memory(u);
+  if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order;
+  const T zero{}, one{1, 0};
+  for (int64_t j = 0; j < u.n; j += width) {
+    const update<T, false> block = u.block(j, std::min(width, u.n - j));
+    const int64_t next = j + block.n;
+    const char first = u.plain() ? 'N' : 'T', second = u.plain() ? 'T' : 'N';
+    gemm<T>(&first, &second, block.n, block.n, u.k, u.alpha, block.a, u.lda, block.a, u.lda, zero, tile, tile_order);
+    const bool upper = u.half() == triangle::upper;
+    for_each_column(u.half(), block.n, [&](int64_t column, int64_t from, int64_t to) {
+      for (int64_t i = from; i < to; ++i) *block.at(i, column) += tile[upper ? column + i * tile_order : i + column * tile_order];
+    });
+    if (upper) gemm<T>(&first, &second, block.n, u.n - next, u.k, u.alpha, block.a, u.lda, u.row(next), u.lda, one, u.at(j, next), u.ldc);
+    else gemm<T>(&first, &second, u.n - next, block.n, u.k, u.alpha, u.row(next), u.lda, block.a, u.lda, one, u.at(next, j), u.ldc);
+  }
+}
+
+// ---- and of Hermitian ones: in place, a slice of the depth at a time
+
+template<class T> void diagonal_block(const update<T, true>& u) {
+  if (u.changes_nothing()) return;
+  if (is_zero(u.alpha)) return scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
+  if (!is_one(u.beta) || !u.plain()) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
+  constexpr int64_t width = std::is_same_v<T, cfloat> ? 16 : 8, slice = 48;
+  const int64_t along = u.plain() ? u.lda : 1;
+  for (int64_t j0 = 0; j0 < u.n; j0 += width) {
+    const update<T, true> block = u.block(j0, std::min(width, u.n - j0));
+    for (int64_t l0 = 0; l0 < u.k; l0 += slice) {
+      const int64_t depth = std::min(slice, u.k - l0);
+      for_each_column(u.half(), block.n, [&](int64_t j, int64_t from, int64_t to) {
+        for (int64_t i = from; i < to; ++i) {
+          const T *const p = block.row(i) + l0 * along, *const q = block.row(j) + l0 * along;
+          const auto product = [&](int64_t l) { return u.plain() ? p[l * along] * conj(q[l * along]) : conj(p[l * along]) * q[l * along]; };
+          const T sum = ordered_sum<sum_order{lanes_per_register<T>, 2, 2 * lanes_per_register<T>}, T>(depth, product);
+          T& c = *block.at(i, j);
+          c = i == j ? T{c.re + u.alpha * sum.re, 0} : c + u.alpha * sum;
+        }
+      });
+    }
+    const int64_t next = j0 + block.n;
+    const T one{1, 0};
+    if (next >= u.n) break;
+    if (u.half() == triangle::upper) u.rectangle(j0, next, block.n, u.n - next, one);
+    else u.rectangle(next, j0, u.n - next, block.n, one);
+  }
+}
+
+// ---- cuts
+
+enum level { outer, inner };
+
+constexpr int64_t any = std::numeric_limits<int64_t>::max();
+// Largest orders that make 1, 2, ... 5 blocks; above them there are 6. [precision][level][lower][transposed]
+constexpr int64_t block_limits[2][2][2][2][5] = {
+    {{{{199, 512, 799, 1999, any}, {128, 512, 800, 3999, any}}, {{100, 300, 600, 999, 4999}, {100, 400, 900, 1999, 4000}}},
+     {{{63, 127, 127, 256, 600}, {32, 99, 127, 256, 748}}, {{64, 100, 100, 200, 600}, {63, 99, 127, 200, 600}}}},
+    {{{{100, 399, 600, 2000, any}, {99, 399, 899, 2048, any}}, {{96, 499, 800, 2048, 4999}, {64, 299, 600, 2000, 3999}}},
+     {{{47, 100, 127, 168, 200}, {47, 71, 127, 199, 247}}, {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}}};
+
+// The size of all blocks but the last, and their number; one block: the whole triangle goes on as it is.
+struct cut { int64_t size, count; };
+
+template<class T, bool Hermitian> cut cut_of(const update<T, Hermitian>& u, level at) {
+  int64_t count = 5;
+  if constexpr (!is_complex<T>) {
+    const auto& limits = block_limits[std::is_same_v<T, double>][at][u.half() == triangle::lower][!u.plain()];
+    count = 1 + std::count_if(std::begin(limits), std::end(limits), [&](int64_t limit) { return u.n > limit; });
+  } else if (at == inner) return u.n < 96 ? cut{u.n, 1} : cut{96, (u.n + 95) / 96};
+  return u.n < 4 * count ? cut{u.n, 1} : cut{u.n / count / 4 * 4, count};
+}
+
+template<level At, class T, bool Hermitian> void split(const update<T, Hermitian>& u) {
+  const auto next_level = [](const update<T, Hermitian>& block) {
+    if constexpr (At == outer) split<inner>(block);
+    else diagonal_block(block);
+  };
+  const auto last_block = [&](const update<T, Hermitian>& block) {
+    if (block.n != 4) return next_level(block);
+    if constexpr (is_complex<T>) diagonal_block(block);
+    else diagonal_four(block);
+  };
+  const auto [size, count] = cut_of(u, At);
+  if (count == 1) return last_block(u);
+  const bool lower = u.half() == triangle::lower;
+  // Double precision updates whole panels beside a block, except in the outer cut of an upper triangle.
+  const bool panels = std::is_same_v<T, double> && (lower || At == inner);
+  for (int64_t i = 0; i + 1 < count; ++i) {
+    const int64_t from = i * size, to = from + size, following = i + 2 < count ? size : u.n - to;
+    next_level(u.block(from, size));
+    if (panels) lower ? u.rectangle(to, from, u.n - to, size, u.widen(u.beta)) : u.rectangle(from, to, size, u.n - to, u.widen(u.beta));
+    else lower ? u.rectangle(to, 0, following, to, u.widen(u.beta)) : u.rectangle(0, to, to, following, u.widen(u.beta));
+  }
+  const int64_t done = (count - 1) * size;
+  last_block(u.block(done, u.n - done));
+}
+
+template<class T, bool Hermitian> void rank_k(const update<T, Hermitian>& u) {
+  if (u.k == 0) diagonal_block(u);
+  else if (u.k > 0) split<outer>(u);
+}
+
+}  // namespace
+
+#define UPDATE(name, T, S, Hermitian, run)                                                                                                   \
+  void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const S* alpha, const T* a,              \
+                           const int64_t* lda, const S* beta, T* c, const int64_t* ldc) {                                                    \
+    run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc});                                                       \
+  }
+#define SYRK(p, T) UPDATE(x##p##syrk, T, T, false, rank_k) UPDATE(p##syrk_pst, T, T, false, diagonal_block)
+FOR_ALL(SYRK)
+UPDATE(ssyrk_4k, float, float, false, diagonal_four) UPDATE(dsyrk_4k, double, double, false, diagonal_four)
+UPDATE(xcherk, cfloat, float, true, rank_k) UPDATE(cherk_pst, cfloat, float, true, diagonal_block)
+UPDATE(xzherk, cdouble, double, true, rank_k) UPDATE(zherk_pst, cdouble, double, true, diagonal_block)
+
+}  // namespace qor

@@ -1,0 +1,75 @@
+// What the symmetric routines share: a triangle's rows, its scaling, full tiles of symmetric blocks, tiles added back
+// into a triangle, a work buffer, and plain loops for when there is none.
+#pragma once
+#include <algorithm>
+
+#include "numeric/complex.h"
+#include "numeric/options.h"
+#include "qor_core.h"
+
+namespace qor {
+
+// f(j, first row, end of rows) for each column of a triangle.
+template<class F> void for_each_column(triangle t, int64_t n, const F& f) {
+  for (int64_t j = 0; j < n; ++j) t == triangle::upper ? f(j, int64_t(0), j + 1) : f(j, j, n);
+}
+
+// A real number that stands for a scalar of T: alpha and beta of Hermitian routines.
+template<class T> T widened(real_of<T> x) {
+  if constexpr (is_complex<T>) return {x, 0};
+  else return x;
+}
+
+// C := beta C; zero stores zeros unread. A Hermitian diagonal loses its imaginary parts.
+template<bool Hermitian, class T, class S> void scale_triangle(triangle t, int64_t n, const S& beta, T* c, int64_t ldc) {
+  for_each_column(t, n, [&](int64_t j, int64_t from, int64_t to) {
+    T* const column = c + j * ldc;
+    if (is_zero(beta)) std::fill(column + from, column + to, T{});
+    else for (int64_t i = from; i < to; ++i) column[i] = beta * column[i];
+    if constexpr (Hermitian) column[j].im = 0;
+  });
+}
+
+// alpha S as a full square, S being the symmetric or Hermitian matrix that a triangle of A stores.
+template<bool Hermitian, class T> void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* tile, int64_t ld) {
+  for_each_column(t, n, [&](int64_t j, int64_t from, int64_t to) {
+    for (int64_t i = from; i < to; ++i) {
+      T x = a[i + j * lda];
+      if constexpr (Hermitian) {
+        if (i == j) x.im = 0;
+        tile[i + j * ld] = x, tile[j + i * ld] = conj(x);
+      } else tile[i + j * ld] = tile[j + i * ld] = alpha * x;
+    }
+  });
+}
+
+// A buffer of one call. Without memory the core has warned, if a routine's name was given.
+template<class T> class work_tile {
+ public:
+  explicit work_tile(int64_t elements, const char* warn_as = nullptr)
+      : data(static_cast<T*>(qor_serv_allocate(elements * int64_t(sizeof(T)), 128))) {
+    if (warn_as) qor_serv_check_ptr_and_warn(data, warn_as);
+  }
+  ~work_tile() { if (data) qor_serv_deallocate(data); }
+  work_tile(const work_tile&) = delete;
+  operator T*() const { return data; }
+
+ private:
+  T* data;
+};
+
+// C += alpha P Q on the given rows of each column, p(i, l) and q(l, j) being the elements.
+template<class T, class P, class Q>
+void add_plain_product(int64_t from, int64_t to, int64_t j, int64_t k, const T& alpha, const P& p, const Q& q, T* c, int64_t ldc) {
+  for (int64_t l = 0; l < k; ++l) {
+    const T t = alpha * q(l, j);
+    for (int64_t i = from; i < to; ++i) c[i + j * ldc] += t * p(i, l);
+  }
+}
+
+// Elements of op(A).
+template<class T> auto elements(const T* a, int64_t lda, transposition t) {
+  return [=](int64_t i, int64_t j) { return t == transposition::none ? a[i + j * lda] : t == transposition::transposed ? a[j + i * lda] : conj(a[j + i * lda]); };
+}
+
+}  // namespace qor

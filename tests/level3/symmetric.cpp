@@ -1,0 +1,201 @@
+// SYRK, HERK, SYR2K, HER2K, SYMM, HEMM and GEMMT against plain sums in wider precision. What a routine may not read
+// holds NaN, and what it may not write must keep it.
+#include "core/test_control.h"
+#include "qor_blas_symmetric.h"
+#include "support/values.h"
+
+namespace qor {
+namespace {
+
+template<class T> struct matrix {
+  int64_t rows, ld;
+  std::vector<T> data;
+  matrix(test::inputs& in, int64_t m, int64_t n) : rows(m), ld(m + 2), data(ld * n, test::not_a_number<T>()) {
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) (*this)(i, j) = in.next<T>();
+  }
+  T& operator()(int64_t i, int64_t j) { return data[i + j * ld]; }
+  const T& operator()(int64_t i, int64_t j) const { return data[i + j * ld]; }
+};
+
+// op(X)(i, j) in the wider precision.
+template<class T> test::wider<T> element(const matrix<T>& x, char trans, int64_t i, int64_t j) {
+  return test::widen(trans == 'N' ? x(i, j) : trans == 'T' ? x(j, i) : conj(x(j, i)));
+}
+
+template<class W> W real_only(W x) {
+  if constexpr (is_complex<W>) x.im = 0;
+  return x;
+}
+
+constexpr int64_t orders[] = {0, 1, 2, 3, 4, 5, 7, 8, 16, 17, 31, 32, 33, 64, 65, 97, 130, 260};
+
+// Runs update(c) on a square matrix whose other triangle is NaN, and compares with want(i, j, old).
+template<class T, class Update, class Want> void check_triangle(char uplo, int64_t n, int64_t depth, bool hermitian, const std::string& name, const Update& update, const Want& want) {
+  test::inputs in{7};
+  matrix<T> c(in, n, n);
+  const auto stored = [&](int64_t i, int64_t j) { return uplo == 'U' ? i <= j : i >= j; };
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (!stored(i, j)) c(i, j) = test::not_a_number<T>();
+  const matrix<T> old = c;
+  update(c);
+  const double bound = 16 * test::epsilon<T> * double(depth + 2);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) {
+      if (stored(i, j)) ASSERT_TRUE(test::near(c(i, j), want(i, j, test::widen(old(i, j))), bound)) << name << " at " << i << ", " << j;
+      else ASSERT_TRUE(test::same(c(i, j), old(i, j))) << name << ": wrote beyond its triangle";
+      ASSERT_TRUE(!hermitian || i != j || imag(c(i, j)) == 0) << name;
+    }
+}
+
+template<class T> T some(double re, double im = 0.5) {
+  if constexpr (is_complex<T>) return {real_of<T>(re), real_of<T>(im)};
+  else return T(re);
+}
+
+std::string name_of(const char* routine, char a, char b, int64_t n, int64_t k) { return std::string(routine) + ' ' + a + b + ' ' + std::to_string(n) + 'x' + std::to_string(k); }
+
+template<class T, bool Hermitian, class S, class Syrk, class Syr2k> void check_rank_updates(const char* name, Syrk syrk, Syr2k syr2k) {
+  using W = test::wider<T>;
+  const char turned = Hermitian ? 'C' : 'T';
+  for (const char uplo : {'U', 'L'})
+    for (const char trans : {'N', turned})
+      for (const int64_t n : orders)
+        for (const int64_t k : {0, 1, 4, 9, 100}) {
+          if (n > 100 && k != 9) continue;
+          test::inputs in;
+          const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+          const char other = trans != 'N' ? 'N' : turned;
+          const auto dot = [&](const matrix<T>& x, const matrix<T>& y, int64_t i, int64_t j) {
+            W sum{};
+            for (int64_t l = 0; l < k; ++l) sum += element(x, trans, i, l) * element(y, other, l, j);
+            return sum;
+          };
+          for (const double beta_value : {0.0, 1.0, -0.75}) {
+            const S alpha = some<S>(1.25), beta = beta_value == 0 || beta_value == 1 ? some<S>(beta_value, 0) : some<S>(beta_value);
+            const auto kept = [&](int64_t i, int64_t j, W old) {
+              if (Hermitian && i == j && !(k == 0 && beta_value == 1)) old = real_only(old);
+              return is_zero(beta) ? W{} : test::widen(beta) * old;
+            };
+            if (k || beta_value != 1)
+              check_triangle<T>(uplo, n, k, Hermitian, name_of(name, uplo, trans, n, k), [&](matrix<T>& c) { syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &beta, c.data.data(), &c.ld); },
+                                [&](int64_t i, int64_t j, W old) { return kept(i, j, old) + test::widen(alpha) * dot(a, a, i, j); });
+            const T factor = some<T>(1.25);
+            if (k || beta_value != 1)
+              check_triangle<T>(uplo, n, 2 * k, Hermitian, name_of(name, uplo, trans, n, k) + " with two", [&](matrix<T>& c) {
+                syr2k(&uplo, &trans, &n, &k, &factor, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld);
+              }, [&](int64_t i, int64_t j, W old) { return kept(i, j, old) + test::widen(factor) * dot(a, b, i, j) + test::widen(conj_if<Hermitian>(factor)) * dot(b, a, i, j); });
+          }
+        }
+}
+
+template<class T> void check_triangle_product(void (*gemmt)(const char*, const char*, const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
+                                                            const int64_t*, const T*, T*, const int64_t*)) {
+  using W = test::wider<T>;
+  for (const char uplo : {'U', 'L'})
+    for (const char ta : {'N', 'T', 'C'})
+      for (const char tb : {'N', 'T', 'C'})
+        for (const int64_t n : {1, 5, 32, 33, 70}) {
+          const int64_t k = 11;
+          test::inputs in;
+          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
+          const T alpha = some<T>(1.25), beta = some<T>(0.5);
+          check_triangle<T>(uplo, n, k, false, name_of("gemmt", ta, tb, n, k), [&](matrix<T>& c) { gemmt(&uplo, &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld); },
+                            [&](int64_t i, int64_t j, W old) {
+                              W sum{};
+                              for (int64_t l = 0; l < k; ++l) sum += element(a, ta, i, l) * element(b, tb, l, j);
+                              return test::widen(beta) * old + test::widen(alpha) * sum;
+                            });
+        }
+}
+
+template<class T, bool Hermitian> void check_symmetric_product(void (*symm)(const char*, const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
+                                                                            const int64_t*, const T*, T*, const int64_t*)) {
+  using W = test::wider<T>;
+  for (const char side : {'L', 'R'})
+    for (const char uplo : {'U', 'L'})
+      for (const auto& [m, n] : {std::pair<int64_t, int64_t>{1, 1}, {5, 3}, {130, 4}, {3, 140}, {300, 2}, {2, 270}}) {
+        const int64_t order = side == 'L' ? m : n;
+        test::inputs in;
+        matrix<T> a(in, order, order), b(in, m, n), c(in, m, n);
+        for (int64_t j = 0; j < order; ++j)
+          for (int64_t i = 0; i < order; ++i)
+            if (uplo == 'U' ? i > j : i < j) a(i, j) = test::not_a_number<T>();
+        const auto whole = [&](int64_t i, int64_t j) {
+          const bool stored = uplo == 'U' ? i <= j : i >= j;
+          const W x = test::widen(stored ? a(i, j) : conj_if<Hermitian>(a(j, i)));
+          return Hermitian && i == j ? real_only(x) : x;
+        };
+        for (const bool failing : {false, true}) {
+          const T alpha = some<T>(1.25), beta = some<T>(0.5);
+          matrix<T> got = c;
+          core::qor_test_last_warning();
+          if (failing) core::qor_test_fail_allocation(1);
+          symm(&side, &uplo, &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, got.data.data(), &got.ld);
+          core::qor_test_fail_allocation(0);
+          EXPECT_EQ(std::string(core::qor_test_last_warning()).find(Hermitian ? "HEMM" : "SYMM") != std::string::npos, failing);
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < m; ++i) {
+              W sum{};
+              for (int64_t l = 0; l < order; ++l) sum += side == 'L' ? whole(i, l) * test::widen(b(l, j)) : test::widen(b(i, l)) * whole(l, j);
+              ASSERT_TRUE(test::near(got(i, j), test::widen(beta) * test::widen(c(i, j)) + test::widen(alpha) * sum, 16 * test::epsilon<T> * double(order + 2)))
+                  << name_of("symm", side, uplo, m, n) << " at " << i << ", " << j;
+            }
+        }
+      }
+}
+
+TEST(Symmetric, RankUpdates) {
+  check_rank_updates<float, false, float>("syrk", qor_blas_ry4_xssyrk, qor_blas_ry4_xssyr2k);
+  check_rank_updates<double, false, double>("syrk", qor_blas_ry4_xdsyrk, qor_blas_ry4_xdsyr2k);
+  check_rank_updates<cfloat, false, cfloat>("syrk", qor_blas_ry4_xcsyrk, qor_blas_ry4_xcsyr2k);
+  check_rank_updates<cdouble, false, cdouble>("syrk", qor_blas_ry4_xzsyrk, qor_blas_ry4_xzsyr2k);
+  check_rank_updates<cfloat, true, float>("herk", qor_blas_ry4_xcherk, qor_blas_ry4_xcher2k);
+  check_rank_updates<cdouble, true, double>("herk", qor_blas_ry4_xzherk, qor_blas_ry4_xzher2k);
+}
+
+TEST(Symmetric, Products) {
+  check_symmetric_product<float, false>(qor_blas_ry4_xssymm);
+  check_symmetric_product<double, false>(qor_blas_ry4_xdsymm);
+  check_symmetric_product<cfloat, false>(qor_blas_ry4_xcsymm);
+  check_symmetric_product<cdouble, false>(qor_blas_ry4_xzsymm);
+  check_symmetric_product<cfloat, true>(qor_blas_ry4_xchemm);
+  check_symmetric_product<cdouble, true>(qor_blas_ry4_xzhemm);
+}
+
+TEST(Symmetric, TriangleOfAGeneralProduct) {
+  check_triangle_product<float>(qor_blas_ry4_xsgemmt);
+  check_triangle_product<double>(qor_blas_ry4_xdgemmt);
+  check_triangle_product<cfloat>(qor_blas_ry4_xcgemmt);
+  check_triangle_product<cdouble>(qor_blas_ry4_xzgemmt);
+}
+
+// The order of additions in a block of order 4: the first product, whole registers, the rest.
+TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
+  const int64_t four = 4, k = 12, lda = 4;
+  test::inputs in;
+  const auto a = in.vector<float>(4 * k);
+  float c[16] = {};
+  const float one = 1, zero = 0;
+  qor_blas_ry4_ssyrk_4k("U", "N", &four, &k, &one, a.data(), &lda, &zero, c, &four);
+  const auto p = [&](int64_t l) { return a[1 + 4 * l] * a[2 + 4 * l]; };
+  float lane[4] = {};
+  for (int64_t l = 1; l < 9; ++l) lane[(l - 1) % 4] += p(l);
+  float want = p(0) + ((lane[0] + lane[2]) + (lane[1] + lane[3]));
+  for (int64_t l = 9; l < k; ++l) want += p(l);
+  EXPECT_TRUE(test::same(c[1 + 2 * 4], want));
+}
+
+TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
+  const int64_t n = 3, k = 2;
+  const double zero = 0, two = 2;
+  double c[9] = {1, 1, 1, 1, 1, 1, 1, 1, 1};
+  qor_blas_ry4_xdsyrk("L", "N", &n, &k, &zero, nullptr, &n, &two, c, &n);
+  qor_blas_ry4_xdsymm("L", "L", &n, &n, &zero, nullptr, &n, nullptr, &n, &two, c, &n);
+  EXPECT_EQ(c[2], 4);
+  EXPECT_EQ(c[3], 2);
+}
+
+}  // namespace
+}  // namespace qor
