@@ -10,33 +10,40 @@
 namespace qor {
 namespace {
 
-// op(x, y) for every pair of elements. It may change both; what is const is not stored. With an increment
-// of 0 each step sees what the one before it stored.
+// How many elements come before y stands on 16 bytes; 0 where it never will.
+template<class T> int64_t elements_to_alignment(const T* y) {
+  const auto address = reinterpret_cast<uintptr_t>(y);
+  return address % sizeof(T) ? 0 : -address % 16 / sizeof(T);
+}
+
+// op(x, y) on every pair of elements, in registers that hold several of them or one. It may change both; what
+// is const is not stored. With an increment of 0 each step sees what the one before it stored.
 template<class X, class Y, class Op>
 inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
   using V = register_of<Y>;
-  constexpr int L = lanes_per_register<Y>, together = 4;
-  int64_t k = 0;
-  if (incx == incy && (incx == 1 || incx == -1)) {
-    for (; k + together * L <= n; k += together * L) {
-      V u[together], v[together];
-#pragma GCC unroll 4
-      for (int i = 0; i < together; ++i) u[i] = load<V>(x + k + i * L), v[i] = load<V>(y + k + i * L), op(u[i], v[i]);
-#pragma GCC unroll 4
-      for (int i = 0; i < together; ++i) {
-        if constexpr (!std::is_const_v<X>) store(x + k + i * L, u[i]);
-        store(y + k + i * L, v[i]);
-      }
-    }
-    incx = incy = 1;
-    x += k, y += k;
-  } else x = &standard_walk(x, n, incx)[0], y = &standard_walk(y, n, incy)[0];
-#pragma GCC unroll 4
-  for (; k < n; ++k, x += incx, y += incy) {
+  constexpr int L = lanes_per_register<Y>;
+  const auto one_pair = [&](X* x, Y* y) {
     V u = load_one<Y>(x), v = load_one<Y>(y);
     op(u, v);
     if constexpr (!std::is_const_v<X>) store_one(x, u);
     store_one(y, v);
+  };
+  if (incx == incy && (incx == 1 || incx == -1)) {
+    int64_t k = 0;
+    if (n >= 32)                                       // aligned stores pay from here on
+      for (const int64_t lead = elements_to_alignment(y); k < lead; ++k) one_pair(x + k, y + k);
+#pragma GCC unroll 4
+    for (; k + L <= n; k += L) {
+      V u = load<V>(x + k), v = load<V>(y + k);
+      op(u, v);
+      if constexpr (!std::is_const_v<X>) store(x + k, u);
+      store(y + k, v);
+    }
+    for (; k < n; ++k) one_pair(x + k, y + k);
+  } else {
+    x = &standard_walk(x, n, incx)[0], y = &standard_walk(y, n, incy)[0];
+#pragma GCC unroll 4
+    for (int64_t k = 0; k < n; ++k, x += incx, y += incy) one_pair(x, y);
   }
 }
 
