@@ -58,12 +58,12 @@ template<class V> inline void store(void* to, const V& v) { std::memcpy(to, &v, 
 // One value in the first lanes of a register, zeros behind it: what works on registers works on it too.
 template<class T> inline register_of<T> load_one(const T* from) {
   if constexpr (sizeof(T) == 16) return load<register_of<T>>(from);
-  else if constexpr (sizeof(T) == 4) return f32x4{*from};
+  else if constexpr (sizeof(T) == 4) return f32x4{load<float>(from)};
   else return (register_of<T>)f64x2{load<double>(from)};
 }
 template<class T> inline void store_one(T* to, const register_of<T>& v) {
   if constexpr (sizeof(T) == 16) store(to, v);
-  else if constexpr (sizeof(T) == 4) *to = v[0];
+  else if constexpr (sizeof(T) == 4) store(to, v[0]);
   else store(to, ((f64x2)v)[0]);
 }
 

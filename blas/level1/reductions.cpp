@@ -1,5 +1,5 @@
 // Dot products, sums of magnitudes and Euclidean norms. The order in which each of them adds is part of
-// its result, and not the same for vectors that lie close and for strided ones.
+// its result, and not the same for contiguous vectors and for strided ones.
 #include <algorithm>
 #include <cmath>
 
@@ -19,10 +19,10 @@ constexpr sum_order eight_by_pairs{2, 4, 8, pairs, pairs};           // in doubl
 
 // --- dot products ---
 
-template<class T> constexpr sum_order close_products{lanes_per_register<T>, 4, 16 * lanes_per_register<T>, pairs, pairs, first_register};
+template<class T> constexpr sum_order contiguous_products{lanes_per_register<T>, 4, 16 * lanes_per_register<T>, pairs, pairs, first_register};
 
 template<class T> T real_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
-  if (incx == 1 && incy == 1) return ordered_sum<close_products<T>, T>(n, products<T>{x, y});
+  if (incx == 1 && incy == 1) return ordered_sum<contiguous_products<T>, T>(n, products<T>{x, y});
   const auto u = standard_walk(x, n, incx), v = standard_walk(y, n, incy);
   const auto product = [=](int64_t k) { return u[k] * v[k]; };
   return ordered_sum<std::is_same_v<T, double> ? eight_by_pairs : running, T>(n, product);
@@ -44,7 +44,7 @@ template<class T> struct part_sums {
 };
 
 // Registers of elements go to two sums in turn; those after the last whole block all go to the first.
-template<bool Conjugate, class T> T close_complex_dot(int64_t n, const T* x, const T* y) {
+template<bool Conjugate, class T> T contiguous_complex_dot(int64_t n, const T* x, const T* y) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, block = L == 1 ? 2 : 32;
   part_sums<T> first, second;
@@ -63,7 +63,7 @@ template<bool Conjugate, class T> T close_complex_dot(int64_t n, const T* x, con
 }
 
 template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
-  if (incx == 1 && incy == 1) return close_complex_dot<Conjugate>(n, x, y);
+  if (incx == 1 && incy == 1) return contiguous_complex_dot<Conjugate>(n, x, y);
   const auto u = standard_walk(x, n, incx), v = standard_walk(y, n, incy);
   register_of<T> sum = {};
   for (int64_t k = 0; k < n; ++k) {                    // product by product
@@ -77,7 +77,7 @@ template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t i
 
 // --- sums of magnitudes ---
 
-template<class R> struct close_magnitudes {
+template<class R> struct contiguous_magnitudes {
   const R* x;
   R one(int64_t k) const { return std::abs(x[k]); }
   template<int L> lanes<R, L> vector(int64_t k) const { return absolute(load<lanes<R, L>>(x + k)); }
@@ -95,38 +95,25 @@ f64x2 parts(cfloat x) { return f64x2{x.re, x.im}; }
 // Squares of single-precision values neither overflow nor vanish in double, and are exact there.
 class sum_of_squares {
  public:
-  // Terms go to registers 0 .. Width-1 in turn; the rest to half as many, and so on.
-  template<int Width, class Terms> void add(int64_t n, const Terms& terms) {
-    int64_t k = 0;
-    for (; k + Width <= n; k += Width) add_group<Width>(k, terms);
-    if constexpr (Width > 1) add_rest<Width / 2>(k, n, terms);
+  // Terms from k on go to registers 0 .. Width-1 in turn; what is left then to half as many, and so on.
+  template<int Width, class Terms> void add(int64_t n, const Terms& terms, int64_t k = 0) {
+    for (; k + Width <= n; k += Width)
+#pragma GCC unroll 8
+      for (int i = 0; i < Width; ++i) {
+        const f64x2 v = terms(k + i);
+        sums[i] += v * v;
+      }
+    if constexpr (Width > 1) add<Width / 2>(n, terms, k);
   }
-  float root() {
-#pragma GCC unroll 4
-    for (int step = 1; step < 8; step *= 2)
-#pragma GCC unroll 4
-      for (int i = 0; i < 8; i += 2 * step) sums[i] += sums[i + step];
-    return float(std::sqrt(sums[0][0] + sums[0][1]));
-  }
+  float root() { return float(std::sqrt(join_registers<sum_order{2, 8, 16, pairs, pairs}, double>(sums))); }
 
  private:
-  template<int Width, class Terms> void add_group(int64_t k, const Terms& terms) {
-#pragma GCC unroll 8
-    for (int i = 0; i < Width; ++i) {
-      const f64x2 v = terms(k + i);
-      sums[i] += v * v;
-    }
-  }
-  template<int Width, class Terms> void add_rest(int64_t k, int64_t n, const Terms& terms) {
-    if (k + Width <= n) add_group<Width>(k, terms), k += Width;
-    if constexpr (Width > 1) add_rest<Width / 2>(k, n, terms);
-  }
   f64x2 sums[8] = {};
 };
 
 float norm(int64_t n, const float* x) {
   sum_of_squares sum;
-  const auto single = [&](int64_t k) { return parts(x[k]); };
+  const auto single = [&](int64_t k) { return parts(load<float>(x + k)); };
   const auto address = reinterpret_cast<uintptr_t>(x);
   const int64_t lead = address % 4 ? n : std::min<int64_t>(n, -address % 16 / 4);    // the first ones, up to 16 bytes
   sum.add<1>(lead, single);
@@ -190,7 +177,7 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
   constexpr int L = lanes_per_register<R>;
   if constexpr (is_complex<T>) {
     if (incx == 1) return asum(2 * n, &x->re, 1);
-  } else if (incx == 1) return ordered_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, close_magnitudes<R>{x});
+  } else if (incx == 1) return ordered_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, contiguous_magnitudes<R>{x});
   const auto v = standard_walk(x, n, incx);
   return ordered_sum<strided_magnitudes<T>, R>(n, [=](int64_t k) { return abs1(v[k]); });
 }

@@ -9,7 +9,7 @@ namespace {
 using test::stored_vector;
 
 struct place {                                       // which of the promised formulas holds here
-  bool close, last_of_odd;
+  bool contiguous, last_of_odd;
 };
 
 // kernel(n, x, incx, y, incy) must do what formula(x_k, y_k, place) does for k = 0 to n-1 in turn.
@@ -20,8 +20,8 @@ template<class T, class Kernel, class Formula> void check(const std::string& nam
     for (int64_t n = -1; n <= 40; ++n) {
       stored_vector<T> x(in, n, incx), y(in, n, incy, 2), x_want(x), y_want(y);
       kernel(&n, x.x, &incx, y.x, &incy);
-      const bool close = incx == 1 && incy == 1;
-      for (int64_t k = 0; k < n; ++k) formula(x_want[k], y_want[k], place{close, n % 2 == 1 && k == n - 1});
+      const bool contiguous = incx == 1 && incy == 1;
+      for (int64_t k = 0; k < n; ++k) formula(x_want[k], y_want[k], place{contiguous, n % 2 == 1 && k == n - 1});
       ASSERT_TRUE(test::same(x.storage, x_want.storage)) << name << " x, n = " << n << ", increments " << incx << ' ' << incy;
       ASSERT_TRUE(test::same(y.storage, y_want.storage)) << name << " y, n = " << n << ", increments " << incx << ' ' << incy;
     }
@@ -33,10 +33,10 @@ template<class T> T plus_each_product(T sum, T a, T x) {
   else return sum + a * x;
 }
 
-template<class T> T axpby_formula(T a, T x, T b, T y, bool close) {
+template<class T> T axpby_formula(T a, T x, T b, T y, bool contiguous) {
   if constexpr (is_complex<T>) {
     if (is_zero(b)) return a * x;
-    if (!close) return {((b.re * y.re + a.re * x.re) - a.im * x.im) - b.im * y.im, ((b.re * y.im + a.re * x.im) + a.im * x.re) + b.im * y.re};
+    if (!contiguous) return {((b.re * y.re + a.re * x.re) - a.im * x.im) - b.im * y.im, ((b.re * y.im + a.re * x.im) + a.im * x.re) + b.im * y.re};
     if constexpr (std::is_same_v<T, cfloat>)
       return {((a.re * x.re - a.im * x.im) + b.re * y.re) - b.im * y.im, ((a.re * x.im + a.im * x.re) + b.re * y.im) + b.im * y.re};
   }
@@ -53,12 +53,12 @@ template<class T> constexpr T unit() {
     const T a = in.next<T>(), b = in.next<T>(), zero{}, one = unit<T>();                                                   \
     check<T>(#p "axpy", [&](auto n, auto x, auto incx, auto y, auto incy) { qor_blas_ry4_x##p##axpy(n, &a, x, incx, y, incy); }, \
              [&](T& x, T& y, place at) {                                                                                   \
-               const bool product_first = std::is_same_v<T, cfloat> && at.close && at.last_of_odd;                         \
+               const bool product_first = std::is_same_v<T, cfloat> && at.contiguous && at.last_of_odd;                         \
                y = product_first ? y + a * x : plus_each_product(y, a, x);                                                 \
              });                                                                                                           \
     for (const T beta : {b, zero, one})                                                                                    \
       check<T>(#p "axpby", [&](auto n, auto x, auto incx, auto y, auto incy) { qor_blas_ry4_x##p##axpby(n, &a, x, incx, &beta, y, incy); }, \
-               [&](T& x, T& y, place at) { y = axpby_formula(a, x, beta, y, at.close); });                                 \
+               [&](T& x, T& y, place at) { y = axpby_formula(a, x, beta, y, at.contiguous); });                                 \
     for (const T alpha : {a, zero, one})                                                                                   \
       check<T>(#p "scal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_x##p##scal(n, &alpha, y, incy); },     \
                [&](T&, T& y, place) { y = alpha * y; });                                                                   \
@@ -142,6 +142,24 @@ TEST(Elementwise, SpecialFactorsSpareTheVectors) {
   const int64_t none = 0;
   qor_blas_ry4_xdaxpy(&none, nullptr, nullptr, &inc, nullptr, &inc);
   qor_blas_ry4_xzrot(&none, nullptr, &inc, nullptr, &inc, nullptr, nullptr);
+}
+
+TEST(Elementwise, VectorsMayStandAnywhere) {
+  const int64_t n = 50, inc = 1;
+  test::inputs in;
+  const float alpha = in.next<float>();
+  const auto x = in.vector<float>(n), y = in.vector<float>(n);
+  auto want = y;
+  qor_blas_ry4_xsaxpy(&n, &alpha, x.data(), &inc, want.data(), &inc);
+  std::vector<char> storage(2 * n * sizeof(float) + 2);
+  char *odd_x = storage.data() + 1, *odd_y = odd_x + n * sizeof(float);
+  std::memcpy(odd_x, x.data(), n * sizeof(float)), std::memcpy(odd_y, y.data(), n * sizeof(float));
+  qor_blas_ry4_xsaxpy(&n, &alpha, reinterpret_cast<float*>(odd_x), &inc, reinterpret_cast<float*>(odd_y), &inc);
+  EXPECT_EQ(std::memcmp(odd_y, want.data(), n * sizeof(float)), 0);
+
+  double squares = 0;                                // such a vector is added up in one running sum
+  for (const float v : x) squares += double(v) * v;
+  EXPECT_EQ(qor_blas_ry4_xsnrm2(&n, reinterpret_cast<float*>(odd_x), &inc), float(std::sqrt(squares)));
 }
 
 TEST(Elementwise, CopiesEveryBitAtAnySize) {

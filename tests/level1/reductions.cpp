@@ -17,7 +17,7 @@ template<class Check> void for_lengths(const Check& check) {
 }
 constexpr int64_t increments[] = {1, 2, -1, -3, 0};
 
-struct orders { sum_order close, strided; };
+struct orders { sum_order contiguous, strided; };
 
 template<class T, class Kernel> void check_dot(const char* name, orders o, const Kernel& kernel) {
   test::inputs in;
@@ -25,7 +25,7 @@ template<class T, class Kernel> void check_dot(const char* name, orders o, const
     for (const int64_t incy : increments)
       for_lengths([&](int64_t n) {
         stored_vector<T> x(in, n, incx), y(in, n, incy, 2);
-        const T want = naive_sum<T>(incx == 1 && incy == 1 ? o.close : o.strided, n, [&](int64_t k) { return x[k] * y[k]; });
+        const T want = naive_sum<T>(incx == 1 && incy == 1 ? o.contiguous : o.strided, n, [&](int64_t k) { return x[k] * y[k]; });
         ASSERT_TRUE(test::same(kernel(&n, x.x, &incx, y.x, &incy), want)) << name << ", n = " << n << ", increments " << incx << ' ' << incy;
       });
 }
@@ -51,7 +51,7 @@ TEST(Dot, AddsSinglesInDouble) {
 }
 
 // Unit stride: each part of each product has a sum of its own, by the place of its element.
-template<class T> T close_complex_dot(int64_t n, stored_vector<T>& x, stored_vector<T>& y, bool conjugate) {
+template<class T> T contiguous_complex_dot(int64_t n, stored_vector<T>& x, stored_vector<T>& y, bool conjugate) {
   using R = real_of<T>;
   const bool single = std::is_same_v<T, cfloat>;
   R straight[2][4] = {}, crossed[2][4] = {};         // [set][lane]
@@ -76,7 +76,7 @@ template<class T, class Kernel> void check_complex_dot(bool conjugate, const Ker
         stored_vector<T> x(in, n, incx), y(in, n, incy);
         T got = test::not_a_number<T>(), want{};
         kernel(&got, &n, x.x, &incx, y.x, &incy);
-        if (incx == 1 && incy == 1) want = close_complex_dot(n, x, y, conjugate);
+        if (incx == 1 && incy == 1) want = contiguous_complex_dot(n, x, y, conjugate);
         else
           for (int64_t k = 0; k < n; ++k) {
             const T a = conjugate ? conj(x[k]) : x[k], b = y[k];
@@ -100,7 +100,7 @@ template<class T, class Kernel> void check_asum(const char* name, orders o, cons
       stored_vector<T> x(in, n, inc);
       using R = real_of<T>;
       const auto* part = reinterpret_cast<const R*>(x.x);
-      const R want = inc == 1 ? naive_sum<R>(o.close, n * int64_t(sizeof(T) / sizeof(R)), [&](int64_t k) { return std::abs(part[k]); })
+      const R want = inc == 1 ? naive_sum<R>(o.contiguous, n * int64_t(sizeof(T) / sizeof(R)), [&](int64_t k) { return std::abs(part[k]); })
                               : naive_sum<R>(o.strided, n, [&](int64_t k) { return std::abs(real(x[k])) + std::abs(imag(x[k])); });
       ASSERT_TRUE(test::same(kernel(&n, x.x, &inc), want)) << name << ", n = " << n << ", increment " << inc;
     });
