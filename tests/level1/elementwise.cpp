@@ -1,7 +1,7 @@
 // Kernels that treat each pair of elements alone, against their formulas applied one element at a time:
 // every increment, zero included, and every length around the vector loops.
 #include "qor_blas_level1.h"
-#include "stored_vector.h"
+#include "support/stored_vector.h"
 
 namespace qor {
 namespace {

@@ -2,7 +2,7 @@
 #include <cfenv>
 
 #include "qor_blas_level1.h"
-#include "stored_vector.h"
+#include "support/stored_vector.h"
 
 namespace qor {
 namespace {

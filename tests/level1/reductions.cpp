@@ -1,6 +1,6 @@
 // Dot products, sums of magnitudes and norms, bit for bit against loops that spell out every partial sum.
 #include "qor_blas_level1.h"
-#include "stored_vector.h"
+#include "support/stored_vector.h"
 #include "support/naive_sum.h"
 
 namespace qor {

@@ -1,7 +1,7 @@
 // A vector in storage of its own, with any increment. What lies between and around its elements is NaN:
 // reading it spoils the result, writing it shows.
 #pragma once
-#include "support/values.h"
+#include "values.h"
 
 namespace qor::test {
 
