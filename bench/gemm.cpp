@@ -4,11 +4,37 @@
 
 using namespace qor;
 
-BENCH(gemm) {
-  for (const int64_t n : {64, 512}) {
-    const std::vector<double> a(n * n, 1), b(n * n, 1);
-    std::vector<double> c(n * n);
-    const double t = bench::seconds([&] { gemm("N", "N", n, n, n, 1.0, a.data(), n, b.data(), n, 0.0, c.data(), n); });
-    bench::row("gemm d NN", "n = " + std::to_string(n), t, 2.0 * n * n * n, bench::unit::flops, bench::machine().flops_double);
-  }
+namespace {
+
+template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double; }
+
+template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t n, int64_t k) {
+  const std::vector<T> a(m * k, T{1}), b(k * n, T{1});
+  std::vector<T> c(m * n);
+  const T one{1};
+  const double t = bench::seconds([&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); });
+  const double bytes = sizeof(T) * double(m * k + k * n + 2 * m * n);
+  char remark[64];
+  std::snprintf(remark, sizeof remark, "%5.1f GB/s of %.1f", bytes / t * 1e-9, bench::machine().read * 1e-9);
+  bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t,
+             (is_complex<T> ? 8. : 2.) * m * n * k, bench::unit::flops, peak<T>(), remark);
 }
+
+}  // namespace
+
+#define EACH(p, T) for (const int64_t n : {16, 32, 64, 128, 200, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
+BENCH(gemm_square) { FOR_ALL(EACH) }
+#undef EACH
+
+#define EACH(p, T) for (const char ta : {'N', 'T', 'C'}) for (const char tb : {'N', 'T', 'C'}) for (const int64_t n : {64, 500}) measure<T>(#p[0], ta, tb, n, n, n);
+BENCH(gemm_letters) { FOR_ALL(EACH) }
+#undef EACH
+
+#define EACH(p, T) for (const int64_t k : {1, 4, 8, 16, 32}) measure<T>(#p[0], 'N', 'N', 1024, 1024, k);
+BENCH(gemm_shallow) { FOR_ALL(EACH) }
+#undef EACH
+
+// One extent next to nothing: the large operand should come as fast as memory gives it.
+#define EACH(p, T) for (const char ta : {'N', 'T'}) for (const char tb : {'N', 'T'}) for (const int64_t thin : {1, 3, 7}) \
+    measure<T>(#p[0], ta, tb, thin, 2000, 2000), measure<T>(#p[0], ta, tb, 2000, thin, 2000);
+BENCH(gemm_thin) { FOR_ALL(EACH) }

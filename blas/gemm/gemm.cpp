@@ -1,40 +1,99 @@
 #include "gemm.h"
 
-#include "numeric/options.h"
+#include "blocked.h"
+#include "small.h"
 
 namespace qor {
+namespace {
+
+template<class T> struct own_descriptor : gemm_kernel_desc {   // as the core would fill one
+  own_descriptor();
+};
+#define FILLED(p, T) \
+  template<> own_descriptor<T>::own_descriptor() : gemm_kernel_desc{} { qor_blas_ry4_##p##gemm_get_optimal_kernel(this); }
+FOR_ALL(FILLED)
+
+// Single precision leaves B where it is when a block of it fits into the second cache.
+template<class T> int loop_mode_for(int64_t n, int64_t k, const gemm_kernel_desc& d) {
+  if constexpr (!std::is_same_v<T, float>) return 2;
+  else return std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) > 512 * 1024 ? 2 : 4;
+}
+
+}  // namespace
 
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc) {
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i) c[i + j * ldc] = is_zero(beta) ? T{} : c[i + j * ldc] * beta;
-}
-
-template<class T>
-void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-                   int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  const auto element = [](transposition t, const T* x, int64_t ld, int64_t i, int64_t j) {
-    return t == transposition::none ? x[i + j * ld] : t == transposition::transposed ? x[j + i * ld] : conj(x[j + i * ld]);
-  };
-  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t l = 0; l < k; ++l) {
-      const T t = alpha * element(tb, b, ldb, l, j);
-      for (int64_t i = 0; i < m; ++i) c[i + j * ldc] += element(ta, a, lda, i, l) * t;
+  constexpr int L = lanes_per_register<T>;
+  const T value = beta;                                        // which may lie in C
+  const factor<T> by(value);
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    if (is_zero(value)) {
+      std::fill_n(c, std::max<int64_t>(m, 0), T{});
+      continue;
     }
+    int64_t i = 0;
+    for (; i + L <= m; i += L) store(c + i, by * load<register_of<T>>(c + i));
+    for (; i < m; ++i) c[i] = c[i] * value;
+  }
 }
 
 template<class T>
-void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-          const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
+void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha_at, const T* a, int64_t lda,
+          const T* b, int64_t ldb, const T& beta_at, T* c, int64_t ldc) {
+  constexpr auto& p = precision<T>;
+  if (m <= 0 || n <= 0) return;
+  const T alpha = alpha_at, beta = beta_at;                    // either may lie in C
+  if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from && n >= p.small_from)
+    return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   if (!is_one(beta)) scale(m, n, beta, c, ldc);
-  if (!is_zero(alpha)) gemm_unpacked(transa, transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
+  if (is_zero(alpha)) return;
+  const T one{1};
+  if (m < p.mr || n < p.nr || k < depth_step)
+    return gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
+  own_descriptor<T> d;
+  d.get_blks_size(&m, &n, &k, &d);
+  stack_panels room;
+  gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &one, c, ldc}, loop_mode_for<T>(n, k, d), d, &room);
 }
 
 template<class T>
-int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-                 int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int) {
-  gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  return 0;
+void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+                   const T* b, int64_t ldb, T* c, int64_t ldc) {
+  gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, T{1}, c, ldc);
+}
+
+template<class T>
+int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+                 const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
+  own_descriptor<T> d;
+  stack_panels room;
+  return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
+}
+
+// C := alpha x y' + beta C, element by element; letters other than N and T conjugate their vector.
+template<class T>
+static void rank_one(char transx, char transy, int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy,
+                     const T& beta, T* c, int64_t ldc) {
+  constexpr int L = lanes_per_register<T>;
+  if (m <= 0 || n <= 0) return;
+  if (is_zero(alpha)) {
+    if (!is_one(beta)) scale(m, n, beta, c, ldc);
+    return;
+  }
+  const auto conjugates = [](char letter) { return is_complex<T> && transposition_of(letter) == transposition::conjugated; };
+  const bool conj_x = conjugates(transx), conj_y = conjugates(transy);
+  const T a = alpha, b = beta;
+  const factor<T> old(b);
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    const factor<T> t(a * (conj_y ? conj(y[j * incy]) : y[j * incy]));
+    const auto updated = [&](register_of<T> v, register_of<T> to) {
+      if constexpr (is_complex<T>) v = conj_x ? conj_parts(v) : v;
+      return is_zero(b) ? t * v : is_one(b) ? to + t * v : old * to + t * v;
+    };
+    int64_t i = 0;
+    if (incx == 1)
+      for (; i + L <= m; i += L) store(c + i, updated(load<register_of<T>>(x + i), load<register_of<T>>(c + i)));
+    for (; i < m; ++i) store_one(c + i, updated(load_one(x + i * incx), load_one(c + i)));
+  }
 }
 
 #define INSTANTIATE(p, T)                                                                                                     \
@@ -46,5 +105,42 @@ int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, i
   template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*,       \
                             int64_t, const T&, T*, int64_t, int);
 FOR_ALL(INSTANTIATE)
+
+#define EXPORTS(p, T)                                                                                                         \
+  void qor_blas_ry4_x##p##gemm(GEMM_ARGUMENTS(T)) { gemm(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); } \
+  int32_t qor_blas_ry4_x##p##gemm_par(GEMM_ARGUMENTS(T), int32_t mode, gemm_kernel_desc* desc) {                              \
+    return gemm_blocked<T>({transa, transb, *m, *n, *k, alpha, a, *lda, b, *ldb, beta, c, *ldc}, mode, *desc);                \
+  }                                                                                                                           \
+  void qor_blas_ry4_x##p##gemmger(const char* transx, const char* transy, const int64_t* m, const int64_t* n, const T* alpha, \
+                                  const T* x, const int64_t* incx, const T* y, const int64_t* incy, const T* beta, T* c, const int64_t* ldc) { \
+    rank_one(*transx, *transy, *m, *n, *alpha, x, *incx, y, *incy, *beta, c, *ldc);                                           \
+  }                                                                                                                           \
+  void qor_blas_ry4_##p##gemm_mscale(const int64_t* m, const int64_t* n, const T* beta, T* c, const int64_t* ldc) { scale(*m, *n, *beta, c, *ldc); }
+FOR_ALL(EXPORTS)
+
+template<class T> static void scaled_copy(bool plain, int64_t rows, int64_t columns, T alpha, const T* from, int64_t ld, T* to, int64_t ldto) {
+  constexpr int64_t tile = 16;                                 // of a transposed source, so that its lines are used up
+  if (plain) {
+    for (int64_t j = 0; j < columns; ++j)
+      for (int64_t i = 0; i < rows; ++i) to[i + j * ldto] = alpha * from[i + j * ld];
+  } else
+    for (int64_t j0 = 0; j0 < columns; j0 += tile)
+      for (int64_t i0 = 0; i0 < rows; i0 += tile)
+        for (int64_t j = j0; j < std::min(columns, j0 + tile); ++j)
+          for (int64_t i = i0; i < std::min(rows, i0 + tile); ++i) to[i + j * ldto] = alpha * from[j + i * ld];
+}
+
+#define PACK_EXPORTS(p, T)                                                                                                    \
+  int64_t qor_blas_ry4_##p##gemm_pack_get_size(const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) { \
+    constexpr auto& size = precision<T>;                                                                                      \
+    const auto padded = [](int64_t extent) { return round_up(extent, size.pack_step) + size.pack_gap; };                      \
+    return padded(same_letter(*identifier, 'A') ? *m : *n) * padded(*k) * int64_t(sizeof(T)) + 4096 + (4 << 20) + 128;        \
+  }                                                                                                                           \
+  void qor_blas_ry4_x##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n,            \
+                                    const int64_t* k, const T* alpha, const T* from, const int64_t* ld, T* to, const int64_t* ldto) { \
+    const bool is_a = same_letter(*identifier, 'A'), plain = same_letter(*trans, 'N');                                        \
+    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                                         \
+  }
+FOR_REAL(PACK_EXPORTS)
 
 }  // namespace qor

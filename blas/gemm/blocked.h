@@ -1,0 +1,125 @@
+// The product by blocks: one nest of loops over columns, depth and rows for every loop mode. An operand that
+// comes as a panel, or that the kernel reads in place, just leaves out its copy.
+#pragma once
+#include <algorithm>
+#include <iterator>
+
+#include "qor_blas_gemm.h"
+#include "qor_core.h"
+#include "unpacked.h"
+
+namespace qor {
+
+template<class T> struct gemm_problem {
+  const char *transa, *transb;
+  int64_t m, n, k;
+  const T* alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  const T* beta;
+  T* c;
+  int64_t ldc;
+};
+
+enum class operand { packed, panel, in_place };
+struct loop_mode {
+  int number;
+  operand a, b;
+  bool overwrites;              // beta = 0 is left to the first kernel call on each block of C
+  bool may_go_unpacked;         // small or short of memory: the operands are still plain matrices
+  gemm_request request;
+};
+inline constexpr loop_mode loop_modes[] = {
+    {2, operand::packed, operand::packed, true, true, a_scratch_b},
+    {4, operand::packed, operand::in_place, false, true, a_scratch},
+    {8, operand::panel, operand::packed, true, false, scratch_b},
+    {16, operand::panel, operand::in_place, false, false, scratch_only},
+    {32, operand::packed, operand::panel, false, false, a_scratch},
+    {64, operand::panel, operand::panel, false, false, scratch_only},
+    {128, operand::packed, operand::packed, true, true, a_scratch_b},     // the core's names for other walks over
+    {256, operand::packed, operand::packed, false, true, a_scratch_b},    // the blocks: same sums, same nest
+};
+
+// Room for the panels of a small product, on the stack of the driver.
+struct stack_panels { alignas(64) char bytes[16 * 1024 + 3 * 1024]; };
+
+namespace detail {
+inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room) {
+  int64_t used = 0;
+  const auto part = [&](void*& buf, int64_t size) {
+    buf = room.bytes + std::min<int64_t>(used, sizeof room.bytes);
+    used += round_up(size - 512, 64);                     // the slack is for the core's own kernels
+  };
+  part(d.a.buf, d.a.size), part(d.scratch.buf, d.scratch.size);
+  if (request == a_scratch_b) part(d.b.buf, d.b.size);
+  return used <= int64_t(sizeof room.bytes);
+}
+}  // namespace detail
+
+template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
+  if (p.m <= 0 || p.n <= 0) return 0;
+  if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
+  if (mode == 0) mode = 2;
+  const loop_mode* const found = std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
+  if (found == std::end(loop_modes)) return 1;
+  const loop_mode& walk = *found;
+  const bool whole = walk.a == operand::panel && walk.b == operand::panel;     // the kernel does it all
+
+  const T one{1};
+  T beta = *p.beta;
+  if (!whole) {
+    if (!is_one(beta) && !(walk.overwrites && is_zero(beta))) scale(p.m, p.n, beta, p.c, p.ldc), beta = one;
+    if (is_zero(*p.alpha)) {
+      if (is_zero(beta)) scale(p.m, p.n, beta, p.c, p.ldc);
+      return 0;
+    }
+  }
+  const transposition ta = transposition_of(*p.transa), tb = transposition_of(*p.transb);
+  const auto unpacked = [&] { gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc); };
+  if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
+
+  void* raw = nullptr;
+  d.get_bufs_size(walk.request, cut_to_problem, &p.m, &p.n, &p.k, &d);
+  if (!room || !detail::place(walk.request, d, *room)) {
+    d.get_bufs(walk.request, &raw, &d);
+    if (qor_serv_check_ptr_and_warn(raw, precision<T>.name)) {
+      if (!walk.may_go_unpacked) return 1;                // a panel can't be read as a matrix
+      return unpacked(), 0;
+    }
+  }
+
+  copy_fn* const copy_a = ta == transposition::none ? d.copyan : ta == transposition::transposed ? d.copyat : d.copyac;
+  copy_fn* const copy_b = tb == transposition::none ? d.copybn : tb == transposition::transposed ? d.copybt : d.copybc;
+  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : d.n_blk;
+  const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
+  const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
+  for (int64_t j = 0; j < p.n; j += n_blk) {
+    const int64_t columns = std::min(p.n - j, n_blk);
+    for (int64_t l = 0; l < k; l += k_blk) {
+      const int64_t steps = std::min(k - l, k_blk), depth = walk.b == operand::in_place ? steps : round_up(steps, d.kr);
+      const T* b = walk.b == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+      const int64_t* b_stride = &p.ldb;
+      if (walk.b == operand::packed) {
+        copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
+        b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
+      }
+      for (int64_t i = 0; i < p.m; i += m_blk) {
+        const int64_t rows = std::min(p.m - i, m_blk);
+        const T* a = p.a;
+        const int64_t* a_stride = &p.lda;
+        if (walk.a == operand::packed) {
+          copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, d.a.buf, &d.a.stride, p.alpha);
+          a = static_cast<T*>(d.a.buf), a_stride = &d.a.stride;
+        }
+        d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
+                 d.scratch.buf, walk.b == operand::in_place ? 3 : 2);
+      }
+    }
+  }
+  if (raw) qor_serv_deallocate(raw);
+  return 0;
+}
+
+}  // namespace qor

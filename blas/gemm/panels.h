@@ -1,0 +1,122 @@
+// The layouts that the tile kernel reads. A panel of A holds 16 bytes a depth step: as many rows as fit.
+// A panel of B holds strips of up to nr columns, a row of them a depth step.
+#pragma once
+#include "numeric/options.h"
+#include "numeric/registers.h"
+#include "precision_table.h"
+
+namespace qor {
+
+// The columns of a panel of B: whole strips, then narrower ones back to back. A strip of real columns is
+// 8, 4 or 2 wide, with a zero column where one is missing; complex ones are as wide as they need.
+struct column_strip { int64_t first, offset; int columns, width; };
+template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stride, int64_t depth, const Each& each) {
+  constexpr int nr = precision<T>.nr;
+  int64_t j = 0, offset = 0;
+  for (; j + nr <= n; j += nr, offset += stride) each(column_strip{j, offset, nr, nr});
+  if constexpr (!is_complex<T>)
+    if (n - j >= 4) each(column_strip{j, offset, 4, 4}), j += 4, offset += 4 * depth;
+  if (const int left = n - j; left > 0) each(column_strip{j, offset, left, is_complex<T> ? left : left == 3 ? 4 : 2});
+}
+
+namespace detail {
+inline void transpose(f64x2 (&v)[2]) {
+  const f64x2 low = _mm_unpacklo_pd(v[0], v[1]);
+  v[1] = _mm_unpackhi_pd(v[0], v[1]), v[0] = low;
+}
+inline void transpose(f32x4 (&v)[4]) { _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]); }
+
+template<class T, bool Conjugate> inline register_of<T> conj_register(register_of<T> v) {
+  if constexpr (is_complex<T> && Conjugate) return conj_parts(v);
+  else return v;
+}
+}  // namespace detail
+
+// One strip of op(B), depth steps k .. round_up(k) - 1 zero.
+template<class T, transposition Op>
+void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
+  constexpr bool conjugate = Op == transposition::conjugated;
+  constexpr int L = lanes_per_register<T>, nr = precision<T>.nr;
+  using V = register_of<T>;
+  int64_t l = 0;
+  if (s.columns == nr) {
+    if constexpr (Op != transposition::none)
+      for (; l < k; ++l)
+        for (int q = 0; q < nr; q += L) store(to + l * nr + q, detail::conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
+    else if constexpr (!is_complex<T>)
+      for (; l + L <= k; l += L)
+        for (int q = 0; q < nr; q += L) {
+          V v[L];
+          for (int i = 0; i < L; ++i) v[i] = load<V>(b + l + (s.first + q + i) * ldb);
+          detail::transpose(v);
+          for (int i = 0; i < L; ++i) store(to + (l + i) * nr + q, v[i]);
+        }
+  }
+  for (; l < k; ++l)
+    for (int q = 0; q < s.width; ++q)
+      to[l * s.width + q] = q >= s.columns ? T{} : conj_if<conjugate>(Op == transposition::none ? b[l + (s.first + q) * ldb] : b[s.first + q + l * ldb]);
+  for (int64_t i = k * s.width; i < round_up(k, depth_step) * s.width; ++i) to[i] = T{};
+}
+
+template<class T, transposition Op> void pack_b(int64_t k, int64_t n, const T* b, int64_t ldb, T* panel, int64_t stride) {
+  if (k > 0) for_each_strip<T>(n, stride, round_up(k, depth_step), [&](const column_strip& s) { pack_strip<T, Op>(s, k, b, ldb, panel + s.offset); });
+}
+
+// op(A), each value times alpha. A whole group of four single-precision rows stands in the order 0, 2, 1, 3;
+// a short last group keeps its order, zeros behind it.
+struct unscaled {                             // in the place of alpha: values are copied
+  template<class V> friend V operator*(unscaled, V v) { return v; }
+};
+template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t stride, const Alpha& alpha) {
+  constexpr bool conjugate = Op == transposition::conjugated, plain = Op == transposition::none;
+  constexpr int mr = precision<T>.mr;
+  using V = register_of<T>;
+  static_assert(mr == lanes_per_register<T>);
+  if (m <= 0 || k <= 0) return;
+  const auto put = [&](T* to, V rows) {
+    if constexpr (mr == 4) rows = __builtin_shuffle(rows, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
+    store(to, alpha * detail::conj_register<T, conjugate>(rows));
+  };
+  const int64_t whole = m / mr, depth = round_up(k, depth_step);
+  if constexpr (plain) {
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4)                // four columns side by side: each store fills a cache line
+      for (int64_t g = 0; g < whole; ++g)
+        for (int i = 0; i < 4; ++i) put(panel + g * stride + (l + i) * mr, load<V>(a + g * mr + (l + i) * lda));
+    for (; l < k; ++l)
+      for (int64_t g = 0; g < whole; ++g) put(panel + g * stride + l * mr, load<V>(a + g * mr + l * lda));
+  } else
+    for (int64_t g = 0; g < whole; ++g) {
+      const T* from = a + g * mr * lda;
+      T* to = panel + g * stride;
+      int64_t l = 0;
+      if constexpr (!is_complex<T>)
+        for (; l + mr <= k; l += mr) {
+          V v[mr];
+          for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
+          detail::transpose(v);
+          for (int i = 0; i < mr; ++i) put(to + (l + i) * mr, v[i]);
+        }
+      for (; l < k; ++l) {
+        V v;
+        for (int i = 0; i < mr; ++i) set_lane<T, mr>(v, i, from[l + i * lda]);
+        put(to + l * mr, v);
+      }
+    }
+  for (int64_t g = 0; g < whole; ++g)
+    for (int64_t i = k * mr; i < depth * mr; ++i) panel[g * stride + i] = T{};
+  if (const int rows = m % mr; rows > 0) {
+    T* to = panel + whole * stride;
+    for (int64_t l = 0; l < depth; ++l) {
+      V v{};
+      if (l < k) {
+        for (int i = 0; i < rows; ++i) set_lane<T, mr>(v, i, plain ? a[whole * mr + i + l * lda] : a[l + (whole * mr + i) * lda]);
+        v = alpha * detail::conj_register<T, conjugate>(v);
+        for (int i = rows; i < mr; ++i) set_lane<T, mr>(v, i, T{});       // whatever alpha made of the zeros
+      }
+      store(to + l * mr, v);
+    }
+  }
+}
+
+}  // namespace qor

@@ -1,0 +1,90 @@
+#include "core/test_control.h"
+#include "orders.h"
+#include "qor_blas_gemm.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+template<class T> void run(product<T>& p) { gemm(&p.ta, &p.tb, p.m, p.n, p.k, p.alpha, p.a.data(), p.lda, p.b.data(), p.ldb, p.beta, p.c.data(), p.ldc); }
+
+template<class T> ::testing::AssertionResult multiplies(product<T> p) {
+  const std::vector<T> want = expected(p);
+  run(p);
+  const auto result = same(p.c, want);
+  if (result) return result;
+  return ::testing::AssertionFailure() << result.message() << " in " << char(letter_of<T>) << ' ' << p.ta << p.tb << ' ' << p.m << " x " << p.n << " x " << p.k
+                                       << ", alpha " << written(p.alpha) << ", beta " << written(p.beta);
+}
+
+template<class T> class GemmRoads : public ::testing::Test {};
+using all_types = ::testing::Types<float, double, cfloat, cdouble>;
+TYPED_TEST_SUITE(GemmRoads, all_types);
+
+// Thousands of small shapes: every road and every border between them.
+TYPED_TEST(GemmRoads, EveryShapeAddsInItsOrder) {
+  using T = TypeParam;
+  inputs in(1);
+  const char letters[] = {'N', 'n', 'T', 'C', 'x'};
+  const T scales[] = {T{1}, T{}, in.next<T>(), in.next<T>()};
+  for (int round = 0; round < 6000; ++round) {
+    const int64_t limit = round % 2 ? 12 : 45;
+    const int64_t m = in.integer(1, limit), n = in.integer(1, limit), k = in.integer(0, limit);
+    const char ta = letters[in.integer(0, is_complex<T> ? 3 : 4)], tb = letters[in.integer(0, is_complex<T> ? 3 : 4)];
+    ASSERT_TRUE(multiplies(product<T>(in, ta, tb, m, n, k, scales[in.integer(0, 3)], scales[in.integer(0, 3)])));
+  }
+}
+
+TYPED_TEST(GemmRoads, DepthBlocksMeetInC) {
+  using T = TypeParam;
+  inputs in(2);
+  for (const int64_t k : {127, 128, 130, 255, 256, 257, 258, 511, 513, 1024, 1025})
+    for (const char t : {'N', 'T'}) ASSERT_TRUE(multiplies(product<T>(in, t, t, 11, 13, k, in.next<T>(), T{1})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'N', 'T', 3, 1100, 130, in.next<T>(), T{1})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'T', 'N', 5, 1100, 130, in.next<T>(), T{})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', 1303, 9, 33, in.next<T>(), T{1})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'C', 'T', 7, 5001, 8, in.next<T>(), T{1})));
+}
+
+TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
+  using T = TypeParam;
+  inputs in(3);
+  for (const int64_t n : {3, 20}) {
+    product<T> p(in, 'N', 'N', n, n, n, T{1}, T{});
+    p.c.assign(p.c.size(), not_a_number<T>());
+    EXPECT_TRUE(multiplies(p));
+    p.alpha = T{}, p.a.assign(p.a.size(), not_a_number<T>());
+    EXPECT_TRUE(multiplies(p));
+  }
+  T untouched{2};
+  gemm<T>("N", "N", 0, 1, 1, T{1}, nullptr, 1, nullptr, 1, T{}, &untouched, 1);
+  EXPECT_EQ(real(untouched), 2);
+}
+
+TYPED_TEST(GemmRoads, WithoutMemoryTheProductIsStillMade) {
+  using T = TypeParam;
+  inputs in(4);
+  product<T> p(in, 'N', 'T', 70, 80, 90, in.next<T>(), in.next<T>());
+  std::vector<T> want = p.c;
+  for (int64_t j = 0; j < p.n; ++j)
+    for (int64_t i = 0; i < p.m; ++i) want[i + j * p.ldc] = unpacked_element(p, i, j, want[i + j * p.ldc] * p.beta);
+  core::qor_test_last_warning();
+  const int64_t blocks = core::qor_test_blocks_in_use();
+  core::qor_test_fail_allocation(1);
+  run(p);
+  core::qor_test_fail_allocation(0);
+  EXPECT_TRUE(same(p.c, want));
+  EXPECT_NE(std::string(core::qor_test_last_warning()).find(std::string(1, char(letter_of<T> - 32)) + "GEMM"), std::string::npos);
+  EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
+
+  product<T> long_rows(in, 'T', 'T', 5, 3, 2000, in.next<T>(), T{1});       // a row of B that finds no room
+  const std::vector<T> sums = expected(long_rows);
+  core::qor_test_fail_allocation(1);
+  run(long_rows);
+  core::qor_test_fail_allocation(0);
+  EXPECT_TRUE(same(long_rows.c, sums));
+}
+
+}  // namespace
+}  // namespace qor
