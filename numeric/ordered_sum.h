@@ -67,9 +67,10 @@ template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)
   return join_lanes<O.across_lanes, T, O.lanes>(detail::joined<O.across_registers>(sums));
 }
 
-// start + terms 0 .. n-1. The terms are the rounded products: terms.vector<L>(k) gives k .. k+L-1 as
-// lanes, terms.one(k) a single one; a plain callable terms(k) serves both, slower for some. With too few
-// terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs on from start.
+// start + terms 0 .. n-1. The terms are the rounded products: terms.vector<L>(k) gives k .. k+L-1 as the
+// lanes of one register, terms.one(k) a single one; a plain callable terms(k) serves both, slower for some.
+// With too few terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs
+// on from start.
 template<sum_order O, class T, class Terms>
 inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   constexpr int L = O.lanes, step = L * O.registers;

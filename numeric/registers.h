@@ -47,7 +47,8 @@ template<vectorizable T, int N> requires(N * sizeof(T) > 16) struct lanes_of<T, 
 template<class T, int N> using lanes = typename detail::lanes_of<T, N>::type;
 template<class T> using register_of = lanes<T, lanes_per_register<T>>;
 
-// Unaligned access everywhere: on these processors it costs nothing that a peeled loop would win back.
+// Unaligned access everywhere: on these processors loads gain nothing by a peeled loop, and stores only in
+// long vectors.
 template<class V> inline V load(const void* from) {
   V v;
   std::memcpy(&v, from, sizeof v);
