@@ -1,0 +1,41 @@
+// One rule for every storage of a matrix: column(j)[i] is element (i, j), both counted from 0, whether the
+// columns stand apart, packed or as a band. Only rows first(j) .. end(j)-1 of a column are stored.
+#pragma once
+#include <algorithm>
+
+#include "numeric/options.h"
+
+namespace qor {
+
+// A triangle in full storage. With `triangle` unused it is a general matrix.
+template<class T> struct full_columns {
+  T* a;
+  int64_t lda, n;
+  triangle stored;
+  T* operator()(int64_t j) const { return a + j * lda; }
+  int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
+  int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
+};
+
+template<class T> struct packed_columns {
+  T* a;
+  int64_t n;
+  triangle stored;
+  T* operator()(int64_t j) const { return a + (stored == triangle::upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }
+  int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
+  int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
+};
+
+// `below` and `above` diagonals beside the main one; a triangular band has none on one side.
+template<class T> struct band_columns {
+  T* a;
+  int64_t lda, rows, below, above;
+  T* operator()(int64_t j) const { return a + j * lda + above - j; }
+  int64_t first(int64_t j) const { return std::max<int64_t>(0, j - above); }
+  int64_t end(int64_t j) const { return std::min(rows, j + below + 1); }
+};
+template<class T> inline band_columns<T> triangular_band(T* a, int64_t lda, int64_t n, int64_t k, triangle stored) {
+  return {a, lda, n, stored == triangle::upper ? 0 : k, stored == triangle::upper ? k : 0};
+}
+
+}  // namespace qor

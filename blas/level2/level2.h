@@ -1,0 +1,13 @@
+// Products of level 2 for every routine that is built on them: the same results as the exported kernels,
+// with letters decoded and everything but the arrays by value. T is any of the four precisions.
+#pragma once
+#include "numeric/complex.h"
+#include "numeric/options.h"
+
+namespace qor {
+
+// y := alpha op(A) x + beta y. op(A) is m by n for transposition::none, else n by m.
+template<class T>
+void gemv(transposition op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta, T* y, int64_t incy);
+
+}  // namespace qor

@@ -1,0 +1,195 @@
+// The inner loops of level 2. A pass goes once down a few columns of A and does one of three things:
+//
+//   update(rows, {a0, a1}, {t0, t1}, y);                 // y += a0*t0 + a1*t1, a row at a time, left to right
+//   sums<O>(rows, {a0, a1}, x, s);                       // s[c] += column c times x, added in the order O
+//   update_and_sum<O>(rows, {a0, a1}, {t0, t1}, y, x, s);
+//
+// The columns are pointers to their first row, or strided<const T> walks (from the far end, say); x and y are
+// contiguous or strided walks from that row. One order serves all columns, or each is given its own:
+// sums<leading<T>, trailing<T>>. A sum starts from what s holds and so runs on over several passes.
+// What else a pass may do differently stands in a `manner`, given first: update<manner{.minus = true}>(...).
+#pragma once
+#include "numeric/ordered_sum.h"
+#include "vectors.h"
+
+namespace qor {
+
+struct manner {
+  bool minus = false;          // every finished product is subtracted: solves
+  bool conjugate = false;      // the sums take conj(A); the update never does
+  bool terms_first = false;    // a row adds up its products first and joins y last
+  bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
+};
+
+// The orders of the long sums, by the company in which a column is summed.
+template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
+inline constexpr sum_order running{};
+template<class T> inline constexpr sum_order of_four{lanes_per_register<T>, 1, lanes_per_register<T>};   // one of four columns
+template<class T> inline constexpr sum_order leading =                                    // the first of a pair; also a lone symmetric column
+    is_wide<T> ? running : sum_order{lanes_per_register<T>, is_complex<T> ? 1 : 2, is_complex<T> ? 4 : 8};
+template<class T> inline constexpr sum_order trailing =                                   // the second of a pair
+    is_wide<T> ? running : sum_order{lanes_per_register<T>, 1, is_complex<T> ? 4 : 8};
+template<class T> inline constexpr sum_order alone =                                      // a column beside such pairs
+    is_wide<T> ? sum_order{1, 4, 4, join::in_order}
+    : is_complex<T> ? sum_order{lanes_per_register<T>, 1, 8, join::pairs, join::halves, leftover::second_round}
+                    : sum_order{lanes_per_register<T>, 8 / lanes_per_register<T>, 8};
+
+// A sum that its caller finishes: the lanes are not joined, rows that fill no register went to lane 0, and a
+// complex sum keeps the products with re(x) and those with im(x) apart.
+template<class T> struct open_sum {
+  register_of<T> lanes = {};
+};
+template<class R> struct open_sum<complex_value<R>> {
+  register_of<complex_value<R>> by_re = {}, by_im = {};
+};
+
+namespace detail {
+
+// One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
+template<class T, bool Conjugate> struct row_factor {
+  register_of<T> x;
+  explicit row_factor(const register_of<T>& x) : x(x) {}
+  register_of<T> operator*(const register_of<T>& a) const { return x * a; }
+};
+template<class R, bool Conjugate> struct row_factor<complex_value<R>, Conjugate> {
+  using V = register_of<complex_value<R>>;
+  V re, im;
+  explicit row_factor(const V& x) : re(real_twice(x)), im(imag_twice(x)) {
+    if constexpr (Conjugate) re = conj_parts(re);
+  }
+  V operator*(const V& a) const {
+    if constexpr (Conjugate) return re * a + im * swap_parts(a);
+    else return subtract_add(re * a, im * swap_parts(a));
+  }
+};
+
+template<bool Minus, class V> inline void add(V& sum, const V& term) {
+  if constexpr (Minus) sum = sum - term;
+  else sum = sum + term;
+}
+
+template<int N, class Work> inline __attribute__((always_inline)) void repeat(const Work& work) {
+  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); }(std::make_integer_sequence<int, N>{});
+}
+
+struct nothing {};                                   // a pass without an update, or without sums
+
+template<manner M, class T, int K> inline void update_row(register_of<T>& y, const factor<T> (&t)[K], const register_of<T> (&a)[K]) {
+  using V = register_of<T>;
+  if constexpr (M.apart) {
+    V by_re = t[0].re * a[0], by_im = -conj_parts(t[0].im) * swap_parts(a[0]);
+#pragma GCC unroll 8
+    for (int c = 1; c < K; ++c) by_re = by_re + t[c].re * a[c], by_im = by_im + -conj_parts(t[c].im) * swap_parts(a[c]);
+    y = K >= 4 ? by_re + (by_im + y) : (by_re + y) + by_im;
+  } else if constexpr (M.terms_first) {
+    V terms = t[0] * a[0];
+#pragma GCC unroll 8
+    for (int c = 1; c < K; ++c) terms = terms + t[c] * a[c];
+    add<M.minus>(y, terms);
+  } else {
+#pragma GCC unroll 8
+    for (int c = 0; c < K; ++c) add<M.minus>(y, t[c] * a[c]);
+  }
+}
+
+template<class T> inline register_of<T> first_lane(T x) { return load_one(&x); }
+
+template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
+  register_of<T> own[O.registers];
+#pragma GCC unroll 8
+  for (int r = 0; r < O.registers; ++r) own[r] = part[r];
+  const register_of<T> across = joined<O.across_registers>(own);
+  if constexpr (O.lanes == 1) return lane<T, lanes_per_register<T>>(across, 0);
+  else return join_lanes<O.across_lanes, T, O.lanes>(across);
+}
+
+template<manner M, sum_order... O, int K, int... C, class T, class A, class Y, class X, class Sum>
+inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>, int64_t rows, const A (&a)[K], const T* t, Y y, X x, Sum* sums) {
+  using V = register_of<T>;
+  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>, open = std::is_same_v<Sum, open_sum<T>>;
+  constexpr int W = lanes_per_register<T>;
+  constexpr sum_order given[] = {O..., sum_order{W}};
+  constexpr sum_order order[K] = {given[sizeof...(O) == K ? C : 0]...};
+  constexpr int L = order[0].lanes, block = adds && !open ? order[0].block : L, most = std::max({order[C].registers...});
+  static_assert((L == 1 || L == W) && ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
+                "the columns of a pass share its rounds");
+
+  struct nothing_to_multiply { explicit nothing_to_multiply(T) {} };
+  const std::conditional_t<updates, factor<T>, nothing_to_multiply> factors[K] = {std::conditional_t<updates, factor<T>, nothing_to_multiply>(updates ? t[C] : T{})...};
+
+  // Rows k .. k+Rows-1 of every column; a sum takes them into register r of its own.
+  const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
+    const V column[K] = {load_rows<Rows>(a[C], k)...};
+    if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
+    if constexpr (updates) {
+      V row = load_rows<Rows>(y, k);
+      update_row<M, T, K>(row, factors, column);
+      store_rows<Rows>(y, k, row);
+    }
+  };
+  constexpr std::integral_constant<int, L> whole;
+  constexpr std::integral_constant<int, 1> single;
+  int64_t k = 0;
+
+  if constexpr (!adds) {
+    const auto ignore = [](auto&&...) {};
+    for (; k + W <= rows; k += W) rows_at(k, std::integral_constant<int, W>{}, ignore);
+    if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
+  } else if constexpr (open) {
+    const auto collect = [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+      for (int c = 0; c < K; ++c) {
+        if constexpr (is_complex<T>) add<M.minus>(sums[c].by_re, x.re * column[c]), add<M.minus>(sums[c].by_im, x.im * column[c]);
+        else add<M.minus>(sums[c].lanes, x * column[c]);
+      }
+    };
+    for (; k + L <= rows; k += L) rows_at(k, whole, collect);
+    if constexpr (L > 1) for (; k < rows; ++k) rows_at(k, single, collect);
+  } else {
+    V total[K] = {first_lane(sums[C])...};
+    const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
+      V part[K][most] = {};
+      ((part[C][0] = total[C]), ...);
+      for (; k < end; k += size)
+        repeat<size / L>([&](auto v) __attribute__((always_inline)) {
+          rows_at(k + v * L, whole, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+            (add<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
+          });
+        });
+      ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
+    };
+    if (block > 1 && rows >= block) round(rows / block * block, std::integral_constant<int, block>{});
+    if constexpr (order[0].rest == leftover::second_round)
+      if (rows - k >= L) round(k + (rows - k) / L * L, whole);
+    for (; k < rows; ++k)
+      rows_at(k, single, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) { (add<M.minus>(total[C], x * column[C]), ...); });
+    ((sums[C] = lane<T, W>(total[C], 0)), ...);
+  }
+}
+
+}  // namespace detail
+
+template<manner M = manner{}, int K, class A, class T, class Y> inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
+  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
+}
+
+template<manner M, sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+}
+template<sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+  sums<manner{}, O...>(rows, a, x, s);
+}
+template<int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
+  detail::pass<manner{}>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+}
+
+template<manner M, sum_order... O, int K, class A, class T, class Y, class X, class Sum>
+inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, Sum (&s)[K]) {
+  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, t, y, x, s);
+}
+template<sum_order... O, int K, class A, class T, class Y, class X, class Sum>
+inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, Sum (&s)[K]) {
+  update_and_sum<manner{}, O...>(rows, a, t, y, x, s);
+}
+
+}  // namespace qor

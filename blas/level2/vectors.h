@@ -1,0 +1,73 @@
+// Vectors of level 2: registers of rows read and written through any walk, whole vectors gathered and
+// scattered, and the scaling of y with which every product begins.
+#pragma once
+#include <algorithm>
+
+#include "numeric/registers.h"
+#include "numeric/vectors.h"
+
+namespace qor {
+
+// Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register.
+template<int L, class T> inline register_of<T> load_rows(const T* x, int64_t k) {
+  if constexpr (L == lanes_per_register<T>) return load<register_of<T>>(x + k);
+  else return load_one(x + k);
+}
+template<int L, class T> inline auto load_rows(contiguous<T> x, int64_t k) { return load_rows<L>(static_cast<const T*>(x.at), k); }
+template<int L, class T> inline auto load_rows(strided<T> x, int64_t k) {
+  using Value = std::remove_const_t<T>;
+  if constexpr (L == 1) return load_one<Value>(&x[k]);
+  else {
+    register_of<Value> v;
+#pragma GCC unroll 4
+    for (int i = 0; i < L; ++i) set_lane<Value, L>(v, i, x[k + i]);
+    return v;
+  }
+}
+
+template<int L, class T> inline void store_rows(contiguous<T> y, int64_t k, const register_of<T>& v) {
+  if constexpr (L == lanes_per_register<T>) store(y.at + k, v);
+  else store_one(y.at + k, v);
+}
+template<int L, class T> inline void store_rows(strided<T> y, int64_t k, const register_of<T>& v) {
+  if constexpr (L == 1) store_one(&y[k], v);
+  else {
+#pragma GCC unroll 4
+    for (int i = 0; i < L; ++i) y[k + i] = lane<T, L>(v, i);
+  }
+}
+
+template<class T> inline int64_t step(contiguous<T>) { return 1; }
+template<class T> inline int64_t step(strided<T> x) { return x.step; }
+// The same walk from element k on.
+template<class T> inline contiguous<T> from(contiguous<T> x, int64_t k) { return {x.at + k}; }
+template<class T> inline strided<T> from(strided<T> x, int64_t k) { return {x.first + k * x.step, x.step}; }
+
+template<class X, class T> inline void gather(int64_t n, X x, T* to) {
+  for (int64_t k = 0; k < n; ++k) to[k] = x[k];
+}
+template<class T, class Y> inline void scatter(int64_t n, const T* from, Y y) {
+  for (int64_t k = 0; k < n; ++k) y[k] = from[k];
+}
+
+// y := beta * y. With beta = 0 the old y is not read: NaN and infinity in it disappear.
+template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
+  if (is_one(beta)) return;
+  if (is_zero(beta))
+    for (int64_t k = 0; k < n; ++k) y[k] = T{};
+  else
+    for (int64_t k = 0; k < n; ++k) y[k] = y[k] * beta;
+}
+
+// Calls work(x, y) with contiguous walks when both increments are 1, else with strided ones: one source, two paths.
+template<class X, class Y, class Work>
+inline void with_walks(int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
+  if (incx == 1 && incy == 1) work(contiguous<X>{x}, contiguous<Y>{y});
+  else work(standard_walk(x, x_length, incx), standard_walk(y, y_length, incy));
+}
+template<class X, class Work> inline void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
+  if (incx == 1) work(contiguous<X>{x});
+  else work(standard_walk(x, n, incx));
+}
+
+}  // namespace qor
