@@ -1,0 +1,98 @@
+// Complex products by three real ones: with T1 = Xr Yr, T2 = Xi Yi and T3 = (Xr + Xi)(Yr + Yi) the product is
+// (T1 - T2) + i (T3 - T1 - T2).
+#include <algorithm>
+
+#include "gemm.h"
+#include "numeric/options.h"
+#include "numeric/registers.h"
+#include "qor_blas_gemm.h"
+#include "qor_core.h"
+
+namespace qor {
+namespace {
+
+template<class R> using split_fn = void(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum);
+
+// A block of op(X) as three real matrices without gaps.
+template<class R, transposition Op>
+void split(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum) {
+  constexpr bool plain = Op == transposition::none;
+  x += plain ? row + column * ld : column + row * ld;
+  for (int64_t j = 0; j < columns; ++j)
+    for (int64_t i = 0; i < rows; ++i, ++re, ++im, ++sum) {
+      const auto value = conj_if<Op == transposition::conjugated>(plain ? x[i + j * ld] : x[j + i * ld]);
+      *re = value.re, *im = value.im, *sum = value.re + value.im;
+    }
+}
+
+constexpr int64_t block = 1000, depth = 128;
+
+template<class R> struct work {                        // three real matrices of equal size in one block
+  R* part[3] = {};
+  explicit work(int64_t count) : part{static_cast<R*>(qor_serv_allocate(3 * count * sizeof(R), 128))} {
+    if (part[0]) part[1] = part[0] + count, part[2] = part[1] + count;
+  }
+  ~work() { if (part[0]) qor_serv_deallocate(part[0]); }
+  work(const work&) = delete;
+};
+
+template<class R>
+void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const complex_value<R>& alpha_at, const complex_value<R>* a,
+                   int64_t lda, const complex_value<R>* b, int64_t ldb, const complex_value<R>& beta_at, complex_value<R>* c, int64_t ldc, const char* name) {
+  if (m <= 0 || n <= 0) return;
+  const complex_value<R> alpha = alpha_at, beta = beta_at;
+  if (k == 0 || is_zero(alpha)) return scale(m, n, beta, c, ldc);
+  const auto plainly = [&] { gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
+  if (m <= 8 || n <= 8 || k <= 8) return plainly();
+
+  using enum transposition;
+  const auto splitter = [](char letter) -> split_fn<R>* {
+    return same_letter(letter, 'N') ? split<R, none> : same_letter(letter, 'T') ? split<R, transposed> : same_letter(letter, 'C') ? split<R, conjugated> : nullptr;
+  };
+  split_fn<R> *const split_a = splitter(*transa), *const split_b = splitter(*transb);
+  if (!split_a || !split_b) return;
+  const work<R> x(block * depth), y(depth * block), t(block * n);
+  for (const work<R>* w : {&x, &y, &t})
+    if (qor_serv_check_ptr_and_warn(w->part[0], name)) return plainly();
+
+  for (int64_t i = 0; i < m; i += block) {
+    const int64_t rows = std::min(block, m - i);
+    for (int64_t l = 0; l < k; l += depth) {
+      const int64_t steps = std::min(depth, k - l);
+      split_a(rows, steps, a, lda, i, l, x.part[0], x.part[1], x.part[2]);
+      for (int64_t j = 0; j < n; j += block) {
+        const int64_t columns = std::min(block, n - j);
+        split_b(steps, columns, b, ldb, l, j, y.part[0], y.part[1], y.part[2]);
+        for (int p = 0; p < 3; ++p)
+          gemm("n", "n", rows, columns, steps, R(1), x.part[p], rows, y.part[p], steps, R(l > 0), t.part[p] + rows * j, rows);
+      }
+    }
+    const bool fresh = is_zero(beta);
+    for (int64_t j = 0; j < n; ++j) {
+      const R *t1 = t.part[0] + rows * j, *t2 = t.part[1] + rows * j, *t3 = t.part[2] + rows * j;
+      complex_value<R>* to = c + i + j * ldc;
+      for (int64_t r = 0; r < rows; ++r) {
+        const R re = t1[r] - t2[r], im = (t3[r] - t1[r]) - t2[r];
+        if (fresh) to[r] = {re * alpha.re - im * alpha.im, alpha.re * im + re * alpha.im};
+        else {
+          const complex_value<R> old = beta * to[r];
+          to[r] = {(old.re + re * alpha.re) - im * alpha.im, (old.im + alpha.re * im) + re * alpha.im};
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+
+#define SPLIT(name, R, op)                                                                                                    \
+  void qor_blas_ry4_##name(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum) { \
+    split<R, transposition::op>(rows, columns, x, ld, row, column, re, im, sum);                                              \
+  }
+#define THREE_PRODUCTS(p, T, R, name)                                                                                         \
+  void qor_blas_ry4_x##p##gemm3m(GEMM_ARGUMENTS(T)) { gemm_by_three<R>(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc, name); } \
+  SPLIT(p##gemm3m_copyan, R, none) SPLIT(p##gemm3m_copyat, R, transposed) SPLIT(p##gemm3m_copyac, R, conjugated)              \
+  SPLIT(p##gemm3m_copybn, R, none) SPLIT(p##gemm3m_copybt, R, transposed) SPLIT(p##gemm3m_copybc, R, conjugated)
+THREE_PRODUCTS(c, cfloat, float, "CGEMM3M") THREE_PRODUCTS(z, cdouble, double, "ZGEMM3M")
+
+}  // namespace qor
