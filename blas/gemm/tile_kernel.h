@@ -91,35 +91,33 @@ void leftover_rows(int rows, int64_t depth, const raw<T>* a, const raw<T>* b, co
   }
 }
 
-template<class T, int Items>
-void multiply_strip(int64_t m, int64_t depth, int64_t leftover_depth, const T* a, int64_t a_stride, const raw<T>* b, const column_strip& s,
-                    bool add, T* c, int64_t ldc) {
+template<class T, int Items, bool Add, bool Whole>
+void multiply_strip(int64_t m, int64_t depth, int64_t leftover_depth, const T* a, int64_t a_stride, const raw<T>* b, const column_strip& s, T* c, int64_t ldc) {
   using V = raw<T>;
   constexpr int mr = precision<T>.mr, per_item = is_complex<T> ? 1 : 2;
   int64_t i = 0;
+  T* const first = c + s.first * ldc;
   for (; i + mr <= m; i += mr, a += a_stride) {
     V straight[Items] = {}, crossed[Items] = {};
     accumulate<Items>(reinterpret_cast<const V*>(a), b, depth, straight, crossed);
+    T* to = first + i;
 #pragma GCC unroll 4
     for (int p = 0; p < Items; ++p) {
       const auto column = columns_of<T>(straight[p], crossed[p]);
 #pragma GCC unroll 2
-      for (int j = 0; j < per_item; ++j)
-        if (p * per_item + j < s.columns) {
-          T* to = c + i + (s.first + p * per_item + j) * ldc;
-          store(to, add ? column.of[j] + load<V>(to) : column.of[j]);
-        }
+      for (int j = 0; j < per_item; ++j, to += ldc)
+        if (Whole || p * per_item + j < s.columns) store(to, Add ? column.of[j] + load<V>(to) : column.of[j]);
     }
   }
   if constexpr (mr > 1)
-    if (i < m) leftover_rows<T, Items>(m - i, leftover_depth, reinterpret_cast<const V*>(a), b, s, add, c + i, ldc);
+    if (i < m) leftover_rows<T, Items>(m - i, leftover_depth, reinterpret_cast<const V*>(a), b, s, Add, c + i, ldc);
 }
 
-// Items of single precision hold their 8 bytes twice. They are spread forwards from the upper half of
-// the room they end up in.
-inline void double_up(void* items, int64_t count) {
+// Items of single precision hold their 8 bytes twice. Their source may be the upper half of the room they
+// end up in: they are spread forwards.
+inline void double_up(void* items, const void* source, int64_t count) {
   f32x4* to = static_cast<f32x4*>(items);
-  const char* from = static_cast<const char*>(items) + 8 * count;
+  const char* from = static_cast<const char*>(source);
   for (; count > 1; count -= 2, from += 16, to += 2) {
     const f32x4 two = load<f32x4>(from);
     to[0] = _mm_movelh_ps(two, two), to[1] = _mm_movehl_ps(two, two);
@@ -136,30 +134,39 @@ template<class T>
 void multiply_block(int64_t m, int64_t n, int64_t k, const T* a, int64_t a_stride, const T* b, int64_t b_stride, b_operand form, bool add,
                     T* c, int64_t ldc, void* scratch) {
   using V = detail::raw<T>;
+  constexpr int mr = precision<T>.mr;
   constexpr bool doubled = std::is_same_v<real_of<T>, float>;
   const int64_t depth = round_up(k, depth_step);
-  for_each_strip<T>(n, b_stride, depth, [&](const column_strip& s) {
-    const int64_t bytes = s.width * depth * sizeof(T);
-    T* packed = reinterpret_cast<T*>(static_cast<char*>(scratch) + (doubled ? bytes : 0));
-    const V* items = static_cast<const V*>(scratch);
-    switch (form) {
-      case b_operand::panel:
-        if constexpr (doubled) std::memcpy(packed, b + s.offset, bytes);
-        else items = reinterpret_cast<const V*>(b + s.offset);
-        break;
-      case b_operand::plain: pack_strip<T, transposition::none>(s, k, b, b_stride, packed); break;
-      case b_operand::plain_transposed: pack_strip<T, transposition::transposed>(s, k, b, b_stride, packed); break;
-      case b_operand::plain_conjugated: pack_strip<T, transposition::conjugated>(s, k, b, b_stride, packed); break;
-    }
-    if constexpr (doubled) detail::double_up(scratch, bytes / 8);
-    const auto strip = [&](auto count) { detail::multiply_strip<T, decltype(count)::value>(m, depth, k, a, a_stride, items, s, add, c, ldc); };
-    switch (is_complex<T> ? s.width : s.width / 2) {
-      case 4: strip(std::integral_constant<int, 4>()); break;
-      case 3: if constexpr (is_complex<T>) strip(std::integral_constant<int, 3>()); break;
-      case 2: strip(std::integral_constant<int, 2>()); break;
-      default: strip(std::integral_constant<int, 1>());
-    }
-  });
+  // All strips pass over as many rows of A as the second cache holds beside them.
+  const int64_t piece = std::max<int64_t>(64, (640 * 1024) / (depth * int64_t(sizeof(T))) / 16 * 16);
+  for (int64_t i = 0; i < m; i += piece, a += piece / mr * a_stride, c += piece) {
+    const int64_t rows = std::min(piece, m - i);
+    for_each_strip<T>(n, b_stride, depth, [&](const column_strip& s) {
+      const int64_t bytes = s.width * depth * sizeof(T);
+      T* packed = reinterpret_cast<T*>(static_cast<char*>(scratch) + (doubled ? bytes : 0));
+      switch (form) {
+        case b_operand::panel: break;
+        case b_operand::plain: pack_strip<T, transposition::none>(s, k, b, b_stride, packed); break;
+        case b_operand::plain_transposed: pack_strip<T, transposition::transposed>(s, k, b, b_stride, packed); break;
+        case b_operand::plain_conjugated: pack_strip<T, transposition::conjugated>(s, k, b, b_stride, packed); break;
+      }
+      const T* strip = form == b_operand::panel ? b + s.offset : packed;
+      if constexpr (doubled) detail::double_up(scratch, strip, bytes / 8);
+      const V* items = static_cast<const V*>(doubled ? scratch : static_cast<const void*>(strip));
+      const auto run = [&](auto count) {
+        constexpr int Items = decltype(count)::value;
+        constexpr bool whole = is_complex<T> || Items == 4;
+        if (add) detail::multiply_strip<T, Items, true, whole>(rows, depth, k, a, a_stride, items, s, c, ldc);
+        else detail::multiply_strip<T, Items, false, whole>(rows, depth, k, a, a_stride, items, s, c, ldc);
+      };
+      switch (is_complex<T> ? s.width : s.width / 2) {
+        case 4: run(std::integral_constant<int, 4>()); break;
+        case 3: if constexpr (is_complex<T>) run(std::integral_constant<int, 3>()); break;
+        case 2: run(std::integral_constant<int, 2>()); break;
+        default: run(std::integral_constant<int, 1>());
+      }
+    });
+  }
 }
 
 }  // namespace qor
