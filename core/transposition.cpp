@@ -1,5 +1,6 @@
 // Drivers of the transposition routines: lines or matrices are shared among threads, each of which calls the
 // kernels with its own.
+#include <algorithm>
 #include <utility>
 
 #include "kernels.h"
@@ -12,30 +13,32 @@ namespace {
 
 using namespace core;
 
-// One dimension of the matrix is cut, the longer one, at whole cache lines of the result.
+// A sleeping thread is worth waking for some 256 KB.
+int32_t parts_for(uint64_t bytes) { return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / (256 << 10))); }
+
+// The longer dimension is cut, between cache lines of the result.
 template<class T, class Kernel> void share_copy(const Kernel& kernel, QOR_TRANS_STEPS(T)) {
   const bool transposed = same_letter(trans, 'T') || same_letter(trans, 'C'), by_rows = same_letter(ordering, 'R');
-  const bool cut_rows = rows >= cols;
-  const uint64_t along_a = cut_rows == by_rows ? lda : stepa, along_b = (cut_rows == by_rows) != transposed ? ldb : stepb;
+  const bool cut_rows = rows >= cols, cut_lines = cut_rows == by_rows;
+  const uint64_t distance_a = cut_lines ? lda : stepa, distance_b = cut_lines != transposed ? ldb : stepb;
   const uint64_t length = cut_rows ? rows : cols, step = 128 / sizeof(T);
-  run_parts(thread_count(), [&](int32_t part, int32_t parts) {
+  run_parts(parts_for(rows * cols * sizeof(T)), [&](int32_t part, int32_t parts) {
     const uint64_t begin = share_begin(length, step, part, parts), count = share_begin(length, step, part + 1, parts) - begin;
-    if (count) kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha, a + begin * along_a, lda, stepa, b + begin * along_b, ldb, stepb);
+    kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha, a + begin * distance_a, lda, stepa, b + begin * distance_b, ldb, stepb);
   });
 }
 
 // Few matrices: one after the other, each with all threads. Many: each thread takes its share.
-template<class Each> void share_batch(uint64_t batch_size, const Each& each) {
-  const int32_t threads = batch_size < uint64_t(thread_count()) ? 1 : thread_count();
-  run_parts(threads, [&](int32_t part, int32_t parts) {
+template<class Each> void share_batch(uint64_t batch_size, uint64_t bytes, const Each& each) {
+  const int32_t parts = parts_for(batch_size * bytes);
+  run_parts(batch_size < uint64_t(parts) ? 1 : parts, [&](int32_t part, int32_t parts) {
     for (uint64_t k = share_begin(batch_size, 1, part, parts); k < share_begin(batch_size, 1, part + 1, parts); ++k) each(k);
   });
 }
 
 template<class T> int32_t transpose_square(uint64_t n, T* ab, uint64_t lda, trans_square_part<T> body) {
-  const uint64_t whole = n - n % (64 / sizeof(T));
-  run_parts(thread_count(), [&](int32_t part, int32_t parts) { body(n, ab, lda, part, parts); });
-  for (uint64_t i = whole; i < n; ++i)
+  run_parts(parts_for(n * n * sizeof(T)), [&](int32_t part, int32_t parts) { body(n, ab, lda, part, parts); });
+  for (uint64_t i = n - n % (64 / sizeof(T)); i < n; ++i)
     for (uint64_t j = 0; j < i; ++j) std::swap(ab[i * lda + j], ab[j * lda + i]);
   return 1;
 }
@@ -48,11 +51,11 @@ template<class T> int32_t transpose_square(uint64_t n, T* ab, uint64_t lda, tran
   }                                                                                                                                  \
   void qor_trans_qor_##p##omatcopy_batch_strided_par(QOR_TRANS_BATCH(T)) {                                                           \
     const auto kernel = KERNEL(qor_trans_ry4_qor_##p##omatcopy);                                                                     \
-    share_batch(batch_size, [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, a + k * stridea, lda, b + k * strideb, ldb); }); \
+    share_batch(batch_size, rows * cols * sizeof(T), [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, a + k * stridea, lda, b + k * strideb, ldb); }); \
   }                                                                                                                                  \
   void qor_trans_qor_##p##imatcopy_batch_strided_par(QOR_TRANS_IN_PLACE_BATCH(T)) {                                                  \
     const auto kernel = KERNEL(qor_trans_ry4_qor_##p##imatcopy);                                                                     \
-    share_batch(batch_size, [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, ab + k * stride, lda, ldb); });             \
+    share_batch(batch_size, rows * cols * sizeof(T), [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, ab + k * stride, lda, ldb); });             \
   }                                                                                                                                  \
   int32_t qor_trans_qor_##p##imatcopy_square_t_par(uint64_t n, T* ab, uint64_t lda, trans_square_part<T> body) {                     \
     return transpose_square(n, ab, lda, body);                                                                                       \

@@ -8,29 +8,37 @@ namespace qor {
 // Who reads a result next. One that is larger than the caches goes past them when nobody waits for it.
 enum class next_reader { at_once, later };
 
-inline constexpr uint64_t past_the_caches = 4 << 20;    // bytes from which streaming stores win
-
 template<class T> uint64_t elements_to_boundary(const T* at, uint64_t bytes) { return -reinterpret_cast<uintptr_t>(at) % bytes / sizeof(T); }
-template<class T> bool on_element_boundary(const T* at) { return reinterpret_cast<uintptr_t>(at) % sizeof(T) == 0; }
+
+// Streaming stores win from some 4 MB on. They need elements that stand on multiples of their size.
+template<class T> bool goes_past_the_caches(uint64_t elements, const T* to, next_reader reader) {
+  return reader == next_reader::later && elements * sizeof(T) > (4 << 20) && reinterpret_cast<uintptr_t>(to) % sizeof(T) == 0;
+}
 
 template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) { _mm_stream_ps(reinterpret_cast<float*>(to), (f32x4)v); }
 
+// Writes n elements, of which vector(j) gives a register and one(j) a single one.
+template<class T, class Vector, class One>
+QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vector& vector, const One& one) {
+  constexpr uint64_t width = lanes_per_register<T>, cache_line = 64 / sizeof(T);
+  uint64_t j = 0;
+  if (streaming) {
+    for (const uint64_t lead = std::min(n, elements_to_boundary(to, 64)); j < lead; ++j) store_one(to + j, one(j));
+    for (; j + cache_line <= n; j += cache_line)
+#pragma GCC unroll 4
+      for (uint64_t k = j; k < j + cache_line; k += width) stream(to + k, vector(k));
+  }
+#pragma GCC unroll 4
+  for (; j + width <= n; j += width) store(to + j, vector(j));
+  for (; j < n; ++j) store_one(to + j, one(j));
+}
+
 template<class T, class Change>
 void copy_lines(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
-  constexpr uint64_t width = lanes_per_register<T>, cache_line = 64 / sizeof(T);
   if (n == lda && n == ldb) n *= m, m = m != 0;         // one long line
-  const bool streaming = reader == next_reader::later && m * n * sizeof(T) > past_the_caches && n > 4 * cache_line && on_element_boundary(b);
-  for (uint64_t i = 0; i < m; ++i, a += lda, b += ldb) {
-    uint64_t j = 0;
-    if (streaming) {
-      for (const uint64_t lead = elements_to_boundary(b, 64); j < lead; ++j) move_one(change, a + j, b + j);
-      for (; j + cache_line <= n; j += cache_line)
-#pragma GCC unroll 4
-        for (uint64_t k = j; k < j + cache_line; k += width) stream(b + k, change(load<register_of<T>>(a + k)));
-    }
-    for (; j + width <= n; j += width) store(b + j, change(load<register_of<T>>(a + j)));
-    for (; j < n; ++j) move_one(change, a + j, b + j);
-  }
+  const bool streaming = goes_past_the_caches(m * n, b, reader);
+  for (uint64_t i = 0; i < m; ++i, a += lda, b += ldb)
+    write_line(b, n, streaming, [&](uint64_t j) { return change(load<register_of<T>>(a + j)); }, [&](uint64_t j) { return change(load_one(a + j)); });
   if (streaming) _mm_sfence();
 }
 

@@ -60,7 +60,7 @@ template<class T> void copy_alone(QOR_TRANS_STEPS(T)) {
     if (conjugates(*op)) with_change<is_complex<T>>(factor, transposed);
     else with_change<false>(factor, transposed);
   } else if (neighbours && n == lda && n == ldb && is_one(factor) && *op == operation::plain) {
-    if (m && n) std::memcpy(b, a, m * n * sizeof(T));
+    copy_lines(m, n, unchanged<T>{}, a, lda, b, ldb, next_reader::later);
   } else with_product(*op, factor, [&](const auto& change) {
     if (neighbours) copy_lines(m, n, change, a, lda, b, ldb, next_reader::later);
     else copy_steps(m, n, change, a, lda, stepa, b, ldb, stepb);

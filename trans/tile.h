@@ -1,6 +1,8 @@
 // Small tiles of matrices, moved and transposed in registers. An element may be conjugated and scaled on
 // its way. A matrix is m lines of n neighbouring elements, a line ld elements after the one before.
 #pragma once
+#include <algorithm>
+
 #include "numeric/registers.h"
 
 namespace qor {
@@ -62,45 +64,51 @@ template<class T> struct register_tile {
   }
 };
 
-// Calls whole(i, j) for the register tiles of m lines of n elements, and single(i, j) for every element left.
-template<class T, class Whole, class Single>
-QOR_INLINE void for_each_tile(uint64_t m, uint64_t n, const Whole& whole, const Single& single) {
-  constexpr uint64_t side = register_tile<T>::side;
-  const uint64_t whole_m = m - m % side, whole_n = n - n % side;
-  for (uint64_t i = 0; i < whole_m; i += side) {
-#pragma GCC unroll 4
-    for (uint64_t j = 0; j < whole_n; j += side) whole(i, j);
-    for (uint64_t j = whole_n; j < n; ++j)
-      for (uint64_t k = i; k < i + side; ++k) single(k, j);
-  }
-  for (uint64_t i = whole_m; i < m; ++i)
-    for (uint64_t j = 0; j < n; ++j) single(i, j);
-}
-
-// b := the transpose of m lines of n elements.
+// b := the transpose of m lines of n elements. The last tiles begin early enough to be whole: what they share with
+// the ones before is written twice.
 template<class T, class Change>
 QOR_INLINE void transpose_tile(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  for_each_tile<T>(m, n,
-    [&](uint64_t i, uint64_t j) { register_tile<T>::load(a + i * lda + j, lda).changed(change).transposed().store(b + j * ldb + i, ldb); },
-    [&](uint64_t i, uint64_t j) { move_one(change, a + i * lda + j, b + j * ldb + i); });
+  constexpr uint64_t side = register_tile<T>::side;
+  if (m < side || n < side) {
+    for (uint64_t i = 0; i < m; ++i)
+      for (uint64_t j = 0; j < n; ++j) move_one(change, a + i * lda + j, b + j * ldb + i);
+    return;
+  }
+  const auto begin = [](uint64_t next, uint64_t length) { return side == 1 ? next : std::min(next, length - side); };
+  for (uint64_t next_i = 0; next_i < m; next_i += side) {
+    const uint64_t i = begin(next_i, m);
+#pragma GCC unroll 4
+    for (uint64_t next_j = 0; next_j < n; next_j += side) {
+      const uint64_t j = begin(next_j, n);
+      register_tile<T>::load(a + i * lda + j, lda).changed(change).transposed().store(b + j * ldb + i, ldb);
+    }
+  }
 }
 
 // x, m lines of n elements, changes places with the transpose of y.
 template<class T, class Change>
 QOR_INLINE void swap_tiles(uint64_t m, uint64_t n, const Change& change, T* x, T* y, uint64_t ld) {
-  for_each_tile<T>(m, n,
-    [&](uint64_t i, uint64_t j) {
+  constexpr uint64_t side = register_tile<T>::side;
+  const uint64_t whole_m = m - m % side, whole_n = n - n % side;
+  const auto swap_elements = [&](uint64_t i, uint64_t end_i, uint64_t first_j) {
+    for (; i < end_i; ++i)
+      for (uint64_t j = first_j; j < n; ++j) {
+        T *const at_x = x + i * ld + j, *const at_y = y + j * ld + i;
+        const auto from_x = load_one(at_x);
+        move_one(change, at_y, at_x);
+        store_one(at_y, change(from_x));
+      }
+  };
+  for (uint64_t i = 0; i < whole_m; i += side)
+#pragma GCC unroll 4
+    for (uint64_t j = 0; j < whole_n; j += side) {
       T *const at_x = x + i * ld + j, *const at_y = y + j * ld + i;
       const auto from_x = register_tile<T>::load(at_x, ld), from_y = register_tile<T>::load(at_y, ld);
       from_y.changed(change).transposed().store(at_x, ld);
       from_x.changed(change).transposed().store(at_y, ld);
-    },
-    [&](uint64_t i, uint64_t j) {
-      T *const at_x = x + i * ld + j, *const at_y = y + j * ld + i;
-      const auto from_x = load_one(at_x);
-      move_one(change, at_y, at_x);
-      store_one(at_y, change(from_x));
-    });
+    }
+  swap_elements(0, whole_m, whole_n);
+  swap_elements(whole_m, m, 0);
 }
 
 // A square on the diagonal, transposed where it stands.

@@ -1,8 +1,6 @@
 // Transposition of matrices that fill memory or a cache, out of place and in place. This is the header for
 // other domains: transpose(m, n, unchanged<T>{}, a, lda, b, ldb, next_reader::at_once).
 #pragma once
-#include <algorithm>
-
 #include "copy.h"
 #include "qor_core.h"
 
@@ -10,34 +8,42 @@ namespace qor {
 
 namespace detail {
 
-// Two cache lines wide runs of b are gathered first and then stored at once: single lines reach memory at half
-// the speed, and lines of a that share a cache set are read only once.
-template<bool Streaming, class T, class Change>
+// Runs of b, two cache lines each, are gathered first and then stored at once: single lines reach memory at half
+// the speed, and lines of a that share a cache set are read only once. Streamed runs begin where a cache line of b
+// begins. When that differs from line to line, a cache line more is gathered, and each run starts within it.
+enum class runs { stored, streamed, streamed_from_boundaries };
+
+template<runs Kind, class T, class Change>
 QOR_INLINE void transpose_run(const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  constexpr uint64_t run = 128 / sizeof(T), lines = 64 / sizeof(T), width = lanes_per_register<T>;
-  alignas(64) T gathered[lines * run];
-  for (uint64_t i = 0; i < run; i += width) {
-    for (uint64_t k = i; k < i + width; ++k) _mm_prefetch(a + k * lda + run, _MM_HINT_T0);
-    transpose_tile(width, lines, change, a + i * lda, lda, gathered + i, run);
+  constexpr uint64_t cache_line = 64 / sizeof(T), run = 2 * cache_line, width = lanes_per_register<T>;
+  constexpr uint64_t height = Kind == runs::streamed_from_boundaries ? run + cache_line : run;
+  alignas(64) T gathered[cache_line][height];
+  for (uint64_t i = 0; i < height; i += width) {
+    for (uint64_t k = i; k < i + width; ++k) _mm_prefetch(a + k * lda + 2 * cache_line, _MM_HINT_T0);
+    transpose_tile(width, cache_line, change, a + i * lda, lda, gathered[0] + i, height);
   }
-  for (uint64_t j = 0; j < lines; ++j)
+  for (uint64_t j = 0; j < cache_line; ++j, b += ldb) {
+    const uint64_t first = Kind == runs::streamed_from_boundaries ? elements_to_boundary(b, 64) : 0;
 #pragma GCC unroll 8
-    for (uint64_t i = 0; i < run; i += width) {
-      const auto v = load<register_of<T>>(gathered + j * run + i);
-      if constexpr (Streaming) stream(b + j * ldb + i, v);
-      else store(b + j * ldb + i, v);
+    for (uint64_t i = first; i < first + run; i += width) {
+      const auto v = load<register_of<T>>(gathered[j] + i);
+      if constexpr (Kind == runs::stored) store(b + i, v);
+      else stream(b + i, v);
     }
+  }
 }
 
-template<bool Streaming, class T, class Change>
+template<runs Kind, class T, class Change>
 void transpose_runs(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  constexpr uint64_t run = 128 / sizeof(T), lines = 64 / sizeof(T), block = 2048 / sizeof(T);
-  const uint64_t whole_m = m - m % run, whole_n = n - n % lines;
-  for (uint64_t j0 = 0; j0 < whole_n; j0 += block)
+  constexpr uint64_t cache_line = 64 / sizeof(T), run = 2 * cache_line, together = 2048 / sizeof(T);
+  constexpr uint64_t lead = Kind == runs::streamed_from_boundaries ? cache_line : 0;
+  const uint64_t whole_m = m < lead ? 0 : (m - lead) / run * run, whole_n = n - n % cache_line;
+  transpose_tile(std::min(m, lead), whole_n, change, a, lda, b, ldb);
+  for (uint64_t j0 = 0; j0 < whole_n; j0 += together)
     for (uint64_t i = 0; i < whole_m; i += run)
-      for (uint64_t j = j0; j < std::min(j0 + block, whole_n); j += lines) transpose_run<Streaming>(change, a + i * lda + j, lda, b + j * ldb + i, ldb);
-  transpose_tile(whole_m, n - whole_n, change, a + whole_n, lda, b + whole_n * ldb, ldb);
-  transpose_tile(m - whole_m, n, change, a + whole_m * lda, lda, b + whole_m, ldb);
+      for (uint64_t j = j0; j < std::min(j0 + together, whole_n); j += cache_line) transpose_run<Kind>(change, a + i * lda + j, lda, b + j * ldb + i, ldb);
+  transpose_tile(m - whole_m, whole_n, change, a + whole_m * lda, lda, b + whole_m, ldb);
+  transpose_tile(m, n - whole_n, change, a + whole_n, lda, b + whole_n * ldb, ldb);
 }
 
 }  // namespace detail
@@ -45,13 +51,15 @@ void transpose_runs(uint64_t m, uint64_t n, const Change& change, const T* a, ui
 // b := the transpose of m lines of n elements: n lines of m elements.
 template<class T, class Change>
 void transpose(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
-  const uint64_t bytes = m * n * sizeof(T);
-  if (bytes <= 4096) return transpose_tile(m, n, change, a, lda, b, ldb);
-  if (reader == next_reader::at_once || bytes <= past_the_caches || ldb * sizeof(T) % 64 || !on_element_boundary(b))
-    return detail::transpose_runs<false>(m, n, change, a, lda, b, ldb);
-  const uint64_t lead = std::min(m, elements_to_boundary(b, 128));
-  transpose_tile(lead, n, change, a, lda, b, ldb);
-  detail::transpose_runs<true>(m - lead, n, change, a + lead * lda, lda, b + lead, ldb);
+  using detail::runs, detail::transpose_runs;
+  if (m * n * sizeof(T) <= 4096) return transpose_tile(m, n, change, a, lda, b, ldb);
+  if (!goes_past_the_caches(m * n, b, reader)) return transpose_runs<runs::stored>(m, n, change, a, lda, b, ldb);
+  if (ldb * sizeof(T) % 64) transpose_runs<runs::streamed_from_boundaries>(m, n, change, a, lda, b, ldb);
+  else {
+    const uint64_t lead = std::min(m, elements_to_boundary(b, 64));
+    transpose_tile(lead, n, change, a, lda, b, ldb);
+    transpose_runs<runs::streamed>(m - lead, n, change, a + lead * lda, lda, b + lead, ldb);
+  }
   _mm_sfence();
 }
 
@@ -69,8 +77,9 @@ template<class T> class square_in_place {
     transpose_diagonal_tile(n - whole, change, ab + whole * ld + whole, ld);
   }
 
+  // Squares of blocks at a time where cache sets are crowded, else whole rows.
   template<class Change> void transpose_blocks(const Change& change) const {
-    const uint64_t together = crowded ? 2048 / 64 : blocks;
+    const uint64_t together = crowded ? 1024 / 64 : blocks;
     for (uint64_t k0 = 0; k0 < blocks; k0 += together)
       for (uint64_t j0 = k0; j0 < blocks; j0 += together)
         for (uint64_t k = k0; k < std::min(k0 + together, blocks); ++k) {
@@ -97,11 +106,12 @@ template<class T> class square_in_place {
 
   // Blocks first .. last-1 of row k change places with those of column k.
   template<class Change> void swap_blocks(const Change& change, uint64_t k, uint64_t first, uint64_t last) const {
-    for (uint64_t j = first; j < last; ++j) {
-      for (uint64_t i = 0; i < side; ++i) _mm_prefetch(block(j + 1, k) + i * ld, _MM_HINT_T0);
+    for (uint64_t j = first; j < last; ++j)
       if (crowded) swap_at_once(change, block(k, j), block(j, k));
-      else swap_tiles(side, side, change, block(k, j), block(j, k), ld);
-    }
+      else {
+        for (uint64_t i = 0; i < side; ++i) _mm_prefetch(block(j + 1, k) + i * ld, _MM_HINT_T0);
+        swap_tiles(side, side, change, block(k, j), block(j, k), ld);
+      }
   }
 
   // Where all lines of a block fall into one cache set, each is read once and written once.
@@ -120,18 +130,16 @@ template<class T> class square_in_place {
   bool crowded;
 };
 
-// Work space of one call: near for a small matrix, else from the core. May be null.
+// Work space of one call: on the stack for a small matrix, else from the core, which may have none.
 template<class T> class scratch_matrix {
  public:
-  explicit scratch_matrix(uint64_t elements)
-    : far(elements <= std::size(near) ? nullptr : static_cast<T*>(qor_serv_malloc(elements * sizeof(T), 64))),
-      data(elements <= std::size(near) ? near : far) {}
+  explicit scratch_matrix(uint64_t elements) : data(elements <= few ? near : static_cast<T*>(qor_serv_malloc(elements * sizeof(T), 64))) {}
   scratch_matrix(const scratch_matrix&) = delete;
-  ~scratch_matrix() { if (far) qor_serv_free(far); }
+  ~scratch_matrix() { if (data != near) qor_serv_free(data); }
 
  private:
-  alignas(64) T near[4096 / sizeof(T)];
-  T* const far;
+  static constexpr uint64_t few = 4096 / sizeof(T);
+  alignas(64) T near[few];
 
  public:
   T* const data;
@@ -166,7 +174,7 @@ void transpose_in_place(uint64_t m, uint64_t n, const Change& change, T* ab, uin
   if (m == n && lda == ldb) return square_in_place(n, ab, lda).transpose(change);
   const scratch_matrix<T> scratch(m * n);
   if (!scratch.data) return transpose_by_cycles(m, n, change, ab, lda, ldb);
-  transpose(m, n, change, ab, lda, scratch.data, m, next_reader::at_once);
+  transpose(m, n, change, ab, lda, scratch.data, m, next_reader::later);
   copy_lines(n, m, unchanged<T>{}, scratch.data, m, ab, ldb, next_reader::later);
 }
 

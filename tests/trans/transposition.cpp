@@ -89,7 +89,7 @@ TYPED_TEST(Transposition, CopiesLargeMatrices) {
 
 TYPED_TEST(Transposition, RunsBatches) {
   using T = TypeParam;
-  const int64_t rows = 20, cols = 33, stride = rows * cols + 3;
+  const int64_t rows = 200, cols = 330, stride = rows * cols + 3;
   for (const int threads : {1, 2, 8})
     for (const int64_t batch : {0, 1, 5}) {
       core::qor_test_set_threads(threads);
@@ -133,6 +133,10 @@ TYPED_TEST(Transposition, AddsEveryPairOfOperations) {
           check('?', transa, transb, rows, cols, this->other, this->one, rows % 3);
           check('c', transa, transb, rows, cols, number<T>(0, 0), this->other, cols % 4);
         }
+  for (const int64_t gap : {0, 1}) {                 // larger than the caches
+    check('R', 'N', 'T', 1040 + gap, 1088, this->other, this->one, 0);
+    check('R', 'C', 'R', 1040, 1040, this->other, this->one, gap);
+  }
 }
 
 TYPED_TEST(Transposition, IgnoresCallsThatItCannotRead) {
