@@ -84,6 +84,9 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
 inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }
 inline f64x2 broadcast(double x) { return f64x2{x, x}; }
 
+inline f32x4 upper_half(f32x4 v) { return _mm_movehl_ps(v, v); }                 // in the lower half
+inline f64x2 upper_half(f64x2 v) { return _mm_unpackhi_pd(v, v); }
+
 inline f32x4 absolute(f32x4 v) { return _mm_andnot_ps(broadcast(-0.f), v); }
 inline f64x2 absolute(f64x2 v) { return _mm_andnot_pd(broadcast(-0.), v); }
 

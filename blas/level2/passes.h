@@ -77,9 +77,10 @@ struct nothing {};                                   // a pass without an update
 template<manner M, class T, int K> inline void update_row(register_of<T>& y, const factor<T> (&t)[K], const register_of<T> (&a)[K]) {
   using V = register_of<T>;
   if constexpr (M.apart) {
-    V by_re = t[0].re * a[0], by_im = -conj_parts(t[0].im) * swap_parts(a[0]);
+    V by_re = t[0].re * a[0], by_im = conj_parts(t[0].im) * a[0];
 #pragma GCC unroll 8
-    for (int c = 1; c < K; ++c) by_re = by_re + t[c].re * a[c], by_im = by_im + -conj_parts(t[c].im) * swap_parts(a[c]);
+    for (int c = 1; c < K; ++c) by_re = by_re + t[c].re * a[c], by_im = by_im + conj_parts(t[c].im) * a[c];
+    by_im = swap_parts(by_im);
     y = K >= 4 ? by_re + (by_im + y) : (by_re + y) + by_im;
   } else if constexpr (M.terms_first) {
     V terms = t[0] * a[0];
@@ -117,9 +118,11 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   struct nothing_to_multiply { explicit nothing_to_multiply(T) {} };
   const std::conditional_t<updates, factor<T>, nothing_to_multiply> factors[K] = {std::conditional_t<updates, factor<T>, nothing_to_multiply>(updates ? t[C] : T{})...};
 
+  const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
+
   // Rows k .. k+Rows-1 of every column; a sum takes them into register r of its own.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
-    const V column[K] = {load_rows<Rows>(a[C], k)...};
+    const V column[K] = {load_rows<Rows>(columns[C], k)...};
     if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
@@ -136,15 +139,17 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     for (; k + W <= rows; k += W) rows_at(k, std::integral_constant<int, W>{}, ignore);
     if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
   } else if constexpr (open) {
+    open_sum<T> total[K] = {sums[C]...};
     const auto collect = [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
 #pragma GCC unroll 8
       for (int c = 0; c < K; ++c) {
-        if constexpr (is_complex<T>) add<M.minus>(sums[c].by_re, x.re * column[c]), add<M.minus>(sums[c].by_im, x.im * column[c]);
-        else add<M.minus>(sums[c].lanes, x * column[c]);
+        if constexpr (is_complex<T>) add<M.minus>(total[c].by_re, x.re * column[c]), add<M.minus>(total[c].by_im, x.im * column[c]);
+        else add<M.minus>(total[c].lanes, x * column[c]);
       }
     };
     for (; k + L <= rows; k += L) rows_at(k, whole, collect);
     if constexpr (L > 1) for (; k < rows; ++k) rows_at(k, single, collect);
+    ((sums[C] = total[C]), ...);
   } else {
     V total[K] = {first_lane(sums[C])...};
     const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {

@@ -61,11 +61,11 @@ template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
 
 // Calls work(x, y) with contiguous walks when both increments are 1, else with strided ones: one source, two paths.
 template<class X, class Y, class Work>
-inline void with_walks(int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
+inline __attribute__((always_inline)) void with_walks(int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
   if (incx == 1 && incy == 1) work(contiguous<X>{x}, contiguous<Y>{y});
   else work(standard_walk(x, x_length, incx), standard_walk(y, y_length, incy));
 }
-template<class X, class Work> inline void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
+template<class X, class Work> inline __attribute__((always_inline)) void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
   if (incx == 1) work(contiguous<X>{x});
   else work(standard_walk(x, n, incx));
 }

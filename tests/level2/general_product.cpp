@@ -1,4 +1,5 @@
 // GEMV, GBMV and GEM2V against plain loops that add in the same order, bit for bit, and against wider precision.
+#include "blas/level1/level1.h"
 #include "oracle.h"
 #include "qor_blas_level2.h"
 
@@ -6,13 +7,27 @@ namespace qor {
 namespace {
 using namespace test;
 
-template<class T> using gemv_function = decltype(+[](const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
-                                                     const int64_t*, const T*, T*, const int64_t*) {});
-#define FUNCTION(p, T) constexpr gemv_function<T> gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
-FOR_ALL(FUNCTION)
-#undef FUNCTION
+#define FUNCTIONS(p, T, c)                                       \
+  constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }  \
+  constexpr auto gbmv_of(T) { return qor_blas_ry4_##p##gbmv; }   \
+  constexpr auto gem2v_of(T) { return qor_blas_ry4_##p##gem2v##c; }
+FUNCTIONS(s, float, u)
+FUNCTIONS(d, double, u)
+FUNCTIONS(c, cfloat, c)
+FUNCTIONS(z, cdouble, c)
+#undef FUNCTIONS
 
 template<class T> T term(transposition op, T a, T x) { return (op == transposition::conjugated ? conj(a) : a) * x; }
+template<class T> void scale_old(T beta, stored_vector<T>& y) {
+  for (int64_t k = 0; k < y.n; ++k) y[k] = is_zero(beta) ? T{} : is_one(beta) ? y[k] : y[k] * beta;
+}
+// With beta = 0 the old y must not be read.
+template<class T> stored_vector<T> old_y(inputs& in, int64_t n, int64_t inc, T beta) {
+  stored_vector<T> y(in, n, inc);
+  if (is_zero(beta))
+    for (int64_t k = 0; k < n; ++k) y[k] = not_a_number<T>();
+  return y;
+}
 
 // alpha times the sum of column j and rows first .. end-1 of x; GEMV forms it before it adds it to y.
 template<class T> T scaled_dot(transposition op, const matrix<T>& a, int64_t j, int64_t first, int64_t end, T alpha, stored_vector<T>& x) {
@@ -39,10 +54,7 @@ template<class T> T scaled_dot(transposition op, const matrix<T>& a, int64_t j, 
 template<class T> void expect_gemv(transposition op, const matrix<T>& a, T alpha, stored_vector<T> x, T beta, stored_vector<T> y,
                                    const stored_vector<T>& got) {
   const bool unit = x.inc == 1 && y.inc == 1;
-  for (int64_t k = 0; k < y.n; ++k) {
-    if (is_zero(beta)) y[k] = T{};
-    else if (!is_one(beta)) y[k] = y[k] * beta;
-  }
+  scale_old(beta, y);
   if (op == transposition::none) {
     for (int64_t i = 0; i < a.m; ++i) {
       if constexpr (std::is_same_v<T, cdouble>) {
@@ -81,10 +93,7 @@ template<class T> void check_gemv(inputs& in, int64_t m, int64_t n, int64_t incx
     const transposition op = same_letter(letter, 'N') ? transposition::none
                              : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed : transposition::conjugated;
     const bool none = op == transposition::none;
-    stored_vector<T> x(in, none ? n : m, incx), y(in, none ? m : n, incy);
-    if (is_zero(beta))
-      for (int64_t k = 0; k < y.n; ++k) y[k] = not_a_number<T>();
-    stored_vector<T> got = y;
+    stored_vector<T> x(in, none ? n : m, incx), y = old_y(in, none ? m : n, incy, beta), got = y;
     gemv_of(T{})(&letter, &m, &n, &alpha, array.data(), &where.lda, x.x, &incx, &beta, got.x, &incy);
     expect_gemv(op, a, alpha, x, beta, y, got);
     if (is_one(beta))
@@ -110,6 +119,129 @@ TYPED_TEST(GeneralProduct, FullAddsInItsOrder) {
           if ((m + n + incx + incy) % 3 == 0 || (incx == 1 && incy == 1)) check_gemv<T>(in, m, n, incx, incy, in.next<T>(), m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
   for (const int64_t m : {999, 1000, 1001, 2500})
     for (const int64_t inc : increments) check_gemv<T>(in, m, 5, inc, inc, in.next<T>(), T{1}), check_gemv<T>(in, 5, m, inc, 1, in.next<T>(), T{});
+}
+
+// GBMV, element by element. Rows and columns are counted from 0; the band of column j is first .. end-1.
+template<class T> void check_gbmv(inputs& in, char letter, int64_t m, int64_t n, int64_t kl, int64_t ku, int64_t incx, int64_t incy, T beta) {
+  const matrix<T> a(in, m, n);
+  const storage band = storage::band(n, kl, ku, kl + ku + 2);
+  const std::vector<T> array = band.array(a);
+  const transposition op = same_letter(letter, 'N') ? transposition::none
+                           : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed : transposition::conjugated;
+  const bool none = op == transposition::none;
+  const T alpha = in.next<T>();
+  stored_vector<T> x(in, none ? n : m, incx), y = old_y(in, none ? m : n, incy, beta), got = y;
+  gbmv_of(T{})(&letter, &m, &n, &kl, &ku, &alpha, array.data(), &band.lda, x.x, &incx, &beta, got.x, &incy);
+
+  scale_old(beta, y);
+  const auto first = [&](int64_t j) { return std::max<int64_t>(0, j - ku); };
+  const auto end = [&](int64_t j) { return std::min(m, j + kl + 1); };
+  const auto product = [&](int64_t i, int64_t j) { return term(op, a(i, j), x[i]); };
+  const auto add = [&](int64_t j, T dot) { y[j] = y[j] + dot * alpha; };
+  const auto lone = [&](int64_t j) {
+    const sum_order order = op == transposition::conjugated && sizeof(T) == 16 ? one_by_one : by_itself.of<T>();
+    add(j, naive_sum<T>(order, end(j) - first(j), [&](int64_t k) { return product(first(j) + k, j); }));
+  };
+  const int64_t c1 = std::min(n, ku), c2 = std::max(std::min(m, n) - kl, c1);
+  if (none) {
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = first(j); i < end(j); ++i) y[i] = y[i] + a(i, j) * (x[j] * alpha);
+  } else if (incx == 1 && incy == 1) {
+    int64_t j = 0;
+    for (const int64_t stop : {c1, c2, n}) {
+      for (; j + 2 <= stop; j += 2) {
+        const int64_t from = first(j + 1), common = std::max<int64_t>(0, end(j) - from);
+        const bool above = first(j) < from && first(j) < end(j), below = end(j + 1) > end(j);
+        add(j, naive_sum<T>(first_of_pair.of<T>(), common, [&](int64_t k) { return product(from + k, j); }, above ? product(first(j), j) : T{}));
+        const T dot = naive_sum<T>(second_of_pair.of<T>(), common, [&](int64_t k) { return product(from + k, j + 1); });
+        add(j + 1, below ? dot + product(end(j), j + 1) : dot);
+      }
+      if (j < stop) lone(j++);
+    }
+  } else
+    for (int64_t j = 0; j < n; ++j) {
+      const int64_t rows = end(j) - first(j);
+      if (j < c1 || j >= c2) lone(j);
+      else {
+        const T dot = naive_sum<T>(first_of_pair.of<T>(), rows / 2, [&](int64_t k) { return product(first(j) + 2 * k, j) + product(first(j) + 2 * k + 1, j); });
+        add(j, rows % 2 ? dot + product(end(j) - 1, j) : dot);
+      }
+    }
+  EXPECT_TRUE(same(got.storage, y.storage)) << letter << ", " << m << " x " << n << ", diagonals " << kl << " and " << ku << ", increments " << incx << ", " << incy;
+}
+
+TYPED_TEST(GeneralProduct, BandedAddsInItsOrder) {
+  using T = TypeParam;
+  inputs in;
+  for (int round = 0; round < 6000; ++round) {
+    const int64_t m = in.integer(1, 45), n = in.integer(1, 45), kl = in.integer(0, round % 3 ? m - 1 : 3), ku = in.integer(0, round % 3 ? n - 1 : 3);
+    const int64_t incx = increments[round / 4 % 4], incy = round % 2 ? incx : increments[round / 16 % 4];
+    check_gbmv<T>(in, "NntTcx"[round % 6], m, n, kl, ku, incx, incy, round % 5 == 0 ? T{} : round % 5 == 1 ? in.next<T>() : T{1});
+  }
+}
+
+template<class T> void check_gem2v(inputs& in, int64_t m, int64_t n, const int64_t (&inc)[4], T beta) {
+  const matrix<T> a(in, m, n);
+  const storage where = storage::general(m, n, m + 1);
+  const std::vector<T> array = where.array(a);
+  const T alpha = in.next<T>();
+  stored_vector<T> x1(in, n, inc[0]), x2(in, m, inc[1]), y1 = old_y(in, m, inc[2], beta), y2 = old_y(in, n, inc[3], beta), got1 = y1, got2 = y2;
+  gem2v_of(T{})(&m, &n, &alpha, array.data(), &where.lda, x1.x, &inc[0], x2.x, &inc[1], &beta, got1.x, &inc[2], got2.x, &inc[3]);
+
+  scale_old(beta, y1), scale_old(beta, y2);
+  const bool unit = inc[0] == 1 && inc[1] == 1 && inc[2] == 1 && inc[3] == 1, complex = is_complex<T>;
+  const bool fused = complex ? sizeof(T) == 8 && n < 200 : unit;
+  for (int64_t j = 0; j < n; ++j) {
+    const auto product = [&](int64_t i) { return conj(a(i, j)) * x2[i]; };
+    const T t = alpha * x1[j];
+    T sum;
+    if (!fused) {
+      axpy(m, t, array.data() + j * where.lda, 1, y1.x, inc[2]);
+      sum = dot<is_complex<T>>(m, array.data() + j * where.lda, 1, x2.x, inc[1]);
+    } else {
+      for (int64_t i = 0; i < m; ++i) y1[i] = y1[i] + t * a(i, j);
+      if constexpr (is_complex<T>) sum = naive_sum<T>(j == n - 1 && n % 2 ? first_of_pair.c : among_four.c, m, product);
+      else {
+        // Rows that fill no register join its first lane.
+        constexpr int lanes = 16 / sizeof(T);
+        std::vector<T> part(lanes);
+        for (int64_t i = 0; i < m; ++i) part[i < m / lanes * lanes ? i % lanes : 0] += product(i);
+        sum = joined(join::pairs, part);
+      }
+    }
+    y2[j] = y2[j] + sum * alpha;
+  }
+  EXPECT_TRUE(same(got1.storage, y1.storage)) << "y1, " << m << " x " << n << ", unit increments: " << unit;
+  EXPECT_TRUE(same(got2.storage, y2.storage)) << "y2, " << m << " x " << n << ", unit increments: " << unit;
+}
+
+TYPED_TEST(GeneralProduct, TwoVectorsAddInTheirOrder) {
+  using T = TypeParam;
+  inputs in;
+  for (int64_t m = 1; m <= 40; ++m)
+    for (const int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 23})
+      for (const int64_t inc : increments) check_gem2v<T>(in, m, n, {inc, inc, m % 2 ? inc : 1, inc}, m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
+  for (const int64_t n : {199, 200, 201}) check_gem2v<T>(in, 9, n, {1, 1, 1, 1}, T{1}), check_gem2v<T>(in, 9, n, {1, -1, 2, 1}, T{1});
+}
+
+// Nothing is read or written that the scalars make superfluous.
+TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
+  using T = TypeParam;
+  const T nan = not_a_number<T>(), zero{-0.0f}, one{1}, two{2};
+  const int64_t m = 3, none = 0, inc = 1, k = 1;
+  const std::vector<T> untouched(9, nan), ones(9, one);
+  const auto all = [&](int64_t n, const T& alpha, const T& beta, const std::vector<T>& given, const std::vector<T>& y) {
+    std::vector<std::vector<T>> results(4, y);
+    gemv_of(T{})("N", &m, &n, &alpha, given.data(), &m, given.data(), &inc, &beta, results[0].data(), &inc);
+    gbmv_of(T{})("T", &m, &n, &k, &k, &alpha, given.data(), &m, given.data(), &inc, &beta, results[1].data(), &inc);
+    gem2v_of(T{})(&m, &n, &alpha, given.data(), &m, given.data(), &inc, given.data(), &inc, &beta, results[2].data(), &inc, results[3].data(), &inc);
+    return results;
+  };
+  for (const auto& y : all(none, one, zero, untouched, ones)) EXPECT_TRUE(same(y, ones));
+  for (const auto& y : all(m, zero, one, untouched, ones)) EXPECT_TRUE(same(y, ones));
+  for (const auto& y : all(m, zero, two, untouched, ones)) EXPECT_TRUE(same(y, std::vector<T>{two, two, two, one, one, one, one, one, one}));
+  for (const auto& y : all(m, zero, zero, untouched, untouched)) EXPECT_TRUE(same(y, std::vector<T>{{}, {}, {}, nan, nan, nan, nan, nan, nan}));
+  for (const auto& y : all(m, nan, one, ones, ones)) EXPECT_TRUE(y[0] != y[0] && y[2] != y[2]);
 }
 
 }  // namespace
