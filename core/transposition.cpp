@@ -13,8 +13,8 @@ namespace {
 
 using namespace core;
 
-// A sleeping thread is worth waking for some 256 KB.
-int32_t parts_for(uint64_t bytes) { return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / (256 << 10))); }
+// A sleeping thread is worth waking for some 2 MB.
+int32_t parts_for(uint64_t bytes) { return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / (2 << 20))); }
 
 // The longer dimension is cut, between cache lines of the result.
 template<class T, class Kernel> void share_copy(const Kernel& kernel, QOR_TRANS_STEPS(T)) {

@@ -94,9 +94,8 @@ template<class T> void copy_batch(QOR_TRANS_BATCH(T)) {
 }
 
 template<class T> void square_part(uint64_t n, T* ab, uint64_t lda, int32_t part, int32_t parts) {
-  const square_in_place square(n, ab, lda);
-  if (parts == 1) square.transpose_blocks(unchanged<T>{});
-  else square.transpose_part(unchanged<T>{}, part, parts);
+  constexpr uint64_t side = square_in_place<T>::side;
+  square_in_place(n - n % side, ab, lda).transpose(unchanged<T>{}, part, parts);
 }
 
 template<class T> void transpose_square(uint64_t n, T alpha, T* ab, uint64_t lda) {

@@ -63,46 +63,46 @@ void transpose(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_
   _mm_sfence();
 }
 
-// A square in place, as whole blocks of 64 bytes a line and the edge that they leave.
+// A square in place, by blocks of 64 bytes a line. Small ones are walked block by block. In large ones blocks begin
+// where cache lines do, and 16 x 16 of them are a group, in which neighbours share cache lines and pages.
 template<class T> class square_in_place {
  public:
   static constexpr uint64_t side = 64 / sizeof(T);
 
-  square_in_place(uint64_t n, T* ab, uint64_t ld) : n(n), ld(ld), blocks(n / side), ab(ab), crowded(ld * sizeof(T) % 4096 == 0) {}
+  square_in_place(uint64_t n, T* ab, uint64_t ld)
+    : ld(ld), large(n / side >= 64), lead(large ? elements_to_boundary(ab, 64) : 0), blocks((n - lead) / side), rest(n - lead - blocks * side),
+      ab(ab), inner(ab + lead * ld + lead), crowded(ld * sizeof(T) % 4096 == 0) {}
 
-  template<class Change> void transpose(const Change& change) const {
-    transpose_blocks(change);
-    const uint64_t whole = blocks * side;
-    swap_tiles(whole, n - whole, change, ab + whole, ab + whole * ld, ld);
-    transpose_diagonal_tile(n - whole, change, ab + whole * ld + whole, ld);
-  }
-
-  // Squares of blocks at a time where cache sets are crowded, else whole rows.
-  template<class Change> void transpose_blocks(const Change& change) const {
-    const uint64_t together = crowded ? 1024 / 64 : blocks;
-    for (uint64_t k0 = 0; k0 < blocks; k0 += together)
-      for (uint64_t j0 = k0; j0 < blocks; j0 += together)
-        for (uint64_t k = k0; k < std::min(k0 + together, blocks); ++k) {
-          if (j0 == k0) transpose_diagonal(change, k);
-          swap_blocks(change, k, std::max(j0, k + 1), std::min(j0 + together, blocks));
-        }
-  }
-
-  // Block rows part, part + parts, ... Each swaps with the half of all blocks that follows it, round the end, so
-  // that every part has as much to do.
-  template<class Change> void transpose_part(const Change& change, uint64_t part, uint64_t parts) const {
-    for (uint64_t k = part; k < blocks; k += parts) {
-      const uint64_t partners = (blocks - 1) / 2 + (blocks % 2 == 0 && k < blocks / 2), end = k + 1 + partners;
-      transpose_diagonal(change, k);
-      swap_blocks(change, k, k + 1, std::min(end, blocks));
-      if (end > blocks) swap_blocks(change, k, 0, end - blocks);
+  // One part of the work, or all of it. Rows part, part + parts, ... of groups change places with columns: each with
+  // the half of all groups that follows it, round the end, so that every part has as much to do.
+  template<class Change> void transpose(const Change& change, uint64_t part = 0, uint64_t parts = 1) const {
+    if (part == 0) transpose_edges(change);
+    const uint64_t together = large ? 16 : 1, groups = (blocks + together - 1) / together;
+    for (uint64_t group = part; group < groups; group += parts) {
+      const uint64_t partners = (groups - 1) / 2 + (groups % 2 == 0 && group < groups / 2);
+      const uint64_t first = group * together, last = std::min(first + together, blocks);
+      for (uint64_t k = first; k < last; ++k) {
+        transpose_diagonal_tile(side, change, block(k, k), ld);
+        swap_blocks(change, k, k + 1, last);
+      }
+      for (uint64_t other = group + 1; other <= group + partners; ++other) {
+        const uint64_t first_other = other % groups * together, last_other = std::min(first_other + together, blocks);
+        for (uint64_t k = first; k < last; ++k) swap_blocks(change, k, first_other, last_other);
+      }
     }
   }
 
  private:
-  T* block(uint64_t k, uint64_t j) const { return ab + k * side * ld + j * side; }
+  T* block(uint64_t k, uint64_t j) const { return inner + k * side * ld + j * side; }
 
-  template<class Change> void transpose_diagonal(const Change& change, uint64_t k) const { transpose_diagonal_tile(side, change, block(k, k), ld); }
+  // The lines before the first block and after the last one.
+  template<class Change> void transpose_edges(const Change& change) const {
+    const uint64_t whole = blocks * side;
+    transpose_diagonal_tile(lead, change, ab, ld);
+    swap_tiles(lead, whole + rest, change, ab + lead, ab + lead * ld, ld);
+    swap_tiles(whole, rest, change, inner + whole, inner + whole * ld, ld);
+    transpose_diagonal_tile(rest, change, inner + whole * ld + whole, ld);
+  }
 
   // Blocks first .. last-1 of row k change places with those of column k.
   template<class Change> void swap_blocks(const Change& change, uint64_t k, uint64_t first, uint64_t last) const {
@@ -125,8 +125,10 @@ template<class T> class square_in_place {
     for (uint64_t i = 0; i < side; ++i) std::memcpy(to + i * ld, from + i * side, 64);
   }
 
-  uint64_t n, ld, blocks;
-  T* ab;
+  uint64_t ld;
+  bool large;
+  uint64_t lead, blocks, rest;                       // n = lead + whole blocks + rest
+  T *ab, *inner;
   bool crowded;
 };
 

@@ -1,5 +1,6 @@
 // Every export against the plain definition, element for element; what lies between lines must stay.
 #include "matrices.h"
+#include "trans/transpose.h"
 
 namespace qor::test {
 namespace {
@@ -82,9 +83,22 @@ TYPED_TEST(Transposition, CopiesLargeMatrices) {
         if (this->HasFatalFailure()) return;
       }
     this->expect_in_place('R', 'T', 1024, 1024, this->one, 0, 0);
-    this->expect_in_place('R', 'T', 517, 517, this->one, 2, 2);
+    this->expect_in_place('R', 'T', 1101, 1101, this->one, 2, 2);
     this->expect_in_place('R', 'T', 500, 300, this->one, 2, 0);
   }
+}
+
+TYPED_TEST(Transposition, PartsOfASquareMakeAWhole) {
+  using T = TypeParam;
+  constexpr int64_t side = square_in_place<T>::side;
+  for (const int64_t n : {int64_t(0), side - 1, 2 * side, 9 * side + 3, 70 * side + 1})
+    for (const int parts : {1, 2, 5, 20}) {
+      const int64_t ld = n + 2;
+      auto got = elements<T>(this->in, ld * n + 1), want = got;
+      define_copy('T', n, n, this->one, true, {got.begin() + 1, got.end()}, {true, ld}, want.data() + 1, {true, ld});
+      for (int part = parts; part-- > 0;) square_in_place(n, got.data() + 1, ld).transpose(unchanged<T>{}, part, parts);
+      ASSERT_TRUE(same(got, want)) << n << " in " << parts;
+    }
 }
 
 TYPED_TEST(Transposition, RunsBatches) {
