@@ -56,7 +56,11 @@ template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const T
 
 // The lanes of one register, joined.
 template<join J, class T, int L> inline T join_lanes(const lanes<T, L>& v) {
-  if constexpr (L > 1 && sizeof v == 16 && (J == join::halves || L == 2)) {
+  if constexpr (requires { v.each; }) {
+    T joined;
+    for (int r = 0; r < int(std::size(v.each)); ++r) joined.each[r] = join_lanes<J, std::decay_t<decltype(joined.each[r])>, L>(v.each[r]);
+    return joined;
+  } else if constexpr (L > 1 && sizeof v == 16 && (J == join::halves || L == 2)) {
     const auto folded = v + upper_half(v);
     if constexpr (L == 4) return folded[0] + folded[1];
     else return lane<T, L>(folded, 0);

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstring>
 #include <immintrin.h>
+#include <iterator>
 #include <utility>
 
 #include "complex.h"
@@ -44,7 +45,20 @@ template<class T, int N> struct register_group {
 template<vectorizable T, int N> requires(N * sizeof(T) > 16) struct lanes_of<T, N> { using type = register_group<T, N>; };
 }  // namespace detail
 
+// N values that are added each for itself: sums that go abreast don't wait for each other's additions.
+template<class T, int N> struct abreast {
+  T each[N];
+  friend abreast operator+(const abreast& a, const abreast& b) {
+    abreast sum;
+    for (int i = 0; i < N; ++i) sum.each[i] = a.each[i] + b.each[i];
+    return sum;
+  }
+};
+
 template<class T, int N> using lanes = typename detail::lanes_of<T, N>::type;
+namespace detail {
+template<class T, int M, int N> struct lanes_of<abreast<T, M>, N> { using type = abreast<lanes<T, N>, M>; };
+}
 template<class T> using register_of = lanes<T, lanes_per_register<T>>;
 
 // Unaligned access everywhere: on these processors loads gain nothing by a peeled loop, and stores only in
@@ -69,13 +83,19 @@ template<class T> inline void store_one(T* to, const register_of<T>& v) {
 }
 
 template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
-  if constexpr (requires { v.part; }) return lane<T, v.width>(v.part[i / v.width], i % v.width);
+  if constexpr (requires { v.each; }) {
+    T x;
+    for (int r = 0; r < int(std::size(x.each)); ++r) x.each[r] = lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i);
+    return x;
+  } else if constexpr (requires { v.part; }) return lane<T, v.width>(v.part[i / v.width], i % v.width);
   else if constexpr (requires { v.at; }) return v.at[i];
   else if constexpr (is_complex<T>) return {v[2 * i], v[2 * i + 1]};
   else return v[i];
 }
 template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
-  if constexpr (requires { v.part; }) set_lane<T, v.width>(v.part[i / v.width], i % v.width, x);
+  if constexpr (requires { v.each; }) {
+    for (int r = 0; r < int(std::size(x.each)); ++r) set_lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i, x.each[r]);
+  } else if constexpr (requires { v.part; }) set_lane<T, v.width>(v.part[i / v.width], i % v.width, x);
   else if constexpr (requires { v.at; }) v.at[i] = x;
   else if constexpr (is_complex<T>) v[2 * i] = x.re, v[2 * i + 1] = x.im;
   else v[i] = x;
@@ -106,12 +126,14 @@ inline f64x2 conj_parts(f64x2 v) { return _mm_xor_pd(v, _mm_setr_pd(0., -0.)); }
 template<class T> struct factor {                            // one value of T, ready to multiply registers
   using V = register_of<T>;
   V value;
+  factor() = default;
   explicit factor(T x) : value(broadcast(x)) {}
   V operator*(V v) const { return value * v; }
 };
 template<class R> struct factor<complex_value<R>> {
   using V = register_of<complex_value<R>>;
   V re, im;
+  factor() = default;
   explicit factor(complex_value<R> x) : re(broadcast(x.re)), im(broadcast(x.im)) {}
   V operator*(V v) const { return subtract_add(re * v, im * swap_parts(v)); }
 };
