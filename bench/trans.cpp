@@ -40,9 +40,11 @@ template<class T> void measure(uint64_t n, uint64_t gap) {
     [&] { r::in_place('R', 'T', n, n / 2, scalar(two), a.data(), n / 2, n); },
     [&] { r::add('R', 'N', 'N', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); },
     [&] { r::add('R', 'N', 'T', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); });
-  const char* names[] = {"memcpy", "transpose", "transpose scaled", "copy", "copy scaled", "transpose in place", "transpose half", "half in place", "add", "add transposed"};
+  const char* names[] = {"memcpy", "transpose", "transpose scaled", "copy", "copy scaled", "transpose in place",
+                         "transpose half", "half in place", "add", "add transposed"};
+  const std::string size = "n = " + std::to_string(n) + ", ld = " + std::to_string(ld);
   for (std::size_t i = 0; i < times.size(); ++i)
-    bench::row(std::string(names[i]) + " " + r::letter, "n = " + std::to_string(n) + ", ld = " + std::to_string(ld), times[i], 2.0 * bytes, bench::unit::bytes, 2.0 * bytes / times[0]);
+    bench::row(std::string(names[i]) + " " + r::letter, size, times[i], 2.0 * bytes, bench::unit::bytes, 2.0 * bytes / times[0]);
 }
 
 }  // namespace

@@ -16,15 +16,17 @@ using namespace core;
 // A sleeping thread is worth waking for some 2 MB.
 int32_t parts_for(uint64_t bytes) { return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / (2 << 20))); }
 
-// The longer dimension is cut, between cache lines of the result.
+// A transposition is cut along its longer dimension, between cache lines of the result; a copy between lines, since
+// kernels may treat whole lines and pieces of them differently.
 template<class T, class Kernel> void share_copy(const Kernel& kernel, QOR_TRANS_STEPS(T)) {
   const bool transposed = same_letter(trans, 'T') || same_letter(trans, 'C'), by_rows = same_letter(ordering, 'R');
-  const bool cut_rows = rows >= cols, cut_lines = cut_rows == by_rows;
+  const bool cut_lines = !transposed || (rows >= cols) == by_rows, cut_rows = cut_lines == by_rows;
   const uint64_t distance_a = cut_lines ? lda : stepa, distance_b = cut_lines != transposed ? ldb : stepb;
-  const uint64_t length = cut_rows ? rows : cols, step = 128 / sizeof(T);
+  const uint64_t length = cut_rows ? rows : cols, step = transposed ? 128 / sizeof(T) : 1;
   run_parts(parts_for(rows * cols * sizeof(T)), [&](int32_t part, int32_t parts) {
     const uint64_t begin = share_begin(length, step, part, parts), count = share_begin(length, step, part + 1, parts) - begin;
-    kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha, a + begin * distance_a, lda, stepa, b + begin * distance_b, ldb, stepb);
+    kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha,
+           a + begin * distance_a, lda, stepa, b + begin * distance_b, ldb, stepb);
   });
 }
 

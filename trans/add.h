@@ -61,7 +61,8 @@ void add(uint64_t m, uint64_t n, T alpha, const T* a, uint64_t lda, T beta, cons
   constexpr bool across = transposes(OpA) || transposes(OpB);
   const bool streaming = c != a && c != b && goes_past_the_caches(m * n, c, next_reader::later);
   const uint64_t height = first.height, longest = across ? first.length_across : n;
-  uint64_t length = std::min(n, streaming && across ? longest - height + elements_to_boundary(c, 64) : longest);   // the next blocks begin at a cache line
+  const uint64_t to_a_cache_line = streaming && across ? longest - height + elements_to_boundary(c, 64) : longest;
+  uint64_t length = std::min(n, to_a_cache_line);
   for (uint64_t j = 0; j < n; j += length, length = std::min(longest, n - j))
     for (uint64_t i = 0; i < m; i += height) {
       const uint64_t lines = std::min(height, m - i);

@@ -35,14 +35,14 @@ std::optional<extents> extents_of(char ordering, uint64_t rows, uint64_t cols) {
   return {};
 }
 
-// use(change): without a product when alpha is one.
-template<bool Conj, class T, class Use> void with_change(T alpha, const Use& use) {
-  if (is_one(alpha)) use(element_change<T, Conj, true>{});
-  else use(element_change<T, Conj, false>(alpha));
-}
-template<class T, class Use> void with_product(operation op, T alpha, const Use& use) {
-  if (is_complex<T> && conjugates(op)) use(element_change<T, is_complex<T>, false>(alpha));
-  else use(scaled<T>(alpha));
+// use(change), where change makes alpha op(x) of an element x. With `moves`, no product is formed when alpha is one.
+template<class T, class Use> void with_change(operation op, T alpha, bool moves, const Use& use) {
+  const auto with = [&]<bool Conj>(std::bool_constant<Conj>) {
+    if (moves && is_one(alpha)) use(element_change<T, Conj, true>{});
+    else use(element_change<T, Conj, false>(alpha));
+  };
+  if (is_complex<T> && conjugates(op)) with(std::bool_constant<is_complex<T>>{});
+  else with(std::false_type{});
 }
 
 template<class T> void copy_alone(QOR_TRANS_STEPS(T)) {
@@ -51,19 +51,12 @@ template<class T> void copy_alone(QOR_TRANS_STEPS(T)) {
   const auto size = extents_of(ordering, rows, cols);
   if (!op || !size) return;
   const auto [m, n] = *size;
-  const bool neighbours = stepa == 1 && stepb == 1;
-  if (transposes(*op)) {
-    const auto transposed = [&](const auto& change) {
-      if (neighbours) transpose(m, n, change, a, lda, b, ldb, next_reader::later);
-      else copy_steps(m, n, change, a, lda, stepa, b, stepb, ldb);
-    };
-    if (conjugates(*op)) with_change<is_complex<T>>(factor, transposed);
-    else with_change<false>(factor, transposed);
-  } else if (neighbours && n == lda && n == ldb && is_one(factor) && *op == operation::plain) {
-    copy_lines(m, n, unchanged<T>{}, a, lda, b, ldb, next_reader::later);
-  } else with_product(*op, factor, [&](const auto& change) {
-    if (neighbours) copy_lines(m, n, change, a, lda, b, ldb, next_reader::later);
-    else copy_steps(m, n, change, a, lda, stepa, b, ldb, stepb);
+  const bool turned = transposes(*op), neighbours = stepa == 1 && stepb == 1;
+  const bool one_block = *op == operation::plain && neighbours && n == lda && n == ldb;
+  with_change(*op, factor, turned || one_block, [&, m = m, n = n](const auto& change) {
+    if (!neighbours) copy_steps(m, n, change, a, lda, stepa, b, turned ? stepb : ldb, turned ? ldb : stepb);
+    else if (turned) transpose(m, n, change, a, lda, b, ldb, next_reader::later);
+    else copy_lines(m, n, change, a, lda, b, ldb, next_reader::later);
   });
 }
 
@@ -113,10 +106,11 @@ template<class T> void in_place(QOR_TRANS_IN_PLACE(T)) {
   if (!op) return;
   const bool square = rows == cols && lda == ldb;
   if (square && *op == operation::transposed) return transpose_square(rows, factor, ab, lda);
-  const auto size = square && lda == rows ? extents{rows, cols} : extents_of(ordering, rows, cols);   // both orderings are the same square
+  // Both orderings see the same square.
+  const auto size = square && lda == rows ? extents{rows, cols} : extents_of(ordering, rows, cols);
   if (!size) return;
   const auto [m, n] = *size;
-  with_product(*op, factor, [&](const auto& change) {
+  with_change(*op, factor, false, [&, m = m, n = n](const auto& change) {
     if (transposes(*op)) transpose_in_place(m, n, change, ab, lda, ldb);
     else if (lda >= ldb) copy_lines(m, n, change, ab, lda, ab, ldb, next_reader::at_once);
     else copy_lines_backwards(m, n, change, ab, lda, ab, ldb);

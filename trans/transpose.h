@@ -41,7 +41,8 @@ void transpose_runs(uint64_t m, uint64_t n, const Change& change, const T* a, ui
   transpose_tile(std::min(m, lead), whole_n, change, a, lda, b, ldb);
   for (uint64_t j0 = 0; j0 < whole_n; j0 += together)
     for (uint64_t i = 0; i < whole_m; i += run)
-      for (uint64_t j = j0; j < std::min(j0 + together, whole_n); j += cache_line) transpose_run<Kind>(change, a + i * lda + j, lda, b + j * ldb + i, ldb);
+      for (uint64_t j = j0; j < std::min(j0 + together, whole_n); j += cache_line)
+        transpose_run<Kind>(change, a + i * lda + j, lda, b + j * ldb + i, ldb);
   transpose_tile(m - whole_m, whole_n, change, a + whole_m * lda, lda, b + whole_m, ldb);
   transpose_tile(m, n - whole_n, change, a + whole_n, lda, b + whole_n * ldb, ldb);
 }
