@@ -1,6 +1,8 @@
 // The layouts that the tile kernel reads. A panel of A holds 16 bytes a depth step: as many rows as fit.
 // A panel of B holds strips of up to nr columns, a row of them a depth step.
 #pragma once
+#include <algorithm>
+
 #include "numeric/options.h"
 #include "numeric/registers.h"
 #include "precision_table.h"
@@ -36,22 +38,25 @@ template<class T, bool Conjugate> inline register_of<T> conj_register(register_o
 template<class T, transposition Op>
 void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
   constexpr bool conjugate = Op == transposition::conjugated;
-  constexpr int L = lanes_per_register<T>, nr = precision<T>.nr;
+  constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
   int64_t l = 0;
-  if (s.columns == nr) {
+  const auto whole = [&](auto columns) {
+    constexpr int w = decltype(columns)::value;
     if constexpr (Op != transposition::none)
       for (; l < k; ++l)
-        for (int q = 0; q < nr; q += L) store(to + l * nr + q, detail::conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
+        for (int q = 0; q < w; q += L) store(to + l * w + q, detail::conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
     else if constexpr (!is_complex<T>)
       for (; l + L <= k; l += L)
-        for (int q = 0; q < nr; q += L) {
+        for (int q = 0; q < w; q += L) {
           V v[L];
           for (int i = 0; i < L; ++i) v[i] = load<V>(b + l + (s.first + q + i) * ldb);
           detail::transpose(v);
-          for (int i = 0; i < L; ++i) store(to + (l + i) * nr + q, v[i]);
+          for (int i = 0; i < L; ++i) store(to + (l + i) * w + q, v[i]);
         }
-  }
+  };
+  if (s.columns == precision<T>.nr) whole(std::integral_constant<int, precision<T>.nr>());
+  else if (s.columns == 4) whole(std::integral_constant<int, 4>());
   for (; l < k; ++l)
     for (int q = 0; q < s.width; ++q)
       to[l * s.width + q] = q >= s.columns ? T{} : conj_if<conjugate>(Op == transposition::none ? b[l + (s.first + q) * ldb] : b[s.first + q + l * ldb]);
@@ -105,17 +110,25 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
     }
   for (int64_t g = 0; g < whole; ++g)
     for (int64_t i = k * mr; i < depth * mr; ++i) panel[g * stride + i] = T{};
-  if (const int rows = m % mr; rows > 0) {
+  const auto last_group = [&](auto count) {
+    constexpr int rows = decltype(count)::value;
+    const T* from = plain ? a + whole * mr : a + whole * mr * lda;
     T* to = panel + whole * stride;
-    for (int64_t l = 0; l < depth; ++l) {
+    for (int64_t l = 0; l < k; ++l, to += mr) {
       V v{};
-      if (l < k) {
-        for (int i = 0; i < rows; ++i) set_lane<T, mr>(v, i, plain ? a[whole * mr + i + l * lda] : a[l + (whole * mr + i) * lda]);
-        v = alpha * detail::conj_register<T, conjugate>(v);
-        for (int i = rows; i < mr; ++i) set_lane<T, mr>(v, i, T{});       // whatever alpha made of the zeros
-      }
-      store(to + l * mr, v);
+#pragma GCC unroll 3
+      for (int i = 0; i < rows; ++i) set_lane<T, mr>(v, i, plain ? from[i + l * lda] : from[l + i * lda]);
+      v = alpha * detail::conj_register<T, conjugate>(v);
+#pragma GCC unroll 3
+      for (int i = rows; i < mr; ++i) set_lane<T, mr>(v, i, T{});         // whatever alpha made of the zeros
+      store(to, v);
     }
+    std::fill_n(to, (depth - k) * mr, T{});
+  };
+  switch (m % mr) {
+    case 1: if constexpr (mr > 1) last_group(std::integral_constant<int, 1>()); break;
+    case 2: if constexpr (mr > 2) last_group(std::integral_constant<int, 2>()); break;
+    case 3: if constexpr (mr > 3) last_group(std::integral_constant<int, 3>()); break;
   }
 }
 

@@ -1,6 +1,6 @@
-// A block of C from two panels. In every precision a depth step of A is one register and a full strip of B
-// four items of 16 bytes, so one loop serves all: each item times the register and times its reverse.
-// Real and complex values only part ways when the sums are written back.
+// A block of C from two panels. In every precision a depth step of a strip of A is one register. Two strips
+// meet four real numbers of B at a time, each spread over a register: eight sums that need no shuffling.
+// Complex numbers of B come as their two parts, and only part ways when the sums are written back.
 #pragma once
 #include "numeric/ordered_sum.h"
 #include "panels.h"
@@ -10,72 +10,68 @@ namespace qor {
 namespace detail {
 
 template<class T> using raw = std::conditional_t<std::is_same_v<real_of<T>, float>, f32x4, f64x2>;
-inline f64x2 reversed(f64x2 v) { return _mm_shuffle_pd(v, v, 1); }
-inline f32x4 reversed(f32x4 v) { return _mm_shuffle_ps(v, v, 0x1B); }
+template<class T> inline constexpr int parts = is_complex<T> ? 2 : 1;
 
-// Multiplies straight from memory: the compiler would hold the item in a register, which costs 5 %.
-inline f64x2 times(f64x2 v, const f64x2& item) { asm("mulpd %1, %0" : "+x"(v) : "m"(item)); return v; }
-inline f32x4 times(f32x4 v, const f32x4& item) { asm("mulps %1, %0" : "+x"(v) : "m"(item)); return v; }
+// The numbers of B for a tile: Count of them a depth step, Step reals apart. Doubles are spread over a register
+// by the load itself, from the strip that they lie in; floats have been spread into the scratch.
+template<class R, int Step, int Count> struct b_numbers {
+  const R* first;
+  const R* at(int64_t l, int i) const { return first + l * Step + i % Count * (std::is_same_v<R, float> ? 4 : 1); }
+  raw<R> operator()(int64_t l, int i) const { return broadcast(*at(l, i)); }
+};
 
-template<int Items, class V>
-inline __attribute__((always_inline)) void accumulate(const V* a, const V* b, int64_t depth, V (&straight)[Items], V (&crossed)[Items]) {
-#pragma GCC unroll 4
-  for (int64_t l = 0; l < depth; ++l) {
-    const V e = a[l], r = reversed(e);
-#pragma GCC unroll 4
-    for (int i = 0; i < Items; ++i) {
-      const V& item = b[l * Items + i];
-      const V s = times(e, item), x = times(r, item);
-      straight[i] += s, crossed[i] += x;
-    }
+// A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more
+// than four cycles. Compilers order the sums so that it takes half as long again.
+#define TILE_NUMBER(spread, p, i)                                                                                     \
+  spread " %[b" #i "], %[x]\n movap" p " %[x], %[y]\n"                                                                \
+  "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
+#define TILE_STEP(R, V, spread, p)                                                                                    \
+  inline void tile_step(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3,                \
+                        V& s0, V& s1, V& s2, V& s3, V& t0, V& t1, V& t2, V& t3) {                                     \
+    V e, f, x, y;                                                                                                     \
+    asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n"                                                          \
+        TILE_NUMBER(spread, p, 0) TILE_NUMBER(spread, p, 1) TILE_NUMBER(spread, p, 2)                                 \
+        spread " %[b3], %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n"                                         \
+        "addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"                                                               \
+        : [s0] "+x"(s0), [s1] "+x"(s1), [s2] "+x"(s2), [s3] "+x"(s3), [t0] "+x"(t0), [t1] "+x"(t1), [t2] "+x"(t2),    \
+          [t3] "+x"(t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                                       \
+        : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),    \
+          [b3] "m"(*(const V*)b3));                                                                                   \
   }
+TILE_STEP(double, f64x2, "movddup", "d")
+TILE_STEP(float, f32x4, "movaps", "s")
+#undef TILE_STEP
+#undef TILE_NUMBER
+
+template<class V, class Numbers> inline void sum_tile(int64_t depth, const V* a, const V* next, const Numbers& b, V (&sum)[2][4]) {
+  V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{};
+  for (int64_t l = 0; l < depth; l += depth_step)
+#pragma GCC unroll 4
+    for (int64_t q = l; q < l + depth_step; ++q) tile_step(a[q], next[q], b.at(q, 0), b.at(q, 1), b.at(q, 2), b.at(q, 3), s0, s1, s2, s3, t0, t1, t2, t3);
+  sum[0][0] = s0, sum[0][1] = s1, sum[0][2] = s2, sum[0][3] = s3;
+  sum[1][0] = t0, sum[1][1] = t1, sum[1][2] = t2, sum[1][3] = t3;
 }
 
-// The rows of the tile, column by column: a register for each column of the item.
-template<class T> inline auto columns_of(raw<T> s, raw<T> x) {
-  struct { raw<T> of[is_complex<T> ? 1 : 2]; } column;
-  if constexpr (std::is_same_v<T, double>) column.of[0] = _mm_unpacklo_pd(s, x), column.of[1] = _mm_unpackhi_pd(x, s);
-  else if constexpr (std::is_same_v<T, float>) {
-    const f32x4 even = _mm_shuffle_ps(s, x, _MM_SHUFFLE(0, 2, 2, 0)), odd = _mm_shuffle_ps(x, s, _MM_SHUFFLE(3, 1, 1, 3));
-    column.of[0] = even, column.of[1] = odd;
-  } else if constexpr (std::is_same_v<T, cdouble>) {
-    column.of[0] = _mm_unpacklo_pd(_mm_hsub_pd(s, s), _mm_hadd_pd(x, x));
-  } else {                                    // s: products of row 0, then of row 1; x: of row 1, then of row 0
-    const f32x4 re = _mm_hsub_ps(s, s), im = _mm_hadd_ps(x, x);
-    column.of[0] = _mm_unpacklo_ps(re, reversed(im));
-  }
-  return column;
+// The rows of one strip in a column of C, from the sums with the first and the last part of its numbers in B.
+template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
+  if constexpr (std::is_same_v<T, double>) return first;
+  else if constexpr (std::is_same_v<T, float>) return __builtin_shuffle(first, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
+  else return subtract_add(first, swap_parts(last));
 }
 
-// 1 to mr - 1 rows left at the bottom. They add in orders of their own: by depth modulo 2, 4 or 8.
-template<class T, int Items>
-void leftover_rows(int rows, int64_t depth, const raw<T>* a, const raw<T>* b, const column_strip& s, bool add, T* c, int64_t ldc) {
+// 1 to mr - 1 rows left at the bottom. They add in orders of their own: by depth modulo 2, 4 or 8; the
+// last columns, fewer than four, in another than the rest.
+template<class T, class Numbers>
+void leftover_rows(int rows, int64_t depth, const raw<T>* a, const Numbers& b, int columns, bool last, bool add, T* c, int64_t ldc) {
   using V = raw<T>;
-  const bool last = s.columns < 4;
   const auto put = [&](int i, int j, T sum) {
-    T& to = c[i + (s.first + j) * ldc];
+    T& to = c[i + j * ldc];
     to = add ? sum + to : sum;
   };
-  for (int p = 0; p < Items; ++p) {
-    if constexpr (std::is_same_v<T, double>) {
-      const auto terms = [&](int64_t l) { return V(_mm_movedup_pd(a[l])) * b[l * Items + p]; };
-      const V sum = last ? ordered_sum<sum_order{2, 4, 8}, V>(depth, terms, V{}) : ordered_sum<sum_order{2, 1, 2}, V>(depth, terms, V{});
-      for (int j = 0; j < 2 && 2 * p + j < s.columns; ++j) put(0, 2 * p + j, sum[j]);
-    } else if constexpr (std::is_same_v<T, float>) {
-      for (int i = 0; i < rows; i += 2) {     // two rows by two columns
-        const auto terms = [&](int64_t l) { return V(i == 0 ? _mm_unpacklo_ps(a[l], a[l]) : _mm_unpackhi_ps(a[l], a[l])) * b[l * Items + p]; };
-        V sum;
-        if (!last) sum = ordered_sum<sum_order{4, 1, 4}, V>(depth, terms, V{});
-        else {
-          sum = ordered_sum<sum_order{4, 1, 8}, V>(depth, terms, V{});
-          if (rows < 3) sum = _mm_shuffle_ps(ordered_sum<sum_order{4, 2, 8}, V>(depth, terms, V{}), sum, _MM_SHUFFLE(3, 2, 1, 0));
-        }
-        for (int r = 0; r < 2 && i + r < rows; ++r)
-          for (int j = 0; j < 2 && 2 * p + j < s.columns; ++j) put(i + r, 2 * p + j, sum[2 * r + j]);
-      }
-    } else if constexpr (std::is_same_v<T, cfloat>) {   // both parts take each step's products at once
+  for (int j = 0; j < columns; ++j) {
+    if constexpr (is_complex<T>) {            // both parts take each step's products at once
       const auto step = [&](V sum, int64_t l) {
-        const V x = b[l * Items + p];
+        const V x = _mm_unpacklo_ps(b(l, 2 * j), b(l, 2 * j + 1));
         return subtract_add(sum + V(_mm_shuffle_ps(a[l], a[l], 0)) * x, V(_mm_shuffle_ps(a[l], a[l], 0x55)) * swap_parts(x));
       };
       V sum[4] = {};
@@ -86,43 +82,64 @@ void leftover_rows(int rows, int64_t depth, const raw<T>* a, const raw<T>* b, co
         sum[0] = (sum[0] + sum[2]) + (sum[1] + sum[3]);
       }
       for (; l < depth; ++l) sum[0] = step(sum[0], l);
-      put(0, p, {sum[0][0], sum[0][1]});
+      put(0, j, {sum[0][0], sum[0][1]});
+    } else {
+      constexpr bool single = std::is_same_v<T, float>;
+      const auto sums = [&]<sum_order O, int Columns>() {      // side by side, to hide the latency of the additions
+        using group = lane_group<V, Columns>;
+        return ordered_sum<O, group>(depth, [&](int64_t l) {
+          group products;
+#pragma GCC unroll 4
+          for (int q = 0; q < Columns; ++q) products.at[q] = a[l] * b(l, j + q);
+          return products;
+        }, group{});
+      };
+      if (!last) {
+        constexpr int together = single ? 2 : 4;
+        const auto sum = sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, together>();
+        for (int q = 0; q < together; ++q)
+          for (int i = 0; i < rows; ++i) put(i, j + q, sum.at[q][i]);
+        j += together - 1;
+      } else {
+        V sum = sums.template operator()<single ? sum_order{4, 1, 8} : sum_order{2, 4, 8}, 1>().at[0];
+        if (single && rows < 3) sum[0] = sums.template operator()<sum_order{4, 2, 8}, 1>().at[0][0];
+        for (int i = 0; i < rows; ++i) put(i, j, sum[i]);
+      }
     }
   }
 }
 
-template<class T, int Items, bool Add, bool Whole>
-void multiply_strip(int64_t m, int64_t depth, int64_t leftover_depth, const T* a, int64_t a_stride, const raw<T>* b, const column_strip& s, T* c, int64_t ldc) {
+template<class T, bool Add, class Numbers>
+void multiply_columns(int64_t m, int64_t depth, int64_t leftover_depth, const T* a, int64_t a_stride, const Numbers& b, int columns, bool last,
+                      T* c, int64_t ldc) {
   using V = raw<T>;
-  constexpr int mr = precision<T>.mr, per_item = is_complex<T> ? 1 : 2;
-  int64_t i = 0;
-  T* const first = c + s.first * ldc;
-  for (; i + mr <= m; i += mr, a += a_stride) {
-    V straight[Items] = {}, crossed[Items] = {};
-    accumulate<Items>(reinterpret_cast<const V*>(a), b, depth, straight, crossed);
-    T* to = first + i;
-#pragma GCC unroll 4
-    for (int p = 0; p < Items; ++p) {
-      const auto column = columns_of<T>(straight[p], crossed[p]);
-#pragma GCC unroll 2
-      for (int j = 0; j < per_item; ++j, to += ldc)
-        if (Whole || p * per_item + j < s.columns) store(to, Add ? column.of[j] + load<V>(to) : column.of[j]);
-    }
+  constexpr int mr = precision<T>.mr;
+  const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
+  for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
+    const int strips = i + 2 * mr <= m ? 2 : 1;                  // a single one is taken twice
+    V sum[2][4];
+    if (depth > 64)
+      for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + 2 * mr + j * ldc, 1);
+    sum_tile(depth, strip(i), strip(i + (strips - 1) * mr), b, sum);
+    for (int j = 0; j < columns; ++j)
+      for (int s = 0; s < strips; ++s) {
+        T* to = c + i + s * mr + j * ldc;
+        const V column = column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]);
+        store(to, Add ? column + load<V>(to) : column);
+      }
   }
   if constexpr (mr > 1)
-    if (i < m) leftover_rows<T, Items>(m - i, leftover_depth, reinterpret_cast<const V*>(a), b, s, Add, c + i, ldc);
+    if (const int rows = m % mr; rows > 0)
+      leftover_rows<T>(rows, leftover_depth, strip(m - rows), b, columns, last, Add, c + m - rows, ldc);
 }
 
-// Items of single precision hold their 8 bytes twice. Their source may be the upper half of the room they
-// end up in: they are spread forwards.
-inline void double_up(void* items, const void* source, int64_t count) {
-  f32x4* to = static_cast<f32x4*>(items);
-  const char* from = static_cast<const char*>(source);
-  for (; count > 1; count -= 2, from += 16, to += 2) {
-    const f32x4 two = load<f32x4>(from);
-    to[0] = _mm_movelh_ps(two, two), to[1] = _mm_movehl_ps(two, two);
+// Up to four numbers a row, each in all lanes of a register.
+inline void spread_rows(const float* row, int pitch, int count, int64_t depth, float* to) {
+  for (; depth > 0; --depth, row += pitch, to += 16) {
+    const f32x4 v = count == 4 ? load<f32x4>(row) : load_one(reinterpret_cast<const cfloat*>(row));
+    store(to, f32x4(_mm_shuffle_ps(v, v, 0))), store(to + 4, f32x4(_mm_shuffle_ps(v, v, 0x55)));
+    store(to + 8, f32x4(_mm_shuffle_ps(v, v, 0xAA))), store(to + 12, f32x4(_mm_shuffle_ps(v, v, 0xFF)));
   }
-  if (count > 0) to[0] = _mm_castpd_ps(_mm_loaddup_pd(reinterpret_cast<const double*>(from)));
 }
 
 }  // namespace detail
@@ -133,37 +150,55 @@ enum class b_operand { panel, plain, plain_transposed, plain_conjugated };
 template<class T>
 void multiply_block(int64_t m, int64_t n, int64_t k, const T* a, int64_t a_stride, const T* b, int64_t b_stride, b_operand form, bool add,
                     T* c, int64_t ldc, void* scratch) {
-  using V = detail::raw<T>;
-  constexpr int mr = precision<T>.mr;
-  constexpr bool doubled = std::is_same_v<real_of<T>, float>;
+  using R = real_of<T>;
+  constexpr int mr = precision<T>.mr, parts = detail::parts<T>;
   const int64_t depth = round_up(k, depth_step);
-  // All strips pass over as many rows of A as the second cache holds beside them.
-  const int64_t piece = std::max<int64_t>(64, (640 * 1024) / (depth * int64_t(sizeof(T))) / 16 * 16);
+  R* const room = static_cast<R*>(scratch);
+  const auto pack = [&](const column_strip& s, int64_t l, int64_t steps, R* to) {
+    using enum transposition;
+    T* const packed = reinterpret_cast<T*>(to);
+    switch (form) {
+      case b_operand::panel: break;
+      case b_operand::plain: return pack_strip<T, none>(s, steps, b + l, b_stride, packed);
+      case b_operand::plain_transposed: return pack_strip<T, transposed>(s, steps, b + l * b_stride, b_stride, packed);
+      case b_operand::plain_conjugated: return pack_strip<T, conjugated>(s, steps, b + l * b_stride, b_stride, packed);
+    }
+  };
+  // All strips pass over as many rows of A as half of the second cache holds.
+  const int64_t piece = std::max<int64_t>(64, (512 * 1024) / (depth * int64_t(sizeof(T))) / 16 * 16);
   for (int64_t i = 0; i < m; i += piece, a += piece / mr * a_stride, c += piece) {
     const int64_t rows = std::min(piece, m - i);
     for_each_strip<T>(n, b_stride, depth, [&](const column_strip& s) {
-      const int64_t bytes = s.width * depth * sizeof(T);
-      T* packed = reinterpret_cast<T*>(static_cast<char*>(scratch) + (doubled ? bytes : 0));
-      switch (form) {
-        case b_operand::panel: break;
-        case b_operand::plain: pack_strip<T, transposition::none>(s, k, b, b_stride, packed); break;
-        case b_operand::plain_transposed: pack_strip<T, transposition::transposed>(s, k, b, b_stride, packed); break;
-        case b_operand::plain_conjugated: pack_strip<T, transposition::conjugated>(s, k, b, b_stride, packed); break;
-      }
-      const T* strip = form == b_operand::panel ? b + s.offset : packed;
-      if constexpr (doubled) detail::double_up(scratch, strip, bytes / 8);
-      const V* items = static_cast<const V*>(doubled ? scratch : static_cast<const void*>(strip));
-      const auto run = [&](auto count) {
-        constexpr int Items = decltype(count)::value;
-        constexpr bool whole = is_complex<T> || Items == 4;
-        if (add) detail::multiply_strip<T, Items, true, whole>(rows, depth, k, a, a_stride, items, s, c, ldc);
-        else detail::multiply_strip<T, Items, false, whole>(rows, depth, k, a, a_stride, items, s, c, ldc);
+      const R* strip = reinterpret_cast<const R*>(b + s.offset);
+      const int width = s.width * parts;                       // in reals, of which a tile takes four
+      const auto multiply = [&](int v, auto numbers) {
+        const int columns = std::min(4 / parts, s.columns - v / parts);
+        const auto into = [&](auto adds) {
+          detail::multiply_columns<T, decltype(adds)::value>(rows, depth, k, a, a_stride, numbers, columns, s.columns < 4, c + (s.first + v / parts) * ldc, ldc);
+        };
+        add ? into(std::true_type()) : into(std::false_type());
       };
-      switch (is_complex<T> ? s.width : s.width / 2) {
-        case 4: run(std::integral_constant<int, 4>()); break;
-        case 3: if constexpr (is_complex<T>) run(std::integral_constant<int, 3>()); break;
-        case 2: run(std::integral_constant<int, 2>()); break;
-        default: run(std::integral_constant<int, 1>());
+      if constexpr (std::is_same_v<R, float>) {
+        for (int v = 0; v < width; v += 4) {
+          const int count = std::min(4, width - v);
+          if (form == b_operand::panel) detail::spread_rows(strip + v, width, count, depth, room);
+          else
+            for (int64_t l = 0, steps; l < k; l += steps) {
+              alignas(16) R packed[4 * 64];
+              steps = std::min<int64_t>(64, k - l);
+              pack({s.first + v / parts, 0, std::min(count / parts, s.columns - v / parts), count / parts}, l, steps, packed);
+              detail::spread_rows(packed, count, count, round_up(steps, depth_step), room + 16 * l);
+            }
+          multiply(v, detail::b_numbers<R, 16, 4>{room});
+        }
+      } else {
+        if (form != b_operand::panel) pack(s, 0, k, room), strip = room;
+        switch (width) {
+          case 8: multiply(0, detail::b_numbers<R, 8, 4>{strip}), multiply(4, detail::b_numbers<R, 8, 4>{strip + 4}); break;
+          case 6: if constexpr (is_complex<T>) multiply(0, detail::b_numbers<R, 6, 4>{strip}), multiply(4, detail::b_numbers<R, 6, 2>{strip + 4}); break;
+          case 4: multiply(0, detail::b_numbers<R, 4, 4>{strip}); break;
+          default: multiply(0, detail::b_numbers<R, 2, 2>{strip});
+        }
       }
     });
   }
