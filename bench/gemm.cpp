@@ -1,6 +1,7 @@
 #include "bench.h"
 
 #include "blas/gemm/gemm.h"
+#include "qor_blas_gemm.h"
 
 using namespace qor;
 
@@ -38,3 +39,18 @@ BENCH(gemm_shallow) { FOR_ALL(EACH) }
 #define EACH(p, T) for (const char ta : {'N', 'T'}) for (const char tb : {'N', 'T'}) for (const int64_t thin : {1, 3, 7}) \
     measure<T>(#p[0], ta, tb, thin, 2000, 2000), measure<T>(#p[0], ta, tb, 2000, thin, 2000);
 BENCH(gemm_thin) { FOR_ALL(EACH) }
+#undef EACH
+
+// Against the plain complex product, whose operations they are counted by.
+#define EACH(p, T)                                                                                                             \
+  for (const int64_t n : {32, 100, 500, 1500}) {                                                                               \
+    const std::vector<T> a(n * n, T{1, 1});                                                                                    \
+    std::vector<T> c(n * n);                                                                                                   \
+    const T one{1};                                                                                                            \
+    const auto [plain, three] = bench::side_by_side([&] { gemm("N", "N", n, n, n, one, a.data(), n, a.data(), n, one, c.data(), n); }, \
+        [&] { qor_blas_ry4_x##p##gemm3m("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &one, c.data(), &n); });       \
+    char remark[64];                                                                                                           \
+    std::snprintf(remark, sizeof remark, "%.2f times the plain speed", plain / three);                                         \
+    bench::row("gemm3m " #p, "n = " + std::to_string(n), three, 8. * n * n * n, bench::unit::flops, peak<T>(), remark);        \
+  }
+BENCH(gemm_by_three) { FOR_COMPLEX(EACH) }

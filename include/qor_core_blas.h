@@ -20,7 +20,15 @@ namespace qor {
   QOR_DOTU(SERVICE, prefix##cdotu, Int, cfloat)        \
   QOR_DOTU(SERVICE, prefix##zdotu, Int, cdouble)
 
-#define QOR_CORE_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_, int64_t)
+// C := alpha op(A) op(B) + beta C.
+#define QOR_GEMM(SERVICE, name, T)                                                                                                \
+  SERVICE(void, name, (const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha, \
+                       const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc))
+#define QOR_CORE_GEMM_SERVICES(SERVICE)                                              \
+  QOR_GEMM(SERVICE, qor_blas_sgemm, float) QOR_GEMM(SERVICE, qor_blas_dgemm, double) \
+  QOR_GEMM(SERVICE, qor_blas_cgemm, cfloat) QOR_GEMM(SERVICE, qor_blas_zgemm, cdouble)
+
+#define QOR_CORE_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_, int64_t) QOR_CORE_GEMM_SERVICES(SERVICE)
 // These the kernel library also exports, under the same names.
 #define QOR_CORE_LP64_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_lp64_, int32_t)
 

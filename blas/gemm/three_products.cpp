@@ -51,36 +51,39 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
   };
   split_fn<R> *const split_a = splitter(*transa), *const split_b = splitter(*transb);
   if (!split_a || !split_b) return;
-  const work<R> x(block * depth), y(depth * block), t(block * n);
-  for (const work<R>* w : {&x, &y, &t})
-    if (qor_serv_check_ptr_and_warn(w->part[0], name)) return plainly();
-
-  for (int64_t i = 0; i < m; i += block) {
-    const int64_t rows = std::min(block, m - i);
-    for (int64_t l = 0; l < k; l += depth) {
-      const int64_t steps = std::min(depth, k - l);
-      split_a(rows, steps, a, lda, i, l, x.part[0], x.part[1], x.part[2]);
-      for (int64_t j = 0; j < n; j += block) {
-        const int64_t columns = std::min(block, n - j);
-        split_b(steps, columns, b, ldb, l, j, y.part[0], y.part[1], y.part[2]);
-        for (int p = 0; p < 3; ++p)
-          gemm("n", "n", rows, columns, steps, R(1), x.part[p], rows, y.part[p], steps, R(l > 0), t.part[p] + rows * j, rows);
+  const auto in_parts = [&] {
+    const work<R> x(std::min(m, block) * std::min(k, depth)), y(std::min(k, depth) * std::min(n, block)), t(std::min(m, block) * n);
+    for (const work<R>* w : {&x, &y, &t})
+      if (qor_serv_check_ptr_and_warn(w->part[0], name)) return false;
+    for (int64_t i = 0; i < m; i += block) {
+      const int64_t rows = std::min(block, m - i);
+      for (int64_t l = 0; l < k; l += depth) {
+        const int64_t steps = std::min(depth, k - l);
+        split_a(rows, steps, a, lda, i, l, x.part[0], x.part[1], x.part[2]);
+        for (int64_t j = 0; j < n; j += block) {
+          const int64_t columns = std::min(block, n - j);
+          split_b(steps, columns, b, ldb, l, j, y.part[0], y.part[1], y.part[2]);
+          for (int p = 0; p < 3; ++p)
+            gemm("n", "n", rows, columns, steps, R(1), x.part[p], rows, y.part[p], steps, R(l > 0), t.part[p] + rows * j, rows);
+        }
       }
-    }
-    const bool fresh = is_zero(beta);
-    for (int64_t j = 0; j < n; ++j) {
-      const R *t1 = t.part[0] + rows * j, *t2 = t.part[1] + rows * j, *t3 = t.part[2] + rows * j;
-      complex_value<R>* to = c + i + j * ldc;
-      for (int64_t r = 0; r < rows; ++r) {
-        const R re = t1[r] - t2[r], im = (t3[r] - t1[r]) - t2[r];
-        if (fresh) to[r] = {re * alpha.re - im * alpha.im, alpha.re * im + re * alpha.im};
-        else {
-          const complex_value<R> old = beta * to[r];
-          to[r] = {(old.re + re * alpha.re) - im * alpha.im, (old.im + alpha.re * im) + re * alpha.im};
+      const bool fresh = is_zero(beta);
+      for (int64_t j = 0; j < n; ++j) {
+        const R *t1 = t.part[0] + rows * j, *t2 = t.part[1] + rows * j, *t3 = t.part[2] + rows * j;
+        complex_value<R>* to = c + i + j * ldc;
+        for (int64_t r = 0; r < rows; ++r) {
+          const R re = t1[r] - t2[r], im = (t3[r] - t1[r]) - t2[r];
+          if (fresh) to[r] = {re * alpha.re - im * alpha.im, alpha.re * im + re * alpha.im};
+          else {
+            const complex_value<R> old = beta * to[r];
+            to[r] = {(old.re + re * alpha.re) - im * alpha.im, (old.im + alpha.re * im) + re * alpha.im};
+          }
         }
       }
     }
-  }
+    return true;
+  };
+  if (!in_parts()) plainly();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "core/test_control.h"
 #include "orders.h"
 #include "qor_blas_gemm.h"
+#include "qor_core_blas.h"
 
 namespace qor {
 namespace {
@@ -71,7 +72,9 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
       };
       for (const int mode : {0, 2, 8, 32, 128, 256}) EXPECT_TRUE(makes(mode, padded)) << mode;
       for (const int mode : {4, 16}) EXPECT_TRUE(makes(mode, in_place)) << mode;
-      if (is_zero(beta) || is_one(beta)) EXPECT_TRUE(makes(64, padded));
+      if (is_zero(beta) || is_one(beta)) {
+        EXPECT_TRUE(makes(64, padded));
+      }
       std::vector<T> c = p.c;
       EXPECT_EQ(par(p, a, 1, b, 1, 3, d, c), 1);
       for (const int mode : {8, 16, 32, 64}) {              // operands that no other road could read
@@ -144,6 +147,17 @@ TYPED_TEST(GemmInterface, RankOneTakesItsVectorsAsTheyLie) {
           interface<T>::ger(&letter, "N", &m, &n, &alpha, x.data(), &inc, y.data(), &incy, &beta, c.data(), &ldc);
           EXPECT_TRUE(same(c, want));
         }
+}
+
+template<class T> void check_core(decltype(interface<T>::gemm) core_gemm) {
+  inputs in(5);
+  product<T> p(in, 'N', 'T', 12, 9, 11, in.next<T>(), in.next<T>());
+  const std::vector<T> want = expected(p);
+  core_gemm(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(), &p.ldc);
+  EXPECT_TRUE(same(p.c, want));
+}
+TEST(GemmInterface, TheCoreOffersTheSameProducts) {
+  check_core<float>(qor_blas_sgemm), check_core<double>(qor_blas_dgemm), check_core<cfloat>(qor_blas_cgemm), check_core<cdouble>(qor_blas_zgemm);
 }
 
 TEST(GemmPanels, PadTheirStrips) {
