@@ -1,6 +1,7 @@
 #include "gemm.h"
 
 #include "blocked.h"
+#include "rank_one.h"
 #include "small.h"
 
 namespace qor {
@@ -69,33 +70,6 @@ int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, i
   return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
 }
 
-// C := alpha x y' + beta C, element by element; letters other than N and T conjugate their vector.
-template<class T>
-static void rank_one(char transx, char transy, int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy,
-                     const T& beta, T* c, int64_t ldc) {
-  constexpr int L = lanes_per_register<T>;
-  if (m <= 0 || n <= 0) return;
-  if (is_zero(alpha)) {
-    if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    return;
-  }
-  const auto conjugates = [](char letter) { return is_complex<T> && transposition_of(letter) == transposition::conjugated; };
-  const bool conj_x = conjugates(transx), conj_y = conjugates(transy);
-  const T a = alpha, b = beta;
-  const factor<T> old(b);
-  for (int64_t j = 0; j < n; ++j, c += ldc) {
-    const factor<T> t(a * (conj_y ? conj(y[j * incy]) : y[j * incy]));
-    const auto updated = [&](register_of<T> v, register_of<T> to) {
-      if constexpr (is_complex<T>) v = conj_x ? conj_parts(v) : v;
-      return is_zero(b) ? t * v : is_one(b) ? to + t * v : old * to + t * v;
-    };
-    int64_t i = 0;
-    if (incx == 1)
-      for (; i + L <= m; i += L) store(c + i, updated(load<register_of<T>>(x + i), load<register_of<T>>(c + i)));
-    for (; i < m; ++i) store_one(c + i, updated(load_one(x + i * incx), load_one(c + i)));
-  }
-}
-
 #define INSTANTIATE(p, T)                                                                                                     \
   template void scale(int64_t, int64_t, const T&, T*, int64_t);                                                               \
   template void gemm(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t,     \
@@ -113,7 +87,7 @@ FOR_ALL(INSTANTIATE)
   }                                                                                                                           \
   void qor_blas_ry4_x##p##gemmger(const char* transx, const char* transy, const int64_t* m, const int64_t* n, const T* alpha, \
                                   const T* x, const int64_t* incx, const T* y, const int64_t* incy, const T* beta, T* c, const int64_t* ldc) { \
-    rank_one(*transx, *transy, *m, *n, *alpha, x, *incx, y, *incy, *beta, c, *ldc);                                           \
+    rank_one(transx, transy, *m, *n, *alpha, x, *incx, y, *incy, *beta, c, *ldc);                                           \
   }                                                                                                                           \
   void qor_blas_ry4_##p##gemm_mscale(const int64_t* m, const int64_t* n, const T* beta, T* c, const int64_t* ldc) { scale(*m, *n, *beta, c, *ldc); }
 FOR_ALL(EXPORTS)
