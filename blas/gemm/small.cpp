@@ -11,7 +11,7 @@ namespace qor {
 namespace {
 
 template<class T> struct small_product {
-  transposition ta, tb;
+  transposition ta;
   int64_t m, n;
   T alpha;
   const T* a;
@@ -40,72 +40,55 @@ template<class T, int Count> inline void store_first(T* to, const register_of<T>
   else if constexpr (Count == 1) store_one(to, v);
   else store(to, ((f64x2)v)[0]);
 }
-// One value in every lane.
-template<class T> inline register_of<T> everywhere(const T* from) {
-  if constexpr (!is_complex<T>) return broadcast(*from);
-  else if constexpr (sizeof(T) == 8) return (register_of<T>)broadcast(load<double>(from));
-  else return load<register_of<T>>(from);
-}
-
 // Count rows of C from row i on.
-template<class T, int K, bool PlainB, int Count> void multiply_rows(const small_product<T>& p, int64_t i) {
+template<class T, int K, transposition FormB, int Count> void multiply_rows(const small_product<T>& p, int64_t i) {
   using V = register_of<T>;
+  constexpr bool plain_b = FormB == transposition::none;
   const bool plain_a = p.ta == transposition::none, unit = is_one(p.alpha);
-  const V alpha = everywhere(&p.alpha);
+  const factor<T> alpha(p.alpha);
   V x[K];
   if (plain_a)
     for (int l = 0; l < K; ++l) x[l] = load_first<T, Count>(p.a + i + l * p.lda);
   else
     for (int l = 0; l < K; ++l) x[l] = gather<T, Count>(p.a + l + i * p.lda, p.lda);
-  V signs{};
-  if constexpr (is_complex<T>) {
+  if constexpr (is_complex<T>)
     if (p.ta == transposition::conjugated)
       for (int l = 0; l < K; ++l) x[l] = conj_parts(x[l]);
-    if (p.tb == transposition::conjugated) signs = conj_parts(signs);
-  }
   const T* b = p.b;
   T* c = p.c + i;
-  for (int64_t j = 0; j < p.n; ++j, b += PlainB ? p.ldb : 1, c += p.ldc) {
-    const auto value = [&](int l) {
-      V y = everywhere(b + (PlainB ? l : l * p.ldb));
-      if constexpr (is_complex<T> && !PlainB) {
-        using bits = int64_t __attribute__((vector_size(16)));
-        y = (V)((bits)y ^ (bits)signs);
-      }
-      return y;
-    };
-    const auto term = [&](int l) { return multiply<T>(value(l), x[l]); };
+  for (int64_t j = 0; j < p.n; ++j, b += plain_b ? p.ldb : 1, c += p.ldc) {
+    const auto value = [&](int l) { return conj_if<FormB == transposition::conjugated>(b[plain_b ? l : l * p.ldb]); };
+    const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
     V sum = load_first<T, Count>(c);
     if (unit) {
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + term(l);
-    } else if constexpr (K == 1) sum = sum + multiply<T>(multiply<T>(alpha, value(0)), x[0]);
+    } else if constexpr (K == 1) sum = sum + factor<T>(p.alpha * value(0)) * x[0];
     else {
       V products = term(0) + term(1);
       int l = 2;
       if constexpr (std::is_same_v<T, float> && K >= 4 && Count < 4) {
-        // Single rows at the bottom add their first four products in pairs.
-        const bool two_rows = K == 4 && Count == 2 && !plain_a && j == p.n - 1 && p.n % 2 == 1;
-        if ((plain_a && !PlainB) || two_rows) products = (products + term(2)) + term(3);
-        else products = products + (term(2) + term(3));
+        // Rows below the last whole register add their first four products in pairs, with two exceptions.
+        const bool exempt = (plain_a && !plain_b) || (K == 4 && Count == 2 && !plain_a && j == p.n - 1 && p.n % 2 == 1);
+        products = exempt ? (products + term(2)) + term(3) : products + (term(2) + term(3));
         l = 4;
       }
 #pragma GCC unroll 10
       for (; l < K; ++l) products = products + term(l);
-      sum = sum + multiply<T>(alpha, products);
+      sum = sum + alpha * products;
     }
     store_first<T, Count>(c, sum);
   }
 }
 
-template<class T, int K, bool PlainB> void multiply_small(const small_product<T>& p) {
+template<class T, int K, transposition FormB> void multiply_small(const small_product<T>& p) {
   constexpr int L = lanes_per_register<T>;
   int64_t i = 0;
-  for (; i + L <= p.m; i += L) multiply_rows<T, K, PlainB, L>(p, i);
+  for (; i + L <= p.m; i += L) multiply_rows<T, K, FormB, L>(p, i);
   if constexpr (L == 4)
-    if (i + 2 <= p.m) multiply_rows<T, K, PlainB, 2>(p, i), i += 2;
+    if (i + 2 <= p.m) multiply_rows<T, K, FormB, 2>(p, i), i += 2;
   if constexpr (L > 1)
-    if (i < p.m) multiply_rows<T, K, PlainB, 1>(p, i);
+    if (i < p.m) multiply_rows<T, K, FormB, 1>(p, i);
 }
 
 }  // namespace
@@ -118,10 +101,12 @@ void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const
   };
   using product = void(const small_product<T>&);
   static constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
-    return std::array<std::array<product*, 2>, small_limit>{{{multiply_small<T, K + 1, false>, multiply_small<T, K + 1, true>}...}};
+    constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
+    return std::array<std::array<product*, 3>, small_limit>{
+        {{multiply_small<T, K + 1, transposition::none>, multiply_small<T, K + 1, transposition::transposed>, multiply_small<T, K + 1, conjugated>}...}};
   }(std::make_integer_sequence<int, small_limit>());
   const transposition tb = form(transb);
-  by_depth[k - 1][tb == transposition::none]({form(transa), tb, m, n, alpha, a, lda, b, ldb, c, ldc});
+  by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
 }
 
 #define INSTANTIATE(p, T) \

@@ -299,9 +299,10 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   static constexpr bool fours = !is_complex<T> && FormB != transposition::none;
 
   void run() const {
-    if (m >= 4 && k == 1) few_steps<1>();
-    else if (m >= 4 && k == 2) few_steps<2>();
-    else if (m >= 4 && k == 3) few_steps<3>();
+    const bool few = m >= 4 || n < 16;
+    if (few && k == 1) few_steps<1>();
+    else if (few && k == 2) few_steps<2>();
+    else if (few && k == 3) few_steps<3>();
     else if constexpr (FormB == transposition::none) columns(0, n, b, ldb);
     else {
       int64_t done = 0;
@@ -442,7 +443,7 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
       return factor_of<A, T>(alpha * conj_if<FormB == conjugated>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
     const auto unchanged = [](auto v) { return v; };
-    if (plain && m >= 4) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
+    if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
     else if (m >= 4) {
       transposed_piece<T, A> x(k);
       for (int64_t i = 0; i < m; i += x.rows)
