@@ -1,45 +1,112 @@
-// Products and updates of a matrix and vectors. In cache the limit is the rate at which the matrix can be
-// loaded, from memory the read bandwidth; at small sizes a plain loop down the columns runs beside them.
+// Products and updates of a matrix and vectors. What binds them is the loading of the matrix, from memory or, for
+// real ones, from the first cache; complex ones in cache are bound by arithmetic. Where small sizes matter, a
+// plain loop down the columns runs beside them.
 #include "bench.h"
 #include "blas/level2/level2.h"
+#include "qor_blas_level2.h"
 
 using namespace qor;
 
 namespace {
 
-template<class T> struct problem {
-  int64_t n;
-  std::vector<T> a, x, y;
-  explicit problem(int64_t n) : n(n), a(n * n), x(n), y(n) {}
-  double bytes() const { return double(n * n * sizeof(T)); }
-  double limit() const { return bytes() > 32e6 ? bench::machine().read : bench::machine().load; }
+// A row for a pass over `elements` stored elements, each of which is multiplied and added `uses` times.
+template<class T> void row(const std::string& operation, const std::string& size, double seconds, int64_t elements, int uses = 1, const std::string& remark = "") {
+  const auto& machine = bench::machine();
+  const double bytes = double(elements * sizeof(T)), flops = double(elements) * uses * (is_complex<T> ? 8 : 2);
+  if (bytes > 32e6) bench::row(operation, size, seconds, bytes, bench::unit::bytes, machine.read, remark);
+  else if (!is_complex<T> && uses == 1) bench::row(operation, size, seconds, bytes, bench::unit::bytes, machine.load, remark);
+  else bench::row(operation, size, seconds, flops, bench::unit::flops, sizeof(real_of<T>) == 4 ? machine.flops_single : machine.flops_double, remark);
+}
+
+// Runs work(letter, T{}) for every precision.
+template<class Work> void in_each_precision(const Work& work) {
+#define RUN(p, T) work(std::string(#p), T{});
+  FOR_ALL(RUN)
+#undef RUN
+}
+
+template<class T> struct problem {                   // a square matrix or its band, and two pairs of vectors
+  int64_t n, one = 1;
+  T alpha{1};
+  std::vector<T> a, x, y, x2, y2;
+  explicit problem(int64_t n) : n(n), a(n * n, T{0.01f}), x(n, T{1}), y(n), x2(n, T{1}), y2(n) {}
 };
 
-template<class T> __attribute__((noinline)) void plain_columns(const problem<T>& p, T* y) {
-  for (int64_t j = 0; j < p.n; ++j) {
-    const T t = p.x[j];
-    for (int64_t i = 0; i < p.n; ++i) y[i] = y[i] + p.a[i + j * p.n] * t;
+std::string times_as_long(double plain, double ours) {
+  char text[40];
+  std::snprintf(text, sizeof text, "plain loop: %.2f times as long", plain / ours);
+  return text;
+}
+
+template<class T> __attribute__((noinline)) void plain_columns(int64_t n, const T& alpha, const T* a, const T* x, T* y) {
+  for (int64_t j = 0; j < n; ++j) {
+    const T t = alpha * x[j];
+    for (int64_t i = 0; i < n; ++i) y[i] = y[i] + a[i + j * n] * t;
   }
 }
 
-template<class T> void gemv_rows(const char* name) {
-  for (const int64_t n : {4, 8, 16, 32, 100, 300, 1000, 4000}) {
-    problem<T> p(n);
-    const auto product = [&](transposition op) { return [&p, n, op] { gemv(op, n, n, T{1}, p.a.data(), n, p.x.data(), 1, T{1}, p.y.data(), 1); }; };
-    const auto [none, transposed, plain] = bench::side_by_side(product(transposition::none), product(transposition::transposed), [&] { plain_columns(p, p.y.data()); });
-    const std::string size = "n = " + std::to_string(n);
-    char remark[40];
-    std::snprintf(remark, sizeof remark, "plain loop: %.2f times as long", plain / none);
-    bench::row(std::string("gemv ") + name + " N", size, none, p.bytes(), bench::unit::bytes, p.limit(), remark);
-    bench::row(std::string("gemv ") + name + " T", size, transposed, p.bytes(), bench::unit::bytes, p.limit());
-  }
-}
+constexpr auto gbmv_of(float) { return qor_blas_ry4_sgbmv; }
+constexpr auto gbmv_of(double) { return qor_blas_ry4_dgbmv; }
+constexpr auto gbmv_of(cfloat) { return qor_blas_ry4_cgbmv; }
+constexpr auto gbmv_of(cdouble) { return qor_blas_ry4_zgbmv; }
+constexpr auto gem2v_of(float) { return qor_blas_ry4_sgem2vu; }
+constexpr auto gem2v_of(double) { return qor_blas_ry4_dgem2vu; }
+constexpr auto gem2v_of(cfloat) { return qor_blas_ry4_cgem2vc; }
+constexpr auto gem2v_of(cdouble) { return qor_blas_ry4_zgem2vc; }
 
 }  // namespace
 
 BENCH(gemv) {
-  gemv_rows<float>("s");
-  gemv_rows<double>("d");
-  gemv_rows<cfloat>("c");
-  gemv_rows<cdouble>("z");
+  in_each_precision([]<class T>(const std::string& p, T) {
+    for (const int64_t n : {4, 8, 16, 32, 100, 300, 1000, 4000}) {
+      problem<T> q(n);
+      const auto product = [&](transposition op) { return [&q, n, op] { gemv(op, n, n, q.alpha, q.a.data(), n, q.x.data(), 1, q.alpha, q.y.data(), 1); }; };
+      const auto [none, transposed, plain] = bench::side_by_side(product(transposition::none), product(transposition::transposed),
+                                                                 [&] { plain_columns(n, q.alpha, q.a.data(), q.x.data(), q.y.data()); });
+      const std::string size = "n = " + std::to_string(n);
+      row<T>("gemv " + p + " N", size, none, n * n, 1, times_as_long(plain, none));
+      row<T>("gemv " + p + " T", size, transposed, n * n);
+    }
+  });
+}
+
+BENCH(gbmv) {
+  in_each_precision([]<class T>(const std::string& p, T) {
+    for (const int64_t k : {1, 4, 16, 100}) {          // diagonals on each side
+      const int64_t n = 1000, lda = 2 * k + 1;
+      problem<T> q(n);
+      const auto product = [&](const char* trans) {
+        return [&, trans] { gbmv_of(T{})(trans, &n, &n, &k, &k, &q.alpha, q.a.data(), &lda, q.x.data(), &q.one, &q.alpha, q.y.data(), &q.one); };
+      };
+      const auto plain = [&] {
+        for (int64_t j = 0; j < n; ++j) {
+          const T t = q.alpha * q.x[j], *a = q.a.data() + j * lda + k - j;
+          for (int64_t i = std::max<int64_t>(0, j - k), end = std::min(n, j + k + 1); i < end; ++i) q.y[i] = q.y[i] + a[i] * t;
+        }
+      };
+      const auto [none, transposed, columns] = bench::side_by_side(product("N"), product("T"), plain);
+      const std::string size = "n = 1000, k = " + std::to_string(k);
+      row<T>("gbmv " + p + " N", size, none, n * lda, 1, times_as_long(columns, none));
+      row<T>("gbmv " + p + " T", size, transposed, n * lda);
+    }
+  });
+}
+
+BENCH(gem2v) {
+  in_each_precision([]<class T>(const std::string& p, T) {
+    for (const int64_t n : {32, 100, 300, 4000}) {
+      problem<T> q(n);
+      const auto [both, apart] = bench::side_by_side(
+          [&] {
+            gem2v_of(T{})(&n, &n, &q.alpha, q.a.data(), &n, q.x.data(), &q.one, q.x2.data(), &q.one, &q.alpha, q.y.data(), &q.one, q.y2.data(), &q.one);
+          },
+          [&] {
+            gemv(transposition::none, n, n, q.alpha, q.a.data(), n, q.x.data(), 1, q.alpha, q.y.data(), 1);
+            gemv(transposition::conjugated, n, n, q.alpha, q.a.data(), n, q.x2.data(), 1, q.alpha, q.y2.data(), 1);
+          });
+      char remark[40];
+      std::snprintf(remark, sizeof remark, "gemv twice: %.2f times as long", apart / both);
+      row<T>("gem2v " + p, "n = " + std::to_string(n), both, n * n, 2, remark);
+    }
+  });
 }

@@ -28,7 +28,16 @@ namespace qor {
   QOR_GEMM(SERVICE, qor_blas_sgemm, float) QOR_GEMM(SERVICE, qor_blas_dgemm, double) \
   QOR_GEMM(SERVICE, qor_blas_cgemm, cfloat) QOR_GEMM(SERVICE, qor_blas_zgemm, cdouble)
 
-#define QOR_CORE_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_, int64_t) QOR_CORE_GEMM_SERVICES(SERVICE)
+// y := alpha op(A) x + beta y. The last argument is the length of the text at trans, of which the first letter counts.
+#define QOR_GEMV(SERVICE, name, T)                                                                                                \
+  SERVICE(void, name, (const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,     \
+                       const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy, int64_t trans_length))
+#define QOR_CORE_GEMV_SERVICES(SERVICE)                                              \
+  QOR_GEMV(SERVICE, qor_blas_sgemv, float) QOR_GEMV(SERVICE, qor_blas_dgemv, double) \
+  QOR_GEMV(SERVICE, qor_blas_cgemv, cfloat) QOR_GEMV(SERVICE, qor_blas_zgemv, cdouble)
+
+#define QOR_CORE_BLAS_SERVICES(SERVICE)                                                                \
+  QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_, int64_t) QOR_CORE_GEMM_SERVICES(SERVICE) QOR_CORE_GEMV_SERVICES(SERVICE)
 // These the kernel library also exports, under the same names.
 #define QOR_CORE_LP64_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_lp64_, int32_t)
 

@@ -94,25 +94,26 @@ template<bool Conjugate, class T, class X, class Y> void add_transposed(int64_t 
 
 template<class T> inline bool nothing_to_do(int64_t m, int64_t n, T alpha, T beta) { return m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta)); }
 
-// y += alpha A x for a band: groups of columns where they share rows, single ones above and below these.
+// y += alpha A x for a band: columns share a pass over the rows that all of them hold.
 template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
-  const auto one_column = [=](int64_t j, int64_t first, int64_t end) __attribute__((always_inline)) {
-    if (first < end) update(end - first, {a(j) + first}, {x[j] * alpha}, from(y, first));
-  };
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t first = a.first(j + k - 1), end = a.end(j);
-    if (k == 1 || end - first < lanes_per_register<T>) {
-      for (int c = 0; c < k; ++c) one_column(j + c, a.first(j + c), a.end(j + c));
-      return;
-    }
     const T* columns[k];
     T t[k];
+    const auto rows_of_one = [&](int c, int64_t first, int64_t end) __attribute__((always_inline)) {
+      if (first < end) update(end - first, {a(j + c) + first}, {t[c]}, from(y, first));
+    };
     for (int c = 0; c < k; ++c) columns[c] = a(j + c) + first, t[c] = x[j + c] * alpha;
-    for (int c = 0; c < k - 1; ++c) one_column(j + c, a.first(j + c), first);
-    update(end - first, columns, t, from(y, first));
-    for (int c = 1; c < k; ++c) one_column(j + c, end, a.end(j + c));
+    if (end - first < lanes_per_register<T>)
+      for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
+    else {
+      for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
+      update(end - first, columns, t, from(y, first));
+      for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
+    }
   };
-  in_groups<4, 1>(0, n, group);
+  if constexpr (is_complex<T>) in_groups<2, 1>(0, n, group);
+  else in_groups<4, 1>(0, n, group);
 }
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those

@@ -2,6 +2,7 @@
 #include "blas/level1/level1.h"
 #include "oracle.h"
 #include "qor_blas_level2.h"
+#include "qor_core_blas.h"
 
 namespace qor {
 namespace {
@@ -9,6 +10,7 @@ using namespace test;
 
 #define FUNCTIONS(p, T, c)                                       \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }  \
+  constexpr auto core_gemv_of(T) { return qor_blas_##p##gemv; }  \
   constexpr auto gbmv_of(T) { return qor_blas_ry4_##p##gbmv; }   \
   constexpr auto gem2v_of(T) { return qor_blas_ry4_##p##gem2v##c; }
 FUNCTIONS(s, float, u)
@@ -242,6 +244,16 @@ TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
   for (const auto& y : all(m, zero, two, untouched, ones)) EXPECT_TRUE(same(y, std::vector<T>{two, two, two, one, one, one, one, one, one}));
   for (const auto& y : all(m, zero, zero, untouched, untouched)) EXPECT_TRUE(same(y, std::vector<T>{{}, {}, {}, nan, nan, nan, nan, nan, nan}));
   for (const auto& y : all(m, nan, one, ones, ones)) EXPECT_TRUE(y[0] != y[0] && y[2] != y[2]);
+}
+
+TYPED_TEST(GeneralProduct, IsReachedThroughTheCore) {
+  using T = TypeParam;
+  const std::vector<T> a{{1}, {2}, {3}, {4}, {5}, {6}}, x{{1}, {10}, {100}};
+  std::vector<T> y{{7}, {8}};
+  const int64_t m = 3, n = 2, inc = 1;
+  const T alpha{-1}, beta{1};
+  core_gemv_of(T{})("Transpose", &m, &n, &alpha, a.data(), &m, x.data(), &inc, &beta, y.data(), &inc, 9);
+  EXPECT_TRUE(same(y, std::vector<T>{{7 - 321}, {8 - 654}}));
 }
 
 }  // namespace

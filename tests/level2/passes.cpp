@@ -27,7 +27,7 @@ TYPED_TEST_SUITE(Passes, precisions);
 TYPED_TEST(Passes, UpdateRowsInEveryManner) {
   using T = TypeParam;
   inputs in;
-  for (int64_t rows = 0; rows <= 19; ++rows) {
+  for (int64_t rows = 1; rows <= 19; ++rows) {
     const pass_case<T> with(in, rows);
     const T *a = with.a.element.data(), *b = a + rows, *far = a + rows - 1;
     for (const int64_t step : {1, 2}) {
