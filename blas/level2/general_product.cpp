@@ -20,23 +20,24 @@ template<int K, int... Smaller, class Work> inline __attribute__((always_inline)
 constexpr int64_t chunk = 1000;
 
 // y += alpha A x, y contiguous
-template<class T, class X> void add_columns(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, T* y) {
+template<bool Far, class T, class X> void add_columns(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, T* y) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     T t[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = x[j + c] * alpha;
-    update<manner{.apart = is_wide<T>}>(m, columns, t, contiguous<T>{y});
+    update<manner{.apart = is_wide<T>, .far = Far}>(m, columns, t, contiguous<T>{y});
   };
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
 template<class T, class X, class Y> void add_product(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y) {
-  if (step(y) == 1) return add_columns(m, n, alpha, a, lda, x, &y[0]);
+  if (is_complex<T> && step(y) == 1 && is_far<T>(m * n)) return add_columns<is_complex<T>>(m, n, alpha, a, lda, x, &y[0]);
+  if (step(y) == 1) return add_columns<false>(m, n, alpha, a, lda, x, &y[0]);
   for (int64_t row = 0; row < m; row += chunk) {
     T part[chunk];
     const int64_t rows = std::min(chunk, m - row);
     gather(rows, from(y, row), part);
-    add_columns(rows, n, alpha, a + row, lda, x, part);
+    add_columns<false>(rows, n, alpha, a + row, lda, x, part);
     scatter(rows, part, from(y, row));
   }
 }
@@ -69,12 +70,12 @@ template<class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, cons
 }
 
 // The other precisions multiply open sums by alpha. A strided x is gathered, and each chunk of it adds a sum of its own.
-template<bool Conjugate, class T, class Y> void add_open_sums(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, Y y) {
+template<bool Conjugate, bool Far, class T, class Y> void add_open_sums(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, Y y) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     open_sum<T> dots[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
-    sums(m, columns, contiguous<const T>{x}, dots);
+    sums<manner{.far = Far}>(m, columns, contiguous<const T>{x}, dots);
     for (int c = 0; c < k; ++c) y[j + c] = scaled<Conjugate>(alpha, dots[c]) + y[j + c];
   };
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
@@ -82,13 +83,15 @@ template<bool Conjugate, class T, class Y> void add_open_sums(int64_t m, int64_t
 }
 template<bool Conjugate, class T, class X, class Y> void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y) {
   if constexpr (std::is_same_v<T, float>) add_dots(m, n, alpha, a, lda, x, y);
-  else if constexpr (std::is_same_v<X, contiguous<const T>>) add_open_sums<Conjugate>(m, n, alpha, a, lda, x.at, y);
-  else
+  else if constexpr (std::is_same_v<X, contiguous<const T>>) {
+    if (is_complex<T> && is_far<T>(m * n)) add_open_sums<Conjugate, is_complex<T>>(m, n, alpha, a, lda, x.at, y);
+    else add_open_sums<Conjugate, false>(m, n, alpha, a, lda, x.at, y);
+  } else
     for (int64_t row = 0; row < m; row += chunk) {
       T part[chunk];
       const int64_t rows = std::min(chunk, m - row);
       gather(rows, from(x, row), part);
-      add_open_sums<Conjugate>(rows, n, alpha, a + row, lda, part, y);
+      add_open_sums<Conjugate, false>(rows, n, alpha, a + row, lda, part, y);
     }
 }
 
@@ -172,18 +175,18 @@ void gbmv(transposition op, int64_t m, int64_t n, int64_t kl, int64_t ku, const 
 }
 
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A.
-template<class T, class X, class Y> void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
+template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    constexpr manner conjugated{.conjugate = true};
+    constexpr manner how{.conjugate = true, .far = Far};
     const T* columns[k];
     T t[k], dots[k] = {};
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = x1[j + c] * alpha;
     if constexpr (!is_complex<T>) {
       open_sum<T> open[k];
-      update_and_sum(m, columns, t, y1, x2, open);
+      update_and_sum<how>(m, columns, t, y1, x2, open);
       for (int c = 0; c < k; ++c) dots[c] = join_lanes<join::pairs, T, lanes_per_register<T>>(open[c].lanes);
-    } else if constexpr (k == 1) update_and_sum<conjugated, leading<T>>(m, columns, t, y1, x2, dots);
-    else update_and_sum<conjugated, of_four<T>>(m, columns, t, y1, x2, dots);
+    } else if constexpr (k == 1) update_and_sum<how, leading<T>>(m, columns, t, y1, x2, dots);
+    else update_and_sum<how, of_four<T>>(m, columns, t, y1, x2, dots);
     for (int c = 0; c < k; ++c) y2[j + c] = dots[c] * alpha + y2[j + c];
   };
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
@@ -200,10 +203,13 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
   if (is_zero(alpha)) return;
   const bool all_contiguous = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
   if constexpr (!is_wide<T>)
-    if (is_complex<T> ? n < 200 && all_contiguous : all_contiguous)
-      return add_both_products(m, n, alpha, a, lda, contiguous<const T>{x1}, contiguous<const T>{x2}, contiguous<T>{y1}, contiguous<T>{y2});
+    if (all_contiguous && (!is_complex<T> || n < 200)) {
+      const auto products = is_far<T>(m * n) ? add_both_products<true, T, contiguous<const T>, contiguous<T>>
+                                             : add_both_products<false, T, contiguous<const T>, contiguous<T>>;
+      return products(m, n, alpha, a, lda, {x1}, {x2}, {y1}, {y2});
+    }
   if constexpr (is_complex<T> && !is_wide<T>)
-    if (n < 200) return add_both_products(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
+    if (n < 200) return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
   for (int64_t j = 0; j < n; ++j) {
     axpy(m, from_x1[j] * alpha, a + j * lda, 1, y1, incy1);
     to_y2[j] = dot<is_complex<T>>(m, a + j * lda, 1, x2, incx2) * alpha + to_y2[j];

@@ -19,7 +19,12 @@ struct manner {
   bool conjugate = false;      // the sums take conj(A); the update never does
   bool terms_first = false;    // a row adds up its products first and joins y last
   bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
+  bool far = false;            // the columns come from memory and are asked for ahead: see is_far
 };
+
+// Up to four columns side by side don't keep the memory busy by themselves. Asking ahead wins 5 to 25 % there and costs
+// 10 % in cache.
+template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
 
 // The orders of the long sums, by the company in which a column is summed.
 template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
@@ -122,6 +127,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
 
   // Rows k .. k+Rows-1 of every column; a sum takes them into register r of its own.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
+    if constexpr (M.far) (__builtin_prefetch(columns[C] + k + 1024 / sizeof(T)), ...);
     const V column[K] = {load_rows<Rows>(columns[C], k)...};
     if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
@@ -184,8 +190,8 @@ template<manner M, sum_order... O, int K, class A, class X, class T> inline void
 template<sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
   sums<manner{}, O...>(rows, a, x, s);
 }
-template<int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
-  detail::pass<manner{}>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+template<manner M = manner{}, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
+  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
 }
 
 template<manner M, sum_order... O, int K, class A, class T, class Y, class X, class Sum>
