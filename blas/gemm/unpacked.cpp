@@ -151,17 +151,46 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
   }
 }
 
-// Room for a few rows, or partial sums of one, on which lanes run along the columns of C.
+constexpr auto unchanged = [](auto v) { return v; };
+
+// C += A' t, a piece of A transposed at a time.
+template<class T, class A, class Factors>
+void update_transposed(int64_t m, int64_t n, int64_t k, const A* a, int64_t lda, const Factors& factors, T* c, int64_t ldc) {
+  transposed_piece<T, A> x(k);
+  for (int64_t i = 0; i < m; i += x.rows)
+    for (int64_t l0 = 0; l0 < k; l0 += x.steps) {
+      const int64_t rows = std::min(x.rows, m - i), steps = std::min(x.steps, k - l0);
+      copy_transposed<transposition::transposed>(rows, steps, a + l0 + i * lda, lda, x.at, x.rows);
+      update<T, joining::straight>(rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i, ldc);
+    }
+}
+
+// Room for up to four rows of C, or partial sums of one, on which lanes run along the columns of C.
 template<class T> struct long_rows {
   static constexpr int64_t count = 4, width = 16384 / sizeof(T);
   alignas(16) T at[count][width];
 };
 
+// Less than four rows against a transposed B, whose columns lie as those of C: the rows are taken out of C.
+template<class T, joining J, transposition FormB, class Factors>
+void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const Factors& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  long_rows<T> aside;
+  const factor<T> by(alpha);
+  for (int64_t j = 0; j < n; j += aside.width, c += aside.width * ldc) {
+    const int64_t columns = std::min(aside.width, n - j);
+    for (int64_t q = 0; q < columns; ++q)
+      for (int64_t r = 0; r < m; ++r) aside.at[r][q] = c[r + q * ldc];
+    update<T, J>(columns, m, k, b + j, ldb, [&](register_of<T> v) { return by * in_form<FormB, T>(v); }, a, aside.at[0], aside.width);
+    for (int64_t q = 0; q < columns; ++q)
+      for (int64_t r = 0; r < m; ++r) c[r + q * ldc] = aside.at[r][q];
+  }
+}
+
 // A plain B and few rows of a plain A: lanes run along the columns of C, and squares of B's registers, which
 // run along the depth, are transposed on their way.
 template<class T, joining J, int Rows, class A>
 void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  constexpr int L = lanes_per_register<T>, abreast = (Rows == 1 ? 4 : 2) * (L == 1 ? 2 : 1);
+  constexpr int L = lanes_per_register<T>, groups = (Rows == 1 ? 4 : 2) * (L == 1 ? 2 : 1);   // registers side by side
   constexpr int64_t piece = 1024;
   using V = register_of<T>;
   factor<A> values[Rows][piece];
@@ -207,7 +236,7 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
       each([&](V& v, int q, T& x) { x = lane<T, L>(v, q); });
     };
     int64_t j = 0;
-    for (; j + abreast * L <= n; j += abreast * L) columns.template operator()<abreast, L>(j);
+    for (; j + groups * L <= n; j += groups * L) columns.template operator()<groups, L>(j);
     for (; j + L <= n; j += L) columns.template operator()<1, L>(j);
     for (; j < n; ++j) columns.template operator()<1, 1>(j);
   }
@@ -219,7 +248,7 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
 template<class T, class A, transposition FormA, transposition FormB, class Sum>
 inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum) {
   using enum join;
-  const bool last_column = j == n - 1 && n % 2 == 1, last_row = i == m - 1 && m % 2 == 1, in_four = i < m / 4 * 4;
+  const bool last_column = j == n - 1 && n % 2 == 1, last_row = i == m - 1 && m % 2 == 1, whole_four = i < m / 4 * 4;
   if constexpr (std::is_same_v<T, cfloat>)
     return last_row ? sum.template operator()<sum_order{2, 1, 8, pairs, halves, leftover::second_round}>() : sum.template operator()<sum_order{2, 1, 4}>();
   else if constexpr (std::is_same_v<T, cdouble>) {
@@ -229,10 +258,10 @@ inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum)
     return sum.template operator()<sum_order{}>();
   } else if constexpr (std::is_same_v<T, double>) {
     if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{2, 2, 8}>() : sum.template operator()<sum_order{2, 1, 8}>();
-    return in_four ? sum.template operator()<sum_order{2, 1, 2}>() : sum.template operator()<sum_order{2, 4, 8}>();
+    return whole_four ? sum.template operator()<sum_order{2, 1, 2}>() : sum.template operator()<sum_order{2, 4, 8}>();
   } else {
     if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{4, 2, 8}>() : sum.template operator()<sum_order{4, 1, 8}>();
-    return in_four ? sum.template operator()<sum_order{4, 1, 4}>() : sum.template operator()<sum_order{4, 2, 8}>();
+    return whole_four ? sum.template operator()<sum_order{4, 1, 4}>() : sum.template operator()<sum_order{4, 2, 8}>();
   }
 }
 
@@ -436,41 +465,18 @@ template<class T, class A, transposition FormA, transposition FormB>
 void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   constexpr bool plain = FormA == none;
-  constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;
   if constexpr (plain || (is_complex<T> && FormA == transposed && FormB == conjugated)) {
+    constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
     const auto factors = [&](int64_t l, int64_t j) {
       return factor_of<A, T>(alpha * conj_if<FormB == conjugated>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
-    const auto unchanged = [](auto v) { return v; };
     if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
-    else if (m >= 4) {
-      transposed_piece<T, A> x(k);
-      for (int64_t i = 0; i < m; i += x.rows)
-        for (int64_t l0 = 0; l0 < k; l0 += x.steps) {
-          const int64_t rows = std::min(x.rows, m - i), steps = std::min(x.steps, k - l0);
-          copy_transposed<FormA>(rows, steps, a + l0 + i * lda, lda, x.at, x.rows);
-          update<T, J>(rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i, ldc);
-        }
-    }
+    else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);
     else if constexpr (FormB == none) {
       const auto rows = [&]<int Rows>() { update_few_rows<T, J, Rows>(n, k, alpha, a, lda, b, ldb, c, ldc); };
       m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
-    } else {
-      long_rows<T> aside;
-      const factor<T> by(alpha);
-      for (int64_t j = 0; j < n; j += aside.width)
-        for (int64_t i = 0; i < m; i += aside.count) {
-          const int64_t rows = std::min(aside.count, m - i), columns = std::min(aside.width, n - j);
-          T* const block = c + i + j * ldc;
-          for (int64_t q = 0; q < columns; ++q)
-            for (int64_t r = 0; r < rows; ++r) aside.at[r][q] = block[r + q * ldc];
-          update<T, J>(columns, rows, k, b + j, ldb, [&](register_of<T> v) { return by * in_form<FormB, T>(v); },
-                       [&](int64_t l, int64_t r) { return factor<A>(plain ? a[i + r + l * lda] : a[l + (i + r) * lda]); }, aside.at[0], aside.width);
-          for (int64_t q = 0; q < columns; ++q)
-            for (int64_t r = 0; r < rows; ++r) block[r + q * ldc] = aside.at[r][q];
-        }
-    }
+    } else update_few_long_rows<T, J, FormB>(m, n, k, alpha, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); }, b, ldb, c, ldc);
   } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
 }
 
