@@ -20,36 +20,33 @@ template<class R, int Step, int Count> struct b_numbers {
   raw<R> operator()(int64_t l, int i) const { return broadcast(*at(l, i)); }
 };
 
+// The sums of a tile: of the first strip with each number, and of the second.
+template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
+
 // A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more
 // than four cycles. Compilers order the sums so that it takes half as long again.
-#define TILE_NUMBER(spread, p, i)                                                                                     \
-  spread " %[b" #i "], %[x]\n movap" p " %[x], %[y]\n"                                                                \
+#define TILE_NUMBER(spread, p, i)                                                                                             \
+  spread " %[b" #i "], %[x]\n movap" p " %[x], %[y]\n"                                                                        \
   "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
-#define TILE_STEP(R, V, spread, p)                                                                                    \
-  inline void tile_step(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3,                \
-                        V& s0, V& s1, V& s2, V& s3, V& t0, V& t1, V& t2, V& t3) {                                     \
-    V e, f, x, y;                                                                                                     \
-    asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n"                                                          \
-        TILE_NUMBER(spread, p, 0) TILE_NUMBER(spread, p, 1) TILE_NUMBER(spread, p, 2)                                 \
-        spread " %[b3], %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n"                                         \
-        "addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"                                                               \
-        : [s0] "+x"(s0), [s1] "+x"(s1), [s2] "+x"(s2), [s3] "+x"(s3), [t0] "+x"(t0), [t1] "+x"(t1), [t2] "+x"(t2),    \
-          [t3] "+x"(t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                                       \
-        : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),    \
-          [b3] "m"(*(const V*)b3));                                                                                   \
+#define TILE_STEP(R, V, spread, p, last)                                                                                      \
+  inline void tile_step(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) {   \
+    V e, f, x, y;                                                                                                             \
+    asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n"                                                                  \
+        TILE_NUMBER(spread, p, 0) TILE_NUMBER(spread, p, 1) TILE_NUMBER(spread, p, 2)                                         \
+        last "\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"                                                               \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
+          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
+        : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),            \
+          [b3] "m"(*(const V*)b3));                                                                                           \
   }
-TILE_STEP(double, f64x2, "movddup", "d")
-TILE_STEP(float, f32x4, "movaps", "s")
+TILE_STEP(double, f64x2, "movddup", "d", "movddup %[b3], %[x]\n mulpd %[x], %[e]\n mulpd %[x], %[f]")
+TILE_STEP(float, f32x4, "movaps", "s", "mulps %[b3], %[e]\n mulps %[b3], %[f]")
 #undef TILE_STEP
 #undef TILE_NUMBER
 
-template<class V, class Numbers> inline void sum_tile(int64_t depth, const V* a, const V* next, const Numbers& b, V (&sum)[2][4]) {
-  V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{};
-  for (int64_t l = 0; l < depth; l += depth_step)
-#pragma GCC unroll 4
-    for (int64_t q = l; q < l + depth_step; ++q) tile_step(a[q], next[q], b.at(q, 0), b.at(q, 1), b.at(q, 2), b.at(q, 3), s0, s1, s2, s3, t0, t1, t2, t3);
-  sum[0][0] = s0, sum[0][1] = s1, sum[0][2] = s2, sum[0][3] = s3;
-  sum[1][0] = t0, sum[1][1] = t1, sum[1][2] = t2, sum[1][3] = t3;
+template<int Steps, class V, class Numbers> inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, tile_sums<V>& sum) {
+#pragma GCC unroll 8
+  for (int64_t q = l; q < l + Steps; ++q) tile_step(a[q], next[q], b.at(q, 0), b.at(q, 1), b.at(q, 2), b.at(q, 3), sum);
 }
 
 // The rows of one strip in a column of C, from the sums with the first and the last part of its numbers in B.
@@ -117,10 +114,14 @@ void multiply_columns(int64_t m, int64_t depth, int64_t leftover_depth, const T*
   const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
   for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
     const int strips = i + 2 * mr <= m ? 2 : 1;                  // a single one is taken twice
-    V sum[2][4];
     if (depth > 64)
       for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + 2 * mr + j * ldc, 1);
-    sum_tile(depth, strip(i), strip(i + (strips - 1) * mr), b, sum);
+    const V *first = strip(i), *next = strip(i + (strips - 1) * mr);
+    tile_sums<V> tile;
+    int64_t l = 0;
+    for (; l + 8 <= depth; l += 8) tile_steps<8>(l, first, next, b, tile);
+    if (l < depth) tile_steps<4>(l, first, next, b, tile);
+    const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
     for (int j = 0; j < columns; ++j)
       for (int s = 0; s < strips; ++s) {
         T* to = c + i + s * mr + j * ldc;
