@@ -7,7 +7,6 @@
 
 namespace qor {
 
-// A triangle in full storage. With `triangle` unused it is a general matrix.
 template<class T> struct full_columns {
   T* a;
   int64_t lda, n;

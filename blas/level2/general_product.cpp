@@ -30,6 +30,7 @@ template<bool Far, class T, class X> void add_columns(int64_t m, int64_t n, T al
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
+// Eight real columns side by side keep the memory busy; four complex ones must be asked for ahead.
 template<class T, class X, class Y> void add_product(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y) {
   if (is_complex<T> && step(y) == 1 && is_far<T>(m * n)) return add_columns<is_complex<T>>(m, n, alpha, a, lda, x, &y[0]);
   if (step(y) == 1) return add_columns<false>(m, n, alpha, a, lda, x, &y[0]);
@@ -174,7 +175,7 @@ void gbmv(transposition op, int64_t m, int64_t n, int64_t kl, int64_t ku, const 
   });
 }
 
-// y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A.
+// y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
 template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     constexpr manner how{.conjugate = true, .far = Far};
@@ -210,7 +211,7 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
     }
   if constexpr (is_complex<T> && !is_wide<T>)
     if (n < 200) return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
-  for (int64_t j = 0; j < n; ++j) {
+  for (int64_t j = 0; j < n; ++j) {                    // everything else: the second product finds the column in cache
     axpy(m, from_x1[j] * alpha, a + j * lda, 1, y1, incy1);
     to_y2[j] = dot<is_complex<T>>(m, a + j * lda, 1, x2, incx2) * alpha + to_y2[j];
   }

@@ -73,11 +73,16 @@ template<bool Minus, class V> inline void add(V& sum, const V& term) {
   else sum = sum + term;
 }
 
+// work(0) .. work(N-1), the numbers being constants.
 template<int N, class Work> inline __attribute__((always_inline)) void repeat(const Work& work) {
-  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); }(std::make_integer_sequence<int, N>{});
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); };
+  all(std::make_integer_sequence<int, N>{});
 }
 
-struct nothing {};                                   // a pass without an update, or without sums
+struct nothing {};                                   // in place of y: a pass without an update; of x: one without sums
+struct no_factor {
+  template<class T> explicit no_factor(T) {}
+};
 
 template<manner M, class T, int K> inline void update_row(register_of<T>& y, const factor<T> (&t)[K], const register_of<T> (&a)[K]) {
   using V = register_of<T>;
@@ -120,12 +125,12 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   static_assert((L == 1 || L == W) && ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
                 "the columns of a pass share its rounds");
 
-  struct nothing_to_multiply { explicit nothing_to_multiply(T) {} };
-  const std::conditional_t<updates, factor<T>, nothing_to_multiply> factors[K] = {std::conditional_t<updates, factor<T>, nothing_to_multiply>(updates ? t[C] : T{})...};
-
+  using factor_or_none = std::conditional_t<updates, factor<T>, no_factor>;
+  const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
   const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
 
-  // Rows k .. k+Rows-1 of every column; a sum takes them into register r of its own.
+  // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in
+  // the first lane of its register; what the other lanes hold never counts.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
     if constexpr (M.far) (__builtin_prefetch(columns[C] + k + 1024 / sizeof(T)), ...);
     const V column[K] = {load_rows<Rows>(columns[C], k)...};

@@ -226,6 +226,15 @@ TYPED_TEST(GeneralProduct, TwoVectorsAddInTheirOrder) {
   for (const int64_t n : {199, 200, 201}) check_gem2v<T>(in, 9, n, {1, 1, 1, 1}, T{1}), check_gem2v<T>(in, 9, n, {1, -1, 2, 1}, T{1});
 }
 
+// Matrices beyond the caches are read in another manner, to the same bits.
+TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t n = 150, m = (16 << 20) / sizeof(T) / n + 2;
+  check_gemv<T>(in, m, n, 1, 1, in.next<T>(), in.next<T>());
+  check_gem2v<T>(in, m, n, {1, 1, 1, 1}, in.next<T>());
+}
+
 // Nothing is read or written that the scalars make superfluous.
 TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
   using T = TypeParam;

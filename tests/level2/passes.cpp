@@ -1,4 +1,5 @@
 // The inner loops themselves, with everything that they may be asked to do differently.
+#include "blas/level2/columns.h"
 #include "blas/level2/passes.h"
 #include "oracle.h"
 
@@ -80,6 +81,25 @@ TYPED_TEST(Passes, SumsKeepTheOrderOfEveryColumn) {
     for (int64_t i = 0; i < rows; ++i) want[2 * i] = (want[2 * i] + with.a(i, 0) * with.t[0]) + with.a(i, 1) * with.t[1];
     check("both, sums", {both[0], both[1]}, {with.column_sum(0, even_and_odd, false, true, 2), with.column_sum(1, even_and_odd, false, true, 2)});
     check("both, rows", y, want);
+  }
+}
+
+TEST(Columns, FindEveryStoredElement) {
+  const int64_t n = 7, lda = 9, k = 2;
+  const auto check = [&](const char* name, const storage& where, const auto& column) {
+    const double* start = column.a;
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < n; ++i) {
+        EXPECT_EQ(where.holds(i, j), i >= column.first(j) && i < column.end(j)) << name << ' ' << i << ", " << j;
+        EXPECT_TRUE(!where.holds(i, j) || &column(j)[i] - start == where.offset(i, j)) << name << ' ' << i << ", " << j;
+      }
+  };
+  std::vector<double> a(lda * n);
+  for (const triangle t : {triangle::upper, triangle::lower}) {
+    const bool upper = t == triangle::upper;
+    check("full", storage::full(t, n, lda), full_columns<double>{a.data(), lda, n, t});
+    check("packed", storage::packed(t, n), packed_columns<double>{a.data(), n, t});
+    check("band", storage::band(n, upper ? 0 : k, upper ? k : 0, lda), triangular_band(a.data(), lda, n, k, t));
   }
 }
 
