@@ -1,0 +1,285 @@
+// Products of a CSR matrix with a vector or with dense columns. A row does up to three things: it sums over its
+// entries, it spreads into rows that its columns name, and it mirrors (both in one pass). The vector kernels
+// and each block of dense columns run the same code.
+#pragma once
+#include "operands.h"
+#include "summation_order.h"
+
+namespace qor::sparse {
+
+template<kernel K, class Int, class X, class Y> struct csr_product {
+  using T = value_of<K>;
+  using E = typename Y::value;
+  using row = typename csr_matrix<T, Int>::row;
+  static constexpr bool vector = std::is_same_v<E, T>, hermitian = K.kind == 'h';
+  static constexpr bool conj_own = hermitian ? K.operation == 't' : K.conjugates();
+  static constexpr bool conj_mirrored = hermitian ? K.operation == 'n' : K.conjugates();
+
+  csr_matrix<T, Int> a;
+  X x;                                        // both count rows from the index base
+  Y y;
+  T alpha, beta;
+
+  // The value of an entry in its own row, and in the row it is mirrored to.
+  static T own(T v) { return conj_if<conj_own>(v); }
+  static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
+  // Where an entry lies: above 0 inside the triangle that counts, 0 on the diagonal.
+  static int64_t side(int64_t r, int64_t column) { return K.fill == 'l' ? r - column : column - r; }
+  static bool counts(int64_t r, int64_t column) { return K.unit() ? side(r, column) > 0 : side(r, column) >= 0; }
+
+  struct products {                           // the terms of a row
+    const row& a;
+    const X& x;
+    E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
+    template<int L> requires(std::is_same_v<E, T>) lanes<T, L> vector(int64_t k) const {
+      lanes<T, L> v = load<lanes<T, L>>(a.values + k), w;
+#pragma GCC unroll 4
+      for (int i = 0; i < L; ++i) set_lane<T, L>(w, i, x(a.columns[k + i]));
+      if constexpr (!is_complex<T>) return v * w;
+      else if constexpr (conj_own) return multiply<T>(conj_parts(v), w);
+      else return multiply<T>(v, w);
+    }
+  };
+  template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
+
+  // op(A) row by row: out = beta out + alpha sum.
+  void sum_rows(int64_t first, int64_t last, auto order) const {
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E total = sum<decltype(order)::value>(entries.size, products{entries, x});
+      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+    }
+  }
+
+  // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
+  void add_entries(int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      E total = scaled(y, r + K.base, beta);
+      for (int64_t k = 0; k < entries.size; ++k) total = total + alpha * own(entries.values[k]) * x(entries.columns[k]);
+      y.put(r + K.base, total);
+    }
+  }
+
+  // The transpose spreads each row, times its element of x.
+  void spread_rows(int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      if (entries.size == 0) continue;
+      const E t = alpha * x(r + K.base);
+      for (int64_t k = 0; k < entries.size; ++k) y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t);
+    }
+  }
+
+  void sum_triangle(int64_t first, int64_t last) const {
+    constexpr sum_order O = order_of(K, step::triangle);
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const auto entry = [&](int64_t k) { return own(entries.values[k]) * x(entries.columns[k]); };
+      E total = K.unit() ? x(at) : E{};
+      if constexpr (O.lanes > 1) total = sum<O>(entries.size, [&](int64_t k) { return counts(at, entries.columns[k]) ? entry(k) : E{}; }, total);
+      else
+        for (int64_t k = 0; k < entries.size; ++k)
+          if (counts(at, entries.columns[k])) total = total + entry(k);
+      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+    }
+  }
+
+  void spread_triangle(int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E value = x(at), t = alpha * value;
+      for (int64_t k = 0; k < entries.size; ++k) {
+        if (!counts(at, entries.columns[k])) continue;
+        const T v = own(entries.values[k]);
+        const E term = K.unit() && K.wide ? (alpha * v) * value : v * t;
+        y.put(entries.columns[k], y(entries.columns[k]) + term);
+      }
+      if (K.unit()) y.put(at, y(at) + t);
+    }
+  }
+
+  // One stored triangle stands for both: an entry of it adds to its own row and to its mirror's.
+  void mirror_triangle(int64_t first, int64_t last) const {
+    constexpr bool unit_last = K.unit() && !vector && K.row_major();
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E value = x(at), t = alpha * value;
+      E total = K.unit() && !unit_last ? value : E{};
+      for (int64_t k = 0; k < entries.size; ++k) {
+        const int64_t column = entries.columns[k], where = side(at, column);
+        if (where < 0 || (K.unit() && where == 0)) continue;
+        if (where > 0) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+        total = total + own(entries.values[k]) * x(column);
+      }
+      if (unit_last) total = total + value;
+      y.put(at, y(at) + alpha * total);
+    }
+  }
+
+  // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out.
+  void correct_rows(int64_t first, int64_t last) const {
+    constexpr bool skew = K.kind == 'a';
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E t = alpha * x(at);
+      y.put(at, y(at) + alpha * sum<order_of(K, step::whole_row)>(entries.size, products{entries, x}));
+      E back{};
+      for (int64_t k = 0; k < entries.size; ++k) {
+        const int64_t column = entries.columns[k];
+        if (side(at, column) > 0) {
+          const E term = mirrored(entries.values[k]) * t;
+          y.put(column, skew ? y(column) - term : y(column) + term);
+        } else back = back + (alpha * own(entries.values[k])) * x(column);
+      }
+      y.put(at, skew ? y(at) - back : K.wide ? (y(at) - back) + t : (y(at) + t) - back);
+    }
+  }
+
+  // The same with alpha applied once, to the negative of what is left.
+  void correct_negated(int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E t = alpha * x(at);
+      E rest = -sum<order_of(K, step::whole_row)>(entries.size, products{entries, x});
+      for (int64_t k = 0; k < entries.size; ++k) {
+        const int64_t column = entries.columns[k], where = side(at, column);
+        if (where > 0) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+        else if (where < 0) rest = rest + own(entries.values[k]) * x(column);
+      }
+      y.put(at, y(at) - alpha * rest);
+    }
+  }
+
+  // Dense operands: whole rows first, alpha in each entry, starting from what stands there.
+  struct scaled_products {
+    const csr_product& p;
+    const row& entries;
+    E operator()(int64_t k) const { return (p.alpha * own(entries.values[k])) * p.x(entries.columns[k]); }
+  };
+  void add_whole_row(int64_t r) const {
+    const row entries = a[r];
+    const int64_t at = r + K.base;
+    if (entries.size > 0) y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_products{*this, entries}, y(at)));
+  }
+  void dense_triangle(int64_t m) const {
+    constexpr sum_order O = order_of(K, step::dense_taken_back);
+    for (int64_t r = 0; r < m; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const scaled_products term{*this, entries};
+      y.put(at, scaled(y, at, beta));
+      add_whole_row(r);
+      E back{};
+      if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return counts(at, entries.columns[k]) ? E{} : term(k); });
+      else
+        for (int64_t k = 0; k < entries.size; ++k)
+          if (!counts(at, entries.columns[k])) back = back + term(k);
+      y.put(at, (K.unit() ? y(at) + alpha * x(at) : y(at)) - back);
+    }
+  }
+  void dense_skew(int64_t m) const {
+    for (int64_t r = 0; r < m; ++r) add_whole_row(r);
+    for (int64_t r = 0; r < m; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const scaled_products term{*this, entries};
+      const E value = x(at);
+      E back{};
+      for (int64_t k = 0; k < entries.size; ++k) {
+        const int64_t column = entries.columns[k];
+        if (side(at, column) > 0) y.put(column, y(column) - (alpha * own(entries.values[k])) * value);
+        else back = back + term(k);
+      }
+      y.put(at, y(at) - back);
+    }
+  }
+  void dense_triangle_transposed(int64_t m) const {
+    for (int64_t r = 0; r < m; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      const E value = x(at), t = alpha * value;
+      for (int64_t k = 0; k < entries.size; ++k) y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t);
+      for (int64_t k = 0; k < entries.size; ++k) {
+        if (counts(at, entries.columns[k])) continue;
+        const T v = own(entries.values[k]);
+        y.put(entries.columns[k], y(entries.columns[k]) - (K.wide ? v * t : (alpha * v) * value));
+      }
+      if (K.unit()) y.put(at, y(at) + t);
+    }
+  }
+
+  void add_diagonal(int64_t m) const {
+    for (int64_t r = 0; r < m; ++r) {
+      const row entries = a[r];
+      const int64_t at = r + K.base;
+      for (int64_t k = 0; k < entries.size; ++k)
+        if (entries.columns[k] == at) y.put(at, y(at) + (alpha * own(entries.values[k])) * x(at));
+    }
+  }
+  void add_identity(int64_t m) const {
+    for (int64_t r = K.base; r < m + K.base; ++r) y.put(r, y(r) + alpha * x(r));
+  }
+};
+
+// y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
+// elements of y on every call: each piece needs a y of its own.
+template<kernel K, class Int>
+void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
+  using T = value_of<K>;
+  using X = dense_view<const T, 1, false>;
+  using Y = dense_view<T, 1, false>;
+  // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
+  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
+  const int64_t shift = K.base + (windowed ? first - 1 : 0);
+  const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
+  if constexpr (K.kind == 'g' && !K.transposes()) return p.sum_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
+  else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
+  else {
+    scale_rows(Y{y, 1}, 0, k, beta);
+    if constexpr (K.kind == 'd') K.unit() ? p.add_identity(last) : p.add_diagonal(last);
+    else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
+    else if constexpr (K.kind == 't') p.spread_triangle(first - 1, last);
+    else if constexpr (K.kind == 'a' || (K.base == 0 && K.unit())) p.correct_rows(first - 1, last);
+    else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n')) p.correct_negated(first - 1, last);
+    else p.mirror_triangle(first - 1, last);
+  }
+}
+
+// C := beta C + alpha op(A) B. The piece is a range of dense columns, or of rows where row-major operands meet
+// a general matrix.
+template<kernel K, class Int>
+void csr_dense(int64_t first, int64_t last, int64_t m, int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+               const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
+  using T = value_of<K>;
+  constexpr bool by_rows = K.kind == 'g' && !K.transposes() && K.row_major();
+  constexpr sum_order O = order_of(K, K.kind == 'g' ? step::dense_product : step::dense_whole_row);
+  constexpr bool sums = (K.kind == 'g' && !K.transposes() && !K.row_major()) || K.kind == 'a' || (K.kind == 't' && !K.transposes());
+  by_columns<sums ? column_registers(O) : 4, T>(by_rows ? 0 : first - 1, by_rows ? n : last, [&](auto width, int64_t j) {
+    using X = dense_view<const T, width, K.row_major()>;
+    using Y = dense_view<T, width, K.row_major()>;
+    const int64_t step = K.row_major() ? 1 : ldb, stepc = K.row_major() ? 1 : ldc;
+    const X x{b + j * step, ldb};
+    const Y y{c + j * stepc, ldc};
+    const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta};
+    if constexpr (by_rows) p.add_entries(first - 1, last);
+    else if constexpr (K.kind == 'g' && !K.transposes()) p.sum_rows(0, m, std::integral_constant<sum_order, O>());
+    else if constexpr (K.kind == 't' && !K.transposes()) p.dense_triangle(m);
+    else {
+      scale_rows(y, 0, K.transposes() && K.kind != 's' && K.kind != 'h' && K.kind != 'a' ? k : m, beta);
+      if constexpr (K.kind == 'd') K.unit() ? p.add_identity(m) : p.add_diagonal(m);
+      else if constexpr (K.kind == 'g') p.spread_rows(0, m);
+      else if constexpr (K.kind == 't') p.dense_triangle_transposed(m);
+      else if constexpr (K.kind == 'a') p.dense_skew(m);
+      else p.mirror_triangle(0, m);
+    }
+  });
+}
+
+}  // namespace qor::sparse

@@ -1,0 +1,21 @@
+#include "csr_product.h"
+#include "qor_spblas_csr.h"
+
+namespace qor {
+
+using namespace sparse;
+
+#define PIECE(T, symbol, name, Int)                                                                                 \
+  void symbol(CSR_VECTOR_PIECE(T, Int)) {                                                                           \
+    csr_vector<parse<Int>(name), Int>(*first, *last, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); \
+  }
+#define WHOLE(T, symbol, name, Int)                                                                                 \
+  void symbol(CSR_VECTOR(T, Int)) { csr_vector<parse<Int>(name), Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); }
+
+#define DEFINE(T, name) PIECE(T, qor_spblas_ry4_##name, #name, int64_t) PIECE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+CSR_VECTOR_PIECES(DEFINE)
+#undef DEFINE
+#define DEFINE(T, name) WHOLE(T, qor_spblas_ry4_##name, #name, int64_t) WHOLE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+CSR_VECTOR_WHOLE(DEFINE)
+
+}  // namespace qor

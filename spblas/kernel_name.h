@@ -1,0 +1,40 @@
+// The name of a sparse kernel is its parameter list:
+//   <type><format><base><operation><kind><fill><diagonal><layout>__<call>
+// dcsr0nslnc__mvout_par: double, CSR, columns counted from 0, A itself, symmetric, of which the lower triangle is
+// stored with its diagonal, row-major, one thread's piece of a product with a vector.
+#pragma once
+#include <string_view>
+
+#include "numeric/complex.h"
+
+namespace qor::sparse {
+
+struct kernel {
+  char type;                    // s d c z
+  int base;                     // of stored column numbers
+  char operation;               // n A, t transposed, c conjugated and transposed, s conjugated
+  char kind;                    // g general, s symmetric, h Hermitian, a skew, t triangular, d diagonal
+  char fill;                    // l u _: the triangle that counts
+  char diagonal;                // n stored, u unit, _
+  char layout;                  // c row-major, f column-major
+  bool wide;                    // 64-bit integers
+
+  constexpr bool is_complex() const { return type == 'c' || type == 'z'; }
+  constexpr bool transposes() const { return operation == 't' || operation == 'c'; }
+  constexpr bool conjugates() const { return is_complex() && (operation == 'c' || operation == 's'); }
+  constexpr bool unit() const { return diagonal == 'u'; }
+  constexpr bool row_major() const { return layout == 'c'; }
+};
+
+template<class Int> consteval kernel parse(std::string_view name) {        // any format: three letters after the type
+  return {name[0], name[4] - '0', name[5], name[6], name[7], name[8], name[9], sizeof(Int) == 8};
+}
+
+template<char Type> struct type_of_letter;
+template<> struct type_of_letter<'s'> { using type = float; };
+template<> struct type_of_letter<'d'> { using type = double; };
+template<> struct type_of_letter<'c'> { using type = cfloat; };
+template<> struct type_of_letter<'z'> { using type = cdouble; };
+template<kernel K> using value_of = typename type_of_letter<K.type>::type;
+
+}  // namespace qor::sparse

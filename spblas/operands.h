@@ -1,0 +1,100 @@
+// Sparse rows and dense operands as the kernels see them. Rows and columns keep the numbers of the caller's
+// index base: operands are shifted instead.
+#pragma once
+#include <algorithm>
+
+#include "numeric/ordered_sum.h"
+
+namespace qor::sparse {
+
+template<class T, class Int> struct csr_matrix {
+  struct row {
+    const T* values;
+    const Int* columns;
+    int64_t size;
+  };
+  const T* values;
+  const Int *columns, *begin, *end;           // positions count from begin[0]
+
+  row operator[](int64_t r) const {           // r from 0
+    const int64_t from = int64_t(begin[r]) - begin[0], size = int64_t(end[r]) - begin[r];
+    return {values + from, columns + from, std::max<int64_t>(size, 0)};
+  }
+};
+
+// Some neighbouring columns of a dense row, as one value: what is written for an element works for them.
+template<class T, int W> struct dense_columns {
+  using V = register_of<T>;
+  static constexpr int width = W, registers = W / lanes_per_register<T>;
+  V part[registers];
+
+  template<class Make> static dense_columns each(const Make& make) {
+    dense_columns x;
+#pragma GCC unroll 8
+    for (int i = 0; i < registers; ++i) x.part[i] = make(i);
+    return x;
+  }
+  friend dense_columns operator+(const dense_columns& a, const dense_columns& b) { return each([&](int i) { return a.part[i] + b.part[i]; }); }
+  friend dense_columns operator-(const dense_columns& a, const dense_columns& b) { return each([&](int i) { return a.part[i] - b.part[i]; }); }
+  friend dense_columns operator-(const dense_columns& a) { return each([&](int i) { return -a.part[i]; }); }
+  friend dense_columns operator*(const T& s, const dense_columns& x) {
+    const factor<T> f(s);
+    return each([&](int i) { return f * x.part[i]; });
+  }
+};
+
+// A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns.
+template<class T, int W, bool RowMajor> struct dense_view {
+  using element = std::conditional_t<W == 1, T, dense_columns<std::remove_const_t<T>, W>>;
+  using value = std::remove_const_t<element>;
+  T* at;
+  int64_t ld;
+
+  dense_view shifted(int64_t rows) const { return {at - (RowMajor ? rows * ld : rows), ld}; }   // row number `rows` is the first
+  T* place(int64_t row) const { return at + (RowMajor ? row * ld : row); }
+  value operator()(int64_t row) const {
+    const T* x = place(row);
+    if constexpr (W == 1) return *x;
+    else if constexpr (RowMajor) return value::each([&](int i) { return load<register_of<std::remove_const_t<T>>>(x + i * L); });
+    else return value::each([&](int i) {
+      register_of<std::remove_const_t<T>> v;
+#pragma GCC unroll 4
+      for (int q = 0; q < L; ++q) set_lane<std::remove_const_t<T>, L>(v, q, x[(i * L + q) * ld]);
+      return v;
+    });
+  }
+  void put(int64_t row, const value& v) const {
+    T* x = place(row);
+    if constexpr (W == 1) *x = v;
+    else
+#pragma GCC unroll 8
+      for (int i = 0; i < value::registers; ++i) {
+        if constexpr (RowMajor) store(x + i * L, v.part[i]);
+        else
+#pragma GCC unroll 4
+          for (int q = 0; q < L; ++q) x[(i * L + q) * ld] = lane<T, L>(v.part[i], q);
+      }
+  }
+
+ private:
+  static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
+};
+
+// What stands before anything is added: beta times the old value, which beta = 0 never reads.
+template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
+  return is_zero(beta) ? typename View::value{} : beta * y(row);
+}
+template<class T, class View> void scale_rows(const View& y, int64_t first, int64_t count, const T& beta) {
+  for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
+}
+
+// Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold.
+template<int Registers, class T, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
+  constexpr int width = Registers * lanes_per_register<T>;
+  int64_t j = first;
+  if constexpr (width > 1)
+    for (; j + width <= last; j += width) body(std::integral_constant<int, width>(), j);
+  for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
+}
+
+}  // namespace qor::sparse
