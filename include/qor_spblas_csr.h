@@ -42,7 +42,7 @@
 
 #define CSR_MATRIX(T, Int) const T *values, const Int *columns, const Int *row_begin, const Int *row_end
 #define CSR_VECTOR_PIECE(T, Int) \
-  const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
+  const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
 #define CSR_VECTOR(T, Int) const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
 #define CSR_DENSE_PIECE(T, Int)                                                                          \
   const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, \
