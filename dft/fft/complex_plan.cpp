@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "qor_dft.h"
-#include "radix.h"
+#include "small_dft.h"
 
 namespace qor {
 namespace {
@@ -51,15 +50,15 @@ template<class T> struct rotation {
 };
 
 template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neighbours(const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
-  packed<T> x[R];
+  packed<T> x[R], y[R];
   x[0].v = load_lanes<T, Half>(first);
   each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, Half>(in + step * (k + 1)); });
-  short_dft<R>(x);
-  store_lanes<T, Half>(out, x[0].v);
-  each<R - 1>([&](auto k) { store_lanes<T, Half>(out + stride * (k + 1), Last ? x[k + 1].v : turn[k] * x[k + 1].v); });
+  dft<R>(x, y);
+  store_lanes<T, Half>(out, y[0].v);
+  each<R - 1>([&](auto k) { store_lanes<T, Half>(out + stride * (k + 1), Last ? y[k + 1].v : turn[k] * y[k + 1].v); });
 }
 
-template<int R, class T, bool Last> void run_groups(const pass<T>& p) {
+template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
   constexpr int W = lanes_per_register<T>;
   const int64_t s = p.stride, step = (p.reversed ? -s : s) * p.groups;
   const T* w = p.twiddles;
@@ -76,34 +75,32 @@ template<int R, class T, bool Last> void run_groups(const pass<T>& p) {
 }
 
 // The first pass over a single vector: neighbours belong to different groups, each with its own rotations.
-template<int R, class T> void run_single(const pass<T>& p) {
+template<int R, class T> FLATTEN void run_single(const pass<T>& p) {
   const T* w = p.twiddles;
   int64_t g = 0;
   if constexpr (lanes_per_register<T> == 2) {
     for (; g + 2 <= p.groups; g += 2, w += 2 * (R - 1)) {
-      packed<T> x[R];
+      packed<T> x[R], y[R];
       each<R>([&](auto k) {
         const int64_t j = g + k * p.groups;
         x[k].v = p.reversed ? two_values<T>(p.row(j), p.row(j + 1)) : load<f32x4>(p.row(j));
       });
-      short_dft<R>(x);
+      dft<R>(x, y);
       T* out = p.out + R * g;
       each<R>([&](auto k) {
-        f32x4 v = x[k].v;
-        if constexpr (k > 0) {
-          v = multiply<T>(two_values<T>(w + k - 1, w + R - 1 + k - 1), v);
-        }
+        f32x4 v = y[k].v;
+        if constexpr (k > 0) v = multiply<T>(two_values<T>(w + k - 1, w + R - 1 + k - 1), v);
         _mm_storel_pi(reinterpret_cast<__m64*>(out + k), v), _mm_storeh_pi(reinterpret_cast<__m64*>(out + R + k), v);
       });
     }
   }
   for (; g < p.groups; ++g, w += R - 1) {
     constexpr bool half = lanes_per_register<T> == 2;
-    packed<T> x[R];
+    packed<T> x[R], y[R];
     each<R>([&](auto k) { x[k].v = load_lanes<T, half>(p.row(g + k * p.groups)); });
-    short_dft<R>(x);
-    store_lanes<T, half>(p.out + R * g, x[0].v);
-    each<R - 1>([&](auto k) { store_lanes<T, half>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, half>(w + k), x[k + 1].v)); });
+    dft<R>(x, y);
+    store_lanes<T, half>(p.out + R * g, y[0].v);
+    each<R - 1>([&](auto k) { store_lanes<T, half>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, half>(w + k), y[k + 1].v)); });
   }
 }
 
@@ -198,23 +195,18 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
   T* w = static_cast<T*>(at);
   twiddles = w;
   int64_t left = length;
-  const auto unit = [](int64_t k, int64_t n) {
-    double sine, cosine;
-    qor_serv_libm_sincospi(-2 * double(k) / double(n), &sine, &cosine);
-    return T{R(cosine), R(sine)};
-  };
   for (int i = 0; i < passes; ++i) {
     const int64_t whole = left;
     left /= radix[i];
     if (left > 1)
       for (int64_t g = 0; g < left; ++g)
-        for (int k = 1; k < radix[i]; ++k) *w++ = unit(g * k % whole, whole);
+        for (int k = 1; k < radix[i]; ++k) *w++ = unit_root<T>(g * k, whole);
   }
   R* r = reinterpret_cast<R*>(w);
   roots = r;
   for (int i = 0; i < passes; ++i)
     if (const int n = radix[i]; !has_kernel(n)) {
-      for (int k = 0; k < n; ++k) r[k] = unit(k, n).re, r[n + k] = -unit(k, n).im;
+      for (int k = 0; k < n; ++k) r[k] = unit_root<T>(k, n).re, r[n + k] = -unit_root<T>(k, n).im;
       r += 2 * n;
     }
 }

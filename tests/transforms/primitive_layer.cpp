@@ -2,31 +2,12 @@
 #include "core/test_control.h"
 #include "primitives/linear_convolution.h"
 #include "primitives/pum_dft.h"
-#include "support/values.h"
+#include "transforms/reference.h"
 
 namespace qor {
 namespace {
 
-using wide = complex_value<long double>;
-
-wide unit(int64_t k, int64_t n) {
-  const long double angle = 2 * 3.14159265358979323846264338327950288L * static_cast<long double>(k) / static_cast<long double>(n);
-  return {std::cos(angle), std::sin(angle)};
-}
-
-// Bins of the exact transform: all of a short one, some of a long one.
-template<class T> std::vector<std::pair<int64_t, wide>> exact_bins(const std::vector<T>& x, int sign) {
-  const int64_t n = int64_t(x.size());
-  std::vector<wide> roots(n);
-  for (int64_t k = 0; k < n; ++k) roots[k] = unit(k, n);
-  std::vector<std::pair<int64_t, wide>> bins;
-  for (int64_t k = 0; k < n; k += n <= 300 ? 1 : n / 7 + 1) {
-    wide sum{};
-    for (int64_t j = 0, at = 0; j < n; ++j, at = (at + k) % n) sum += wide{x[j].re, x[j].im} * wide{roots[at].re, sign * roots[at].im};
-    bins.push_back({k, sum});
-  }
-  return bins;
-}
+using test::error_meter, test::exact_bins;
 
 template<class T> struct routines;
 #define ROUTINES(T, c, r)                                                                                                                        \
@@ -41,17 +22,6 @@ template<class T> struct routines;
   };
 ROUTINES(cdouble, z, d)
 ROUTINES(cfloat, c, s)
-
-// Root mean square of the errors, relative to the largest result, in units of the last place and of log2 n.
-class error_meter {
- public:
-  void add(wide got, wide want) { squares += std::pow(got.re - want.re, 2) + std::pow(got.im - want.im, 2), largest = std::max(largest, std::hypot(want.re, want.im)), ++count; }
-  double reading(double epsilon, int64_t n) const { return double(std::sqrt(squares / count) / largest) / epsilon / std::log2(double(n) + 1); }
-
- private:
-  long double squares = 0, largest = 1e-30L;
-  int64_t count = 0;
-};
 
 template<class T> void check_length(int64_t n) {
   using R = real_of<T>;
@@ -73,7 +43,7 @@ template<class T> void check_length(int64_t n) {
     ASSERT_EQ((sign < 0 ? call::split_fwd : call::split_inv)(re.data(), im.data(), re.data(), im.data(), split, nullptr), 0);
     error_meter error, split_error;
     const long double root = std::sqrt(static_cast<long double>(n));
-    for (const auto& [k, want] : bins) error.add({y[k].re, y[k].im}, want), split_error.add({re[k] * root, im[k] * root}, want);
+    for (const auto& [k, want] : bins) error.add(y[k], want), split_error.add(test::wide{re[k] * root, im[k] * root}, want);
     EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << " sign " << sign;
     EXPECT_LT(split_error.reading(test::epsilon<T>, n), 1.5) << n << " split, sign " << sign;
   }
@@ -89,7 +59,7 @@ template<class T> void check_length(int64_t n) {
   for (const auto& [k, want] : exact_bins(reals, -1)) {
     if (2 * k > n) continue;
     const bool real_bin = k == 0 || 2 * k == n;
-    error.add({ccs[2 * k], ccs[2 * k + 1]}, want);
+    error.add(T{ccs[2 * k], ccs[2 * k + 1]}, want);
     EXPECT_TRUE(!real_bin || ccs[2 * k + 1] == 0);
     const int64_t in_perm = n % 2 ? std::max<int64_t>(2 * k - 1, 0) : 2 * k == n ? 1 : 2 * k, in_pack = std::max<int64_t>(2 * k - 1, 0);
     EXPECT_EQ(perm[in_perm], ccs[2 * k]);

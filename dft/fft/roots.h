@@ -1,0 +1,34 @@
+// Roots of unity: constants of the short transforms, and values for tables.
+#pragma once
+#include <cstdint>
+#include <numeric>
+
+#include "numeric/complex.h"
+#include "qor_dft.h"
+
+namespace qor {
+
+struct root_of_unity { double cosine, sine; };
+
+// Of the angle 2 pi k/n, at compile time. Symmetric roots are the same numbers. Most are the doubles nearest to the
+// exact values; those of 5, 7, 11, 13 and 32 belong to the angle rounded to double, as short transforms promise.
+constexpr root_of_unity root(int k, int n) {
+  k = (k % n + n) % n;
+  if (const int common = std::gcd(k, n); common > 1) return root(k / common, n / common);
+  if (2 * k > n) return {root(n - k, n).cosine, -root(n - k, n).sine};
+  if (n % 2 == 0 && 4 * k > n) return {-root(n / 2 - k, n).cosine, root(n / 2 - k, n).sine};
+  if (n % 4 == 0 && 8 * k > n) return {root(n / 4 - k, n).sine, root(n / 4 - k, n).cosine};
+  const bool rounded = n == 5 || n == 7 || n == 11 || n == 13 || n == 32;
+  constexpr long double pi = 3.14159265358979323846264338327950288L;
+  const long double angle = rounded ? 2 * double(pi) * k / n : 2 * pi * k / n;
+  return {double(__builtin_cosl(angle)), double(__builtin_sinl(angle))};
+}
+
+// exp(-2 pi i k/n), for tables. k may be any multiple of what fits int64.
+template<class T> T unit_root(int64_t k, int64_t n) {
+  double sine, cosine;
+  qor_serv_libm_sincospi(-2 * double(k % n) / double(n), &sine, &cosine);
+  return {real_of<T>(cosine), real_of<T>(sine)};
+}
+
+}  // namespace qor
