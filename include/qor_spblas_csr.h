@@ -40,6 +40,17 @@
   CSR_LAYOUTS(CSR_DIAGONAL, X, float, s, __mmout_seq) CSR_LAYOUTS(CSR_DIAGONAL, X, double, d, __mmout_seq) \
   CSR_LAYOUTS(CSR_COMPLEX_DIAGONAL, X, cfloat, c, __mmout_seq) CSR_LAYOUTS(CSR_COMPLEX_DIAGONAL, X, cdouble, z, __mmout_seq)
 
+// Solves, in place. Where the letters say n or s a row looks back at solved ones, with t or c it reaches ahead.
+#define CSR_SOLVES(X, T, p, b, l, call)                                                                  \
+  X(T, p##csr##b##nd_n##l##call) SPARSE_TRIANGLES(X, T, p##csr##b##nt, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##tt, l##call)
+#define CSR_COMPLEX_SOLVES(X, T, p, b, l, call)                                                          \
+  CSR_SOLVES(X, T, p, b, l, call) X(T, p##csr##b##cd_n##l##call) SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
+#define CSR_ALL_SOLVES(X, call)                                                                          \
+  CSR_BASES(CSR_SOLVES, X, float, s, call) CSR_BASES(CSR_SOLVES, X, double, d, call)                     \
+  CSR_BASES(CSR_COMPLEX_SOLVES, X, cfloat, c, call) CSR_BASES(CSR_COMPLEX_SOLVES, X, cdouble, z, call)
+#define CSR_VECTOR_SOLVES(X) CSR_ALL_SOLVES(X, __svout_seq)
+#define CSR_DENSE_SOLVES(X) CSR_ALL_SOLVES(X, __smout_par)
+
 #define CSR_MATRIX(T, Int) const T *values, const Int *columns, const Int *row_begin, const Int *row_end
 #define CSR_VECTOR_PIECE(T, Int) \
   const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
@@ -49,6 +60,10 @@
       T *c, const Int *ldc, const T *beta
 #define CSR_DENSE(T, Int)                                                                                \
   const Int *m, const Int *n, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const T *beta
+
+#define CSR_VECTOR_SOLVE(T, Int) const Int *m, const T *alpha, CSR_MATRIX(T, Int), T *y
+#define CSR_DENSE_SOLVE(T, Int)                                                                          \
+  const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *n, const T *alpha, CSR_MATRIX(T, Int), T *c, const Int *ldc, const Int *column_shift
 
 #define SPARSE_DECLARE(ARGUMENTS, T, name) \
   QOR_EXPORT void qor_spblas_ry4_##name(ARGUMENTS(T, int64_t)); \
@@ -69,5 +84,26 @@ CSR_DENSE_PIECES_COMPLEX(DECLARE, cfloat, c) CSR_DENSE_PIECES_COMPLEX(DECLARE, c
 #define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE, T, name)
 CSR_DENSE_WHOLE(DECLARE)
 #undef DECLARE
+#define DECLARE(T, name) SPARSE_DECLARE(CSR_VECTOR_SOLVE, T, name)
+CSR_VECTOR_SOLVES(DECLARE)
+#undef DECLARE
+#define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE_SOLVE, T, name)
+CSR_DENSE_SOLVES(DECLARE)
+#undef DECLARE
+
+// y := A x by rows, nothing scaled; row_begin holds m + 1 positions.
+#define GEMV(name, Int)                                                                                  \
+  QOR_EXPORT void name(const Int* first, const Int* last, const Int* m, const Int* k, const double* alpha, const double* values, const Int* columns, \
+                       const Int* row_begin, const Int* row_end, const double* x, double* y);
+GEMV(qor_spblas_ry4_dcsr1ng__f__gemvout_par, int64_t) GEMV(qor_spblas_lp64_ry4_dcsr1ng__f__gemvout_par, int32_t)
+#undef GEMV
+
+// y := y + A x of a symmetric matrix: one triangle by rows, the diagonal last in a lower row and first in an
+// upper one. Positions stand as they are, columns count from base.
+#define SYMMETRIC(name, Int)                                                                             \
+  QOR_EXPORT void name(const Int* lower, const Int* m, const double* values, const Int* columns, const Int* row_begin, const double* x, double* y, \
+                       const void* unused, const Int* base);
+SYMMETRIC(qor_spblas_ry4_dcsrsymmvs, int64_t) SYMMETRIC(qor_spblas_lp64_ry4_dcsrsymmvs, int32_t)
+#undef SYMMETRIC
 
 }  // namespace qor

@@ -12,7 +12,9 @@ enum class step {
   whole_row,            // vector: every entry, before some are taken back
   dense_product,        // column-major dense operands
   dense_whole_row,
-  dense_taken_back      // what the whole row had too much
+  dense_taken_back,     // what the whole row had too much
+  solve,                // upper triangles; lower ones add one by one
+  dense_solve
 };
 
 namespace detail {
@@ -56,6 +58,16 @@ constexpr sum_order order_of(const kernel& k, step s) {
       if (t == 's' && narrow) return order(t, 4, 4);
       if (t == 'c' && !k.row_major() && !(k.unit() && plain && k.wide)) return order(t, 2, 2);
       return one_by_one;
+    case step::solve:
+      if (t == 's') return order(t, k.wide && !second ? 8 : 16, 16);
+      if (t == 'd') return order(t, 8, 8);
+      if (t == 'c') return eight_then_pairs;
+      return k.conjugates() ? (narrow ? in_turn : order(t, 2, 4)) : second ? in_turn : order(t, 2, 4);
+    case step::dense_solve:
+      if (t == 's') return k.wide && !second ? one_by_one : narrow && second ? order(t, 16, 16, leftover::second_round) : order(t, 8, 16);
+      if (t == 'd') return second ? order(t, 8, 8) : k.wide ? one_by_one : order(t, 4, 16);
+      if (t == 'c') return second ? eight_then_pairs : k.wide ? order(t, 2, 8) : order(t, 4, 8, leftover::second_round);
+      return k.wide && !second ? in_turn : order(t, 2, 4);
   }
   return one_by_one;
 }

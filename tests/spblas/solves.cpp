@@ -1,0 +1,106 @@
+#include "qor_spblas_csr.h"
+#include "sample.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+constexpr int64_t order = 61, sides = 13;
+
+// op(A) times the solution is the right-hand side again.
+template<class T> ::testing::AssertionResult solves(const std::vector<wider<T>>& op, const T* x, int64_t step, const T* b, T alpha, bool diagonal) {
+  for (int64_t r = 0; r < order; ++r) {
+    wider<T> sum{};
+    for (int64_t c = 0; c < order; ++c) sum += op[r * order + c] * widen(x[c * step]);
+    const wider<T> want = diagonal ? widen(alpha) * widen(b[r * step]) : widen(b[r * step]);
+    if (const auto good = near(T{}, sum - want, 200 * epsilon<T>); !good) return ::testing::AssertionFailure() << "row " << r << ": " << good.message();
+  }
+  return ::testing::AssertionSuccess();
+}
+
+template<class T, class Int, class Solve> void check_vector(const char* name, const Solve& solve) {
+  const kernel k = named<Int>(name);
+  inputs in(5);
+  const sample<T, Int> a(in, order, k.base);
+  const auto b = in.vector<T>(order);
+  auto x = b;
+  const T alpha = in.next<T>();
+  solve(Int(order), alpha, a, x.data());
+  EXPECT_TRUE(solves(a.meant(k), x.data(), 1, b.data(), alpha, k.kind == 'd')) << name;
+}
+
+template<class T, class Int, class Solve> void check_dense(const char* name, const Solve& solve) {
+  const kernel k = named<Int>(name);
+  inputs in(6);
+  const sample<T, Int> a(in, order, k.base);
+  const bool rows = k.row_major();
+  const Int ld = (rows ? sides : order) + 2, step = rows ? ld : 1;
+  const auto b = in.vector<T>(ld * (rows ? order : sides));
+  auto x = b;
+  const T alpha = in.next<T>();
+  for (const Int first : {1, 5}) solve(first, Int(first == 1 ? 4 : sides), Int(order), Int(sides), alpha, a, x.data(), ld, Int(0));
+  const auto op = a.meant(k);
+  for (int64_t j = 0; j < sides; ++j)
+    ASSERT_TRUE(solves(op, x.data() + (rows ? j : j * ld), int64_t(step), b.data() + (rows ? j : j * ld), alpha, k.kind == 'd')) << name << " column " << j;
+
+  auto shifted = b;                                       // the other base, read with a shift
+  auto c = a;
+  for (Int& column : c.column) column += k.base == 0 ? 1 : -1;
+  solve(1, Int(sides), Int(order), Int(sides), alpha, c, shifted.data(), ld, Int(1));
+  for (int64_t i = 0; i < std::ssize(b); ++i)
+    if (i % ld >= (rows ? sides : order)) ASSERT_TRUE(same(shifted[i], b[i]));
+    else ASSERT_TRUE(near(shifted[i], widen(x[i]), 20 * epsilon<T>)) << name;
+}
+
+#define BOTH(check, T, name, call) \
+  { check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name)); check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); }
+#define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
+
+TEST(SparseSolves, OneVector) {
+#define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
+#define RUN(T, name) BOTH(check_vector, T, name, CALL)
+  CSR_VECTOR_SOLVES(RUN)
+#undef CALL
+#undef RUN
+}
+
+TEST(SparseSolves, ManyColumns) {
+#define CALL(T, Int, kernel)                                                                                       \
+  [](Int first, Int last, Int m, Int n, T alpha, const sample<T, Int>& a, T* c, Int ldc, Int shift) {              \
+    kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                                \
+  }
+#define RUN(T, name) BOTH(check_dense, T, name, CALL)
+  CSR_DENSE_SOLVES(RUN)
+#undef CALL
+#undef RUN
+}
+
+// A search that finds no diagonal stays inside its row, and the row counts as if it held a one.
+TEST(SparseSolves, RowsWithoutDiagonal) {
+  const int64_t m = 2, begin[] = {0, 0}, end[] = {0, 1}, column[] = {0};
+  const double value[] = {3}, alpha = 1;
+  double y[] = {2, 10};
+  qor_spblas_ry4_dcsr0ntlnc__svout_seq(&m, &alpha, value, column, begin, end, y);
+  EXPECT_EQ(y[0], 2);
+  EXPECT_EQ(y[1], 4);
+  double z[] = {2, 10};
+  qor_spblas_ry4_dcsr0ttunc__svout_seq(&m, &alpha, value, column, begin, end, z);
+  EXPECT_EQ(z[0], 2);
+  EXPECT_EQ(z[1], 10);
+}
+
+TEST(SparseProducts, OutsideTheFamily) {
+  const double value[] = {2, 1, 3, 4, 5}, x[] = {1, 2, 3};
+  const int64_t first = 1, last = 3, columns[] = {1, 1, 2, 2, 3}, begin[] = {1, 2, 4, 6};     // lower triangle: 2 / 1 3 / . 4 5
+  double y[3];
+  qor_spblas_ry4_dcsr1ng__f__gemvout_par(&first, &last, nullptr, nullptr, nullptr, value, columns, begin, nullptr, x, y);
+  EXPECT_TRUE(same(std::vector<double>(y, y + 3), {2, 7, 23}));
+  const int32_t lower = 1, m = 3, base = 1, column32[] = {1, 1, 2, 2, 3}, begin32[] = {0, 1, 3, 5};
+  double s[3] = {100, 0, 0};
+  qor_spblas_lp64_ry4_dcsrsymmvs(&lower, &m, value, column32, begin32, x, s, nullptr, &base);
+  EXPECT_TRUE(same(std::vector<double>(s, s + 3), {104, 19, 23}));
+}
+
+}  // namespace
+}  // namespace qor
