@@ -315,6 +315,29 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
   }
 };
 
+// A single column of C += A' (alpha conj(B')): terms join one by one here too, but run down the columns of A.
+template<class T, class A> void update_column(int64_t m, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c) {
+  constexpr int64_t piece = 1024;
+  T scaled[piece];
+  for (int64_t l = 0; l < k; l += piece, a += piece) {
+    const int64_t steps = std::min(piece, k - l);
+    for (int64_t s = 0; s < steps; ++s) scaled[s] = alpha * conj(b[(l + s) * ldb]);
+    const auto rows = [&]<int N>(int64_t i) {
+      products_abreast<T, A, transposition::transposed, N> terms;
+      abreast<summand<T>, N> sum;
+      for (int r = 0; r < N; ++r) {
+        terms.a[r] = a + (i + r) * lda, terms.b[r] = scaled;
+        sum.each[r] = load<summand<T>>(c + i + r);
+      }
+      sum = ordered_sum<sum_order{}, decltype(sum)>(steps, terms, sum);
+      for (int r = 0; r < N; ++r) c[i + r] = value_of(sum.each[r]);
+    };
+    int64_t i = 0;
+    for (; i + 4 <= m; i += 4) rows.template operator()<4>(i);
+    for (; i < m; ++i) rows.template operator()<1>(i);
+  }
+}
+
 template<class T, class A, transposition FormA, transposition FormB> struct dot_products {
   int64_t m, n, k;
   T alpha;
@@ -472,6 +495,7 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
       return factor_of<A, T>(alpha * conj_if<FormB == conjugated>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
     if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
+    else if (!plain && m >= 4 && n == 1) update_column(m, k, alpha, a, lda, b, ldb, c);
     else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);
     else if constexpr (FormB == none) {
       const auto rows = [&]<int Rows>() { update_few_rows<T, J, Rows>(n, k, alpha, a, lda, b, ldb, c, ldc); };
