@@ -124,6 +124,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   constexpr int L = order[0].lanes, block = adds && !open ? order[0].block : L, most = std::max({order[C].registers...});
   static_assert((L == 1 || L == W) && ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
                 "the columns of a pass share its rounds");
+  static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
 
   using factor_or_none = std::conditional_t<updates, factor<T>, no_factor>;
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
