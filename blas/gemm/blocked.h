@@ -46,6 +46,11 @@ inline constexpr loop_mode loop_modes[] = {
 struct stack_panels { alignas(64) char bytes[16 * 1024 + 3 * 1024]; };
 
 namespace detail {
+// Single precision leaves B where it is when a block of it fits into the second cache.
+template<class T> int usual_mode(int64_t n, int64_t k, const gemm_kernel_desc& d) {
+  return std::is_same_v<T, float> && std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= 512 * 1024 ? 4 : 2;
+}
+
 inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room) {
   int64_t used = 0;
   const auto part = [&](void*& buf, int64_t size) {
@@ -61,7 +66,7 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
 template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
-  if (mode == 0) mode = 2;
+  if (mode == 0) mode = detail::usual_mode<T>(p.n, p.k, d);
   const loop_mode* const found = std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
   if (found == std::end(loop_modes)) return 1;
   const loop_mode& walk = *found;

@@ -14,12 +14,6 @@ template<class T> struct own_descriptor : gemm_kernel_desc {   // as the core wo
   template<> own_descriptor<T>::own_descriptor() : gemm_kernel_desc{} { qor_blas_ry4_##p##gemm_get_optimal_kernel(this); }
 FOR_ALL(FILLED)
 
-// Single precision leaves B where it is when a block of it fits into the second cache.
-template<class T> int loop_mode_for(int64_t n, int64_t k, const gemm_kernel_desc& d) {
-  if constexpr (!std::is_same_v<T, float>) return 2;
-  else return std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) > 512 * 1024 ? 2 : 4;
-}
-
 }  // namespace
 
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc) {
@@ -51,9 +45,8 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   if (m < p.mr || n < p.nr || k < depth_step)
     return gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
   own_descriptor<T> d;
-  d.get_blks_size(&m, &n, &k, &d);
   stack_panels room;
-  gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &one, c, ldc}, loop_mode_for<T>(n, k, d), d, &room);
+  gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &one, c, ldc}, 0, d, &room);
 }
 
 template<class T>

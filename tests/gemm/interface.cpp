@@ -70,8 +70,9 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
         if (result != 0) return ::testing::AssertionFailure() << "status " << result;
         return same(c, want);
       };
-      for (const int mode : {0, 2, 8, 32, 128, 256}) EXPECT_TRUE(makes(mode, padded)) << mode;
+      for (const int mode : {2, 8, 32, 128, 256}) EXPECT_TRUE(makes(mode, padded)) << mode;
       for (const int mode : {4, 16}) EXPECT_TRUE(makes(mode, in_place)) << mode;
+      EXPECT_TRUE(makes(0, letter_of<T> == 's' ? in_place : padded));
       if (is_zero(beta) || is_one(beta)) {
         EXPECT_TRUE(makes(64, padded));
       }
