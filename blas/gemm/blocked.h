@@ -100,29 +100,33 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
-  for (int64_t j = 0; j < p.n; j += n_blk) {
-    const int64_t columns = std::min(p.n - j, n_blk);
-    for (int64_t l = 0; l < k; l += k_blk) {
-      const int64_t steps = std::min(k - l, k_blk), depth = walk.b == operand::in_place ? steps : round_up(steps, d.kr);
-      const T* b = walk.b == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
-      const int64_t* b_stride = &p.ldb;
-      if (walk.b == operand::packed) {
-        copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
-        b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
-      }
-      for (int64_t i = 0; i < p.m; i += m_blk) {
-        const int64_t rows = std::min(p.m - i, m_blk);
-        const T* a = p.a;
-        const int64_t* a_stride = &p.lda;
-        if (walk.a == operand::packed) {
-          copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, d.a.buf, &d.a.stride, p.alpha);
-          a = static_cast<T*>(d.a.buf), a_stride = &d.a.stride;
+  // With one block of rows each piece of B is used once: it need not leave the second cache.
+  const bool one_block = p.m <= m_blk;
+  const int64_t piece = walk.b == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
+  for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
+    for (int64_t l = 0; l < k; l += k_blk)
+      for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
+        const int64_t columns = std::min(end - j, piece);
+        const int64_t steps = std::min(k - l, k_blk), depth = walk.b == operand::in_place ? steps : round_up(steps, d.kr);
+        const T* b = walk.b == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+        const int64_t* b_stride = &p.ldb;
+        if (walk.b == operand::packed) {
+          copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
+          b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
         }
-        d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
-                 d.scratch.buf, walk.b == operand::in_place ? 3 : 2);
+        for (int64_t i = 0; i < p.m; i += m_blk) {
+          const int64_t rows = std::min(p.m - i, m_blk);
+          const T* a = p.a;
+          const int64_t* a_stride = &p.lda;
+          if (walk.a == operand::packed) {
+            if (!one_block || j == j0)
+              copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, d.a.buf, &d.a.stride, p.alpha);
+            a = static_cast<T*>(d.a.buf), a_stride = &d.a.stride;
+          }
+          d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
+                   d.scratch.buf, walk.b == operand::in_place ? 3 : 2);
+        }
       }
-    }
-  }
   if (raw) qor_serv_deallocate(raw);
   return 0;
 }

@@ -27,6 +27,11 @@ inline void transpose(f64x2 (&v)[2]) {
   v[1] = _mm_unpackhi_pd(v[0], v[1]), v[0] = low;
 }
 inline void transpose(f32x4 (&v)[4]) { _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]); }
+inline void transpose(f32x4 (&v)[2]) {                       // complex values
+  const f32x4 low = _mm_movelh_ps(v[0], v[1]);
+  v[1] = _mm_movehl_ps(v[1], v[0]), v[0] = low;
+}
+inline void transpose(f64x2 (&)[1]) {}
 
 template<class T, bool Conjugate> inline register_of<T> conj_register(register_of<T> v) {
   if constexpr (is_complex<T> && Conjugate) return conj_parts(v);
@@ -46,7 +51,7 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
     if constexpr (Op != transposition::none)
       for (; l < k; ++l)
         for (int q = 0; q < w; q += L) store(to + l * w + q, detail::conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
-    else if constexpr (!is_complex<T>)
+    else
       for (; l + L <= k; l += L)
         for (int q = 0; q < w; q += L) {
           V v[L];
@@ -95,13 +100,12 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
       const T* from = a + g * mr * lda;
       T* to = panel + g * stride;
       int64_t l = 0;
-      if constexpr (!is_complex<T>)
-        for (; l + mr <= k; l += mr) {
-          V v[mr];
-          for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
-          detail::transpose(v);
-          for (int i = 0; i < mr; ++i) put(to + (l + i) * mr, v[i]);
-        }
+      for (; l + mr <= k; l += mr) {
+        V v[mr];
+        for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
+        detail::transpose(v);
+        for (int i = 0; i < mr; ++i) put(to + (l + i) * mr, v[i]);
+      }
       for (; l < k; ++l) {
         V v;
         for (int i = 0; i < mr; ++i) set_lane<T, mr>(v, i, from[l + i * lda]);

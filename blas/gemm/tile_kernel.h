@@ -17,7 +17,6 @@ template<class T> inline constexpr int parts = is_complex<T> ? 2 : 1;
 template<class R, int Step, int Count> struct b_numbers {
   const R* first;
   const R* at(int64_t l, int i) const { return first + l * Step + i % Count * (std::is_same_v<R, float> ? 4 : 1); }
-  raw<R> operator()(int64_t l, int i) const { return broadcast(*at(l, i)); }
 };
 
 // The sums of a tile: of the first strip with each number, and of the second.
@@ -56,59 +55,70 @@ template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
   else return subtract_add(first, swap_parts(last));
 }
 
-// 1 to mr - 1 rows left at the bottom. They add in orders of their own: by depth modulo 2, 4 or 8; the
-// last columns, fewer than four, in another than the rest.
-template<class T, class Numbers>
-void leftover_rows(int rows, int64_t depth, const raw<T>* a, const Numbers& b, int columns, bool last, bool add, T* c, int64_t ldc) {
+// 1 to mr - 1 rows left at the bottom, times a strip of B. They add in orders of their own: by depth modulo 2,
+// 4 or 8, and in the last columns, fewer than four, in another than in the rest. Lanes are columns.
+template<class T> void leftover_rows(int rows, int64_t depth, const T* a, const T* b, const column_strip& s, bool add, T* c, int64_t ldc) {
   using V = raw<T>;
-  const auto put = [&](int i, int j, T sum) {
-    T& to = c[i + j * ldc];
-    to = add ? sum + to : sum;
+  constexpr int mr = precision<T>.mr, L = sizeof(V) / sizeof(T);
+  const bool last = s.columns < 4;
+  const auto columns = [=](int64_t l, int j) { return s.width - j >= L ? load<V>(b + l * s.width + j) : V(load_one((const cfloat*)(b + l * s.width + j))); };
+  const auto put = [&](int i, int j, V sum) {
+    for (int q = 0; q < L && j + q < s.columns; ++q) {
+      T& to = c[i + (s.first + j + q) * ldc];
+      const T value = lane<T, L>(sum, q);
+      to = add ? value + to : value;
+    }
   };
-  for (int j = 0; j < columns; ++j) {
-    if constexpr (is_complex<T>) {            // both parts take each step's products at once
-      const auto step = [&](V sum, int64_t l) {
-        const V x = _mm_unpacklo_ps(b(l, 2 * j), b(l, 2 * j + 1));
-        return subtract_add(sum + V(_mm_shuffle_ps(a[l], a[l], 0)) * x, V(_mm_shuffle_ps(a[l], a[l], 0x55)) * swap_parts(x));
-      };
+  if constexpr (is_complex<T>) {              // both parts take each step's products at once
+    const auto step = [&](V sum, int64_t l, int j) {
+      const V x = columns(l, j);
+      return subtract_add(sum + broadcast(a[l * mr].re) * x, broadcast(a[l * mr].im) * swap_parts(x));
+    };
+    for (int j = 0; j < s.columns; j += last ? L : 2 * L) {
       V sum[4] = {};
       int64_t l = 0;
       if (last && depth >= 4) {
         for (; l + 4 <= depth; l += 4)
-          for (int t = 0; t < 4; ++t) sum[t] = step(sum[t], l + t);
+          for (int t = 0; t < 4; ++t) sum[t] = step(sum[t], l + t, j);
         sum[0] = (sum[0] + sum[2]) + (sum[1] + sum[3]);
       }
-      for (; l < depth; ++l) sum[0] = step(sum[0], l);
-      put(0, j, {sum[0][0], sum[0][1]});
-    } else {
-      constexpr bool single = std::is_same_v<T, float>;
-      const auto sums = [&]<sum_order O, int Columns>() {      // side by side, to hide the latency of the additions
-        using group = lane_group<V, Columns>;
-        return ordered_sum<O, group>(depth, [&](int64_t l) {
-          group products;
-#pragma GCC unroll 4
-          for (int q = 0; q < Columns; ++q) products.at[q] = a[l] * b(l, j + q);
-          return products;
-        }, group{});
-      };
-      if (!last) {
-        constexpr int together = single ? 2 : 4;
-        const auto sum = sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, together>();
-        for (int q = 0; q < together; ++q)
-          for (int i = 0; i < rows; ++i) put(i, j + q, sum.at[q][i]);
-        j += together - 1;
-      } else {
-        V sum = sums.template operator()<single ? sum_order{4, 1, 8} : sum_order{2, 4, 8}, 1>().at[0];
-        if (single && rows < 3) sum[0] = sums.template operator()<sum_order{4, 2, 8}, 1>().at[0][0];
-        for (int i = 0; i < rows; ++i) put(i, j, sum[i]);
-      }
+      if (last) for (; l < depth; ++l) sum[0] = step(sum[0], l, j);
+      else for (; l < depth; ++l) sum[0] = step(sum[0], l, j), sum[1] = step(sum[1], l, j + L);
+      put(0, j, sum[0]);
+      if (!last) put(0, j + L, sum[1]);
     }
+  } else {
+    // Some rows times some registers of columns side by side, to hide the latency of the additions.
+    const auto sums = [&]<sum_order O, int Rows, int Registers>(int i, int j) {
+      using group = lane_group<V, Rows * Registers>;
+      const group sum = ordered_sum<O, group>(depth, [&](int64_t l) {
+        group products;
+#pragma GCC unroll 4
+        for (int p = 0; p < Rows * Registers; ++p) products.at[p] = broadcast(a[l * mr + i + p % Rows]) * columns(l, j + p / Rows * L);
+        return products;
+      }, group{});
+      for (int p = 0; p < Rows * Registers; ++p) put(i + p % Rows, j + p / Rows * L, sum.at[p]);
+    };
+    constexpr bool single = std::is_same_v<T, float>;
+    if (!last) {
+      const auto all = [&]<int Rows, int Registers>() {
+        for (int j = 0; j < s.columns; j += Registers * L) sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(0, j);
+      };
+      if (single && rows == 3) all.template operator()<3, 1>();
+      else if (single && rows == 2) all.template operator()<2, 1>();
+      else if (s.columns == 8) all.template operator()<1, 8 / L>();
+      else all.template operator()<1, 4 / L>();
+    } else
+      for (int i = 0; i < rows; ++i)
+        for (int j = 0; j < s.columns; j += L)
+          if (single && (i > 0 || rows == 3)) sums.template operator()<sum_order{4, 1, 8}, 1, 1>(i, j);
+          else sums.template operator()<single ? sum_order{4, 2, 8} : sum_order{2, 4, 8}, 1, 1>(i, j);
   }
 }
 
+// All whole strips of A times a tile's columns.
 template<class T, bool Add, class Numbers>
-void multiply_columns(int64_t m, int64_t depth, int64_t leftover_depth, const T* a, int64_t a_stride, const Numbers& b, int columns, bool last,
-                      T* c, int64_t ldc) {
+void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, int columns, T* c, int64_t ldc) {
   using V = raw<T>;
   constexpr int mr = precision<T>.mr;
   const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
@@ -129,9 +139,6 @@ void multiply_columns(int64_t m, int64_t depth, int64_t leftover_depth, const T*
         store(to, Add ? column + load<V>(to) : column);
       }
   }
-  if constexpr (mr > 1)
-    if (const int rows = m % mr; rows > 0)
-      leftover_rows<T>(rows, leftover_depth, strip(m - rows), b, columns, last, Add, c + m - rows, ldc);
 }
 
 // Up to four numbers a row, each in all lanes of a register.
@@ -166,16 +173,16 @@ void multiply_block(int64_t m, int64_t n, int64_t k, const T* a, int64_t a_strid
     }
   };
   // All strips pass over as many rows of A as half of the second cache holds.
-  const int64_t piece = std::max<int64_t>(64, (512 * 1024) / (depth * int64_t(sizeof(T))) / 16 * 16);
-  for (int64_t i = 0; i < m; i += piece, a += piece / mr * a_stride, c += piece) {
-    const int64_t rows = std::min(piece, m - i);
+  const int64_t whole = m / mr * mr, piece = std::max<int64_t>(64, (512 * 1024) / (depth * int64_t(sizeof(T))) / 16 * 16);
+  for (int64_t i = 0; i < whole; i += piece) {
+    const int64_t rows = std::min(piece, whole - i);
     for_each_strip<T>(n, b_stride, depth, [&](const column_strip& s) {
       const R* strip = reinterpret_cast<const R*>(b + s.offset);
       const int width = s.width * parts;                       // in reals, of which a tile takes four
       const auto multiply = [&](int v, auto numbers) {
         const int columns = std::min(4 / parts, s.columns - v / parts);
         const auto into = [&](auto adds) {
-          detail::multiply_columns<T, decltype(adds)::value>(rows, depth, k, a, a_stride, numbers, columns, s.columns < 4, c + (s.first + v / parts) * ldc, ldc);
+          detail::multiply_columns<T, decltype(adds)::value>(rows, depth, a + i / mr * a_stride, a_stride, numbers, columns, c + i + (s.first + v / parts) * ldc, ldc);
         };
         add ? into(std::true_type()) : into(std::false_type());
       };
@@ -203,6 +210,13 @@ void multiply_block(int64_t m, int64_t n, int64_t k, const T* a, int64_t a_strid
       }
     });
   }
+  if constexpr (mr > 1)
+    if (whole < m)
+      for_each_strip<T>(n, b_stride, depth, [&](const column_strip& s) {
+        const T* strip = b + s.offset;
+        if (form != b_operand::panel) pack(s, 0, k, room), strip = reinterpret_cast<T*>(room);
+        detail::leftover_rows(m - whole, k, a + whole / mr * a_stride, strip, s, add, c + whole, ldc);
+      });
 }
 
 }  // namespace qor
