@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "block_product.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 #include "unpacked.h"
@@ -100,17 +101,20 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
+  const bool unrewarding = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const operand b_comes = unrewarding ? operand::in_place : walk.b;
+  const int32_t kernel_mode = unrewarding ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
   const bool one_block = p.m <= m_blk;
-  const int64_t piece = walk.b == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
+  const int64_t piece = b_comes == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
   for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
     for (int64_t l = 0; l < k; l += k_blk)
       for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
         const int64_t columns = std::min(end - j, piece);
-        const int64_t steps = std::min(k - l, k_blk), depth = walk.b == operand::in_place ? steps : round_up(steps, d.kr);
-        const T* b = walk.b == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+        const int64_t steps = std::min(k - l, k_blk), depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
+        const T* b = b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
         const int64_t* b_stride = &p.ldb;
-        if (walk.b == operand::packed) {
+        if (b_comes == operand::packed) {
           copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
           b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
         }
@@ -124,7 +128,7 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
             a = static_cast<T*>(d.a.buf), a_stride = &d.a.stride;
           }
           d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
-                   d.scratch.buf, walk.b == operand::in_place ? 3 : 2);
+                   d.scratch.buf, kernel_mode);
         }
       }
   if (raw) qor_serv_deallocate(raw);
