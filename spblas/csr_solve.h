@@ -7,20 +7,8 @@
 namespace qor::sparse {
 
 // x / d, element by element. Double complex quotients form one reciprocal.
-template<class T> inline T divided(const T& x, const T& d) {
+template<class E, class T> inline E divided(const E& x, const T& d) {
   return quotient<std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions>(x, d);
-}
-template<class T, int W> inline dense_columns<T, W> divided(const dense_columns<T, W>& x, const T& d) {
-  using columns = dense_columns<T, W>;
-  return columns::each([&](int i) {
-    if constexpr (!is_complex<T>) return x.part[i] / broadcast(d);
-    else {
-      constexpr int L = lanes_per_register<T>;
-      register_of<T> v;
-      for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, divided(lane<T, L>(x.part[i], q), d));
-      return v;
-    }
-  });
 }
 
 template<kernel K, class Int, class Y> struct csr_solve {

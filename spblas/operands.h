@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 
+#include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
 
 namespace qor::sparse {
@@ -22,26 +23,7 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
-// Some neighbouring columns of a dense row, as one value: what is written for an element works for them.
-template<class T, int W> struct dense_columns {
-  using V = register_of<T>;
-  static constexpr int width = W, registers = W / lanes_per_register<T>;
-  V part[registers];
-
-  template<class Make> static dense_columns each(const Make& make) {
-    dense_columns x;
-#pragma GCC unroll 8
-    for (int i = 0; i < registers; ++i) x.part[i] = make(i);
-    return x;
-  }
-  friend dense_columns operator+(const dense_columns& a, const dense_columns& b) { return each([&](int i) { return a.part[i] + b.part[i]; }); }
-  friend dense_columns operator-(const dense_columns& a, const dense_columns& b) { return each([&](int i) { return a.part[i] - b.part[i]; }); }
-  friend dense_columns operator-(const dense_columns& a) { return each([&](int i) { return -a.part[i]; }); }
-  friend dense_columns operator*(const T& s, const dense_columns& x) {
-    const factor<T> f(s);
-    return each([&](int i) { return f * x.part[i]; });
-  }
-};
+template<class T, int W> using dense_columns = neighbours<T, W>;
 
 // A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns.
 template<class T, int W, bool RowMajor> struct dense_view {

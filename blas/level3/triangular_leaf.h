@@ -1,0 +1,123 @@
+// The small triangles at the end of the walk. Lanes run along B's free direction, so that each value adds up by
+// itself, in the order that its rule says.
+#pragma once
+#include "numeric/neighbours.h"
+#include "numeric/ordered_sum.h"
+#include "triangular_walk.h"
+
+namespace qor {
+
+// Runs body(strip of W values a row, distance of rows) over all of b. Rows that don't lie side by side are
+// brought together in a buffer, up to `limit` of them.
+template<int Registers, int64_t limit, class T, class Body> void by_strips(const panel<T>& b, int64_t order, const Body& body) {
+  constexpr int wide = Registers * lanes_per_register<T>;
+  const auto strip = [&](auto width, int64_t j) {
+    constexpr int W = decltype(width)::value;
+    if (b.right) return body(width, b.b + j, b.ld);
+    alignas(64) T rows[limit * W];
+    T* const from = b.b + j * b.ld;
+    for (int q = 0; q < W; ++q)
+      for (int64_t i = 0; i < order; ++i) rows[i * W + q] = from[i + q * b.ld];
+    body(width, rows, int64_t(W));
+    for (int q = 0; q < W; ++q)
+      for (int64_t i = 0; i < order; ++i) from[i + q * b.ld] = rows[i * W + q];
+  };
+  int64_t j = 0;
+  for (; j + wide <= b.free; j += wide) strip(std::integral_constant<int, wide>(), j);
+  if constexpr (wide > lanes_per_register<T> && lanes_per_register<T> > 1)
+    for (; j + lanes_per_register<T> <= b.free; j += lanes_per_register<T>) strip(std::integral_constant<int, lanes_per_register<T>>(), j);
+  for (; j < b.free; ++j) strip(std::integral_constant<int, 1>(), j);
+}
+
+namespace detail {
+template<class T, int W> using strip_value = std::conditional_t<W == 1, T, neighbours<T, W>>;
+template<int W, class T> inline strip_value<T, W> row_at(const T* x) {
+  if constexpr (W == 1) return *x;
+  else return neighbours<T, W>::load_from(x);
+}
+template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
+  if constexpr (W == 1) *x = v;
+  else v.store_to(x);
+}
+}  // namespace detail
+
+// E laid out row by row for a leaf, conjugated already.
+template<class T, int64_t limit> struct leaf_triangle {
+  int64_t order;
+  bool lower, unit;
+  alignas(16) T value[limit * limit];
+
+  explicit leaf_triangle(const triangular<T>& e) : order(e.order), lower(e.lower), unit(e.unit) {
+    for (int64_t i = 0; i < order; ++i)
+      for (int64_t k = lower ? 0 : i + unit; k < (lower ? i + !unit : order); ++k) value[i * order + k] = e(i, k);
+  }
+  const T& operator()(int64_t i, int64_t k) const { return value[i * order + k]; }
+  void invert_diagonal() {
+    for (int64_t i = 0; !unit && i < order; ++i) value[i * (order + 1)] = quotient(T{1}, value[i * (order + 1)]);
+  }
+};
+
+struct solve_rule {
+  sum_order order{};
+  bool from_zero = false;             // the terms add up by themselves and are subtracted at once
+  bool reciprocal = false;            // the diagonal holds rounded reciprocals
+  bool ascending = false;             // terms by their position, not in the order of the solution
+};
+
+// E X = B for one strip. double complex divides by one reciprocal in the wider format.
+template<solve_rule R, int W, class Triangle, class T> void solve_strip(const Triangle& e, T* b, int64_t step) {
+  using E = detail::strip_value<T, W>;
+  constexpr quotient_by by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
+  for (int64_t s = 0; s < e.order; ++s) {
+    const int64_t i = e.lower ? s : e.order - 1 - s;
+    const auto term = [&](int64_t q) -> E {
+      const int64_t k = e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
+      const E product = e(i, k) * detail::row_at<W>(b + k * step);
+      return R.from_zero ? product : -product;
+    };
+    E x = detail::row_at<W>(b + i * step);
+    if constexpr (R.from_zero) x = x - ordered_sum<R.order, E>(s, term, E{});
+    else x = ordered_sum<R.order, E>(s, term, x);
+    if (!e.unit) x = R.reciprocal ? E(e(i, i) * x) : E(quotient<by>(x, e(i, i)));
+    detail::put_row<W>(b + i * step, x);
+  }
+}
+
+struct multiply_rule {
+  sum_order order{};
+  bool diagonal_first = true;
+  bool away = false;                  // then away from the diagonal, else by position
+  bool scales_last = false;           // alpha multiplies the sum, else each coefficient
+};
+
+// B := alpha E B for one strip.
+template<multiply_rule R, int W, class Triangle, class T> void multiply_strip(const Triangle& e, const T& alpha, T* b, int64_t step) {
+  using E = detail::strip_value<T, W>;
+  const bool plain = R.scales_last || is_one(alpha);
+  const auto coefficient = [&](int64_t i, int64_t k) { return plain ? e(i, k) : alpha * e(i, k); };
+  for (int64_t s = 0; s < e.order; ++s) {
+    const int64_t i = e.lower ? e.order - 1 - s : s, others = e.order - 1 - s, first = e.lower ? 0 : i + 1;
+    const E old = detail::row_at<W>(b + i * step);
+    const E own = !e.unit ? E(coefficient(i, i) * old) : plain ? old : E(alpha * old);
+    const auto term = [&](int64_t q) -> E {
+      const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
+      return coefficient(i, k) * detail::row_at<W>(b + k * step);
+    };
+    E x;
+    if (R.diagonal_first || !e.lower || others == 0) x = ordered_sum<R.order, E>(others, term, own);
+    else {                            // the diagonal term is the last one by position
+      x = term(0);
+      for (int64_t q = 1; q < others; ++q) x = x + term(q);
+      x = x + own;
+    }
+    detail::put_row<W>(b + i * step, R.scales_last && !is_one(alpha) ? E(alpha * x) : x);
+  }
+}
+
+// The block plan and the triangle of a call, from its letters.
+template<class T> triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int64_t order, const T* a, int64_t lda) {
+  const bool upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'), as_stored = left == plain;
+  return {a, lda, order, as_stored, upper != as_stored, same_letter(diag, 'U'), is_complex<T> && !plain && !same_letter(transa, 'T')};
+}
+
+}  // namespace qor

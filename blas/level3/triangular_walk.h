@@ -1,0 +1,69 @@
+// Every triangular product and solve as one walk: E times, or its inverse times, a panel. On the left side E is
+// op(A); on the right side it is op(A) transposed, and B counts as transposed too.
+#pragma once
+#include <algorithm>
+
+#include "blas/gemm/gemm.h"
+#include "numeric/options.h"
+
+namespace qor {
+
+enum class task { multiply, solve };
+
+struct range {
+  int64_t begin, end;
+  int64_t size() const { return end - begin; }
+};
+
+template<class T> struct triangular {
+  const T* a;
+  int64_t ld, order;
+  bool as_stored;                     // E(i, k) is A(i, k), else A(k, i)
+  bool lower, unit, conjugates;       // lower: E is
+
+  T operator()(int64_t i, int64_t k) const {
+    const T x = as_stored ? a[i + k * ld] : a[k + i * ld];
+    return conjugates ? conj(x) : x;
+  }
+  triangular block(range r) const { return {a + r.begin * (ld + 1), ld, r.size(), as_stored, lower, unit, conjugates}; }
+};
+
+template<class T> struct panel {      // `free` neighbours of each row of E's order
+  T* b;
+  int64_t ld, free;
+  bool right;
+  panel rows(range r) const { return {b + r.begin * (right ? ld : 1), ld, free, right}; }
+  panel columns(range r) const { return {b + r.begin * (right ? 1 : ld), ld, r.size(), right}; }
+};
+
+// blocks: sizes of the diagonal blocks from coarse to fine, then 0. What is left of a block goes to the leaf;
+// everything beside the diagonal is a general product.
+template<task What, class T, class Leaf>
+void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter, const int* blocks, const Leaf& leaf) {
+  while (blocks[1] && blocks[0] >= e.order) ++blocks;
+  if (!blocks[1] && e.order <= blocks[0]) return leaf(e, b, alpha);
+  const auto beside = [&](range rest, range r) {                // B(rest) += f E(rest, r) B(r)
+    if (rest.size() <= 0) return;
+    const range rows = e.as_stored ? rest : r, columns = e.as_stored ? r : rest;
+    const T* a = e.a + rows.begin + columns.begin * e.ld;
+    const T f = What == task::solve ? T{-1} : alpha, one{1};
+    T *from = b.rows(r).b, *to = b.rows(rest).b;
+    const auto product = [&](const char* ta, const char* tb, int64_t m, int64_t n, int64_t k, const T* x, int64_t ldx, const T* y, int64_t ldy) {
+      if constexpr (What == task::multiply) gemm(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld);
+      else gemm_blocked(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld, is_complex<T> ? 2 : 4);
+    };
+    if (b.right) product("N", &letter, b.free, rest.size(), r.size(), from, b.ld, a, e.ld);
+    else product(&letter, "N", rest.size(), b.free, r.size(), a, e.ld, from, b.ld);
+  };
+  const bool forward = (What == task::solve) == e.lower;
+  for (int64_t done = 0; done < e.order; done += blocks[0]) {    // the short block comes last
+    const int64_t size = std::min<int64_t>(blocks[0], e.order - done);
+    const range r = forward ? range{done, done + size} : range{e.order - done - size, e.order - done};
+    const range rest = e.lower ? range{r.end, e.order} : range{0, r.begin};
+    if (What == task::solve) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
+    beside(rest, r);
+    if (What == task::multiply) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
+  }
+}
+
+}  // namespace qor

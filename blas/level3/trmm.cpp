@@ -1,0 +1,75 @@
+#include "qor_blas_triangular.h"
+#include "triangular_leaf.h"
+
+namespace qor {
+namespace {
+
+template<multiply_rule R, int Registers, int64_t limit, class Triangle, class T> void multiply(const Triangle& e, const T& alpha, const panel<T>& b) {
+  by_strips<Registers, limit>(b, e.order, [&](auto width, T* rows, int64_t step) { multiply_strip<R, decltype(width)::value>(e, alpha, rows, step); });
+}
+
+constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
+template<class T> constexpr multiply_rule along_columns{{lanes_per_register<T>, 1, lanes_per_register<T>}};
+constexpr multiply_rule plain_columns{{2, 4, 8}, true, false, true};
+
+// Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
+void left_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
+  constexpr int64_t limit = 64;
+  const auto plainly = [&](range rows, const panel<double>& part) {
+    const leaf_triangle<double, limit> t(e.block(rows));
+    if (transposes) multiply<plain_columns, 1, limit>(t, 1., part.rows(rows));
+    else multiply<outwards, 4, limit>(t, 1., part.rows(rows));
+  };
+  const int64_t fours = e.order / 4 * 4, columns = fours > 0 ? b.free / 4 * 4 : 0;
+  const panel<double> grouped = b.columns({0, columns});
+  const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
+  const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
+  if (columns > 0) {
+    multiply<outwards, 4, limit>(leaf_triangle<double, limit>(e.block(first)), 1., grouped.rows(first));
+    if (rest.size() > 0) {
+      const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
+      gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(rest).b, b.ld,
+                    grouped.rows(first).b, b.ld);
+      plainly(rest, grouped);
+    }
+  }
+  if (columns < b.free) plainly({0, e.order}, b.columns({columns, b.free}));
+}
+template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
+  const leaf_triangle<T, 16> t(e);
+  if (transposes && !std::is_same_v<T, cdouble>) multiply<along_columns<T>, 1, 16>(t, T{1}, b);
+  else multiply<outwards, 4, 16>(t, T{1}, b);
+}
+
+template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
+  const leaf_triangle<T, 16> t(e);
+  if (e.order <= 8) multiply<in_place, 4, 16>(t, alpha, b);
+  else if (e.lower && e.as_stored) multiply<outwards, 4, 16>(t, alpha, b);
+  else multiply<by_position, 4, 16>(t, alpha, b);
+}
+
+constexpr int fine_blocks[] = {256, 64, 16, 0}, double_blocks[] = {256, 128, 64, 0}, complex_blocks[] = {256, 32, 8, 0};
+
+template<class T>
+void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
+  constexpr bool is_double = std::is_same_v<T, double>;
+  const bool left = same_letter(side, 'L'), transposes = !same_letter(transa, 'N');
+  const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
+  const panel<T> all{b, ldb, left ? n : m, !left};
+  const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
+  const int* const blocks = is_complex<T> ? complex_blocks : is_double && left ? double_blocks : fine_blocks;
+  if (is_double && left && m <= 8) return multiply<in_place, 4, 8>(leaf_triangle<T, 8>(e), alpha, all);
+  if (!left) return walk<task::multiply>(e, all, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
+  if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
+  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); };
+  for (int64_t j = 0; j < n; j += 1000) walk<task::multiply>(e, all.columns({j, std::min(n, j + 1000)}), T{1}, letter, blocks, leaf);
+}
+
+}  // namespace
+
+#define TRMM(p, T) void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)) { trmm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); }
+FOR_ALL(TRMM)
+
+}  // namespace qor

@@ -1,0 +1,112 @@
+#include <cfloat>
+
+#include "qor_blas_triangular.h"
+#include "triangular_leaf.h"
+
+namespace qor {
+namespace {
+
+// A column's sum of a transposed triangle, where plain loops would run along it.
+template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 2} : sum_order{1, 4, 4, join::in_order};
+template<class T> constexpr sum_order register_sums{lanes_per_register<T>, 1, lanes_per_register<T>};
+
+template<solve_rule R, int Registers, int64_t limit, class Triangle, class T> void solve(const Triangle& e, const panel<T>& b) {
+  by_strips<Registers, limit>(b, e.order, [&](auto width, T* rows, int64_t step) { solve_strip<R, decltype(width)::value>(e, rows, step); });
+}
+
+// Without blocks, reciprocals or buffers: what is left over, and everything when there is no memory.
+template<int64_t limit, class Triangle, class T> void solve_plainly(const Triangle& e, bool transposes, bool conjugates, const panel<T>& b) {
+  if (b.right || !transposes) solve<solve_rule{}, 4, limit>(e, b);
+  else if (std::is_same_v<T, cdouble> && conjugates) solve<solve_rule{{}, false, false, true}, 4, limit>(e, b);
+  else solve<solve_rule{plain_sums<T>, false, false, true}, 1, limit>(e, b);
+}
+
+// A reciprocal of these would overflow, or vanish where the caller flushes subnormal numbers.
+template<class R> bool troubles(R x) {
+  const R size = std::abs(x);
+  return (size > 0 && size < std::numeric_limits<R>::min()) || (size > 1 / std::numeric_limits<R>::min() && size <= std::numeric_limits<R>::max());
+}
+template<class T> bool troubles(const triangular<T>& e) {
+  if (e.unit) return false;
+  bool any = false;
+  for (int64_t i = 0; i < e.order; ++i) any |= troubles(real(e(i, i))) || troubles(imag(e(i, i)));
+  return any;
+}
+
+// Double precision solves in groups of four and leaves the rest to the plain solver.
+void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
+  constexpr int64_t limit = 32;
+  constexpr solve_rule rule{{}, true, true};
+  if (b.right) {
+    leaf_triangle<double, limit> t(e);
+    const int64_t fours = b.free / 4 * 4;
+    solve_plainly<limit>(t, transposes, false, b.columns({fours, b.free}));
+    t.invert_diagonal();
+    return solve<rule, 4, limit>(t, b.columns({0, fours}));
+  }
+  const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
+  const panel<double> grouped = b.columns({0, columns});
+  const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
+  const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
+  if (columns > 0) {
+    if (first.size() > 0) {
+      leaf_triangle<double, limit> t(e.block(first));
+      t.invert_diagonal();
+      solve<rule, 4, limit>(t, grouped.rows(first));
+    }
+    if (rest.size() > 0) {
+      if (first.size() > 0) {
+        const range rows = e.as_stored ? rest : first, across = e.as_stored ? first : rest;
+        gemm_unpacked(&letter, "N", rest.size(), columns, first.size(), -1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(first).b, b.ld,
+                      grouped.rows(rest).b, b.ld);
+      }
+      solve_plainly<limit>(leaf_triangle<double, limit>(e.block(rest)), transposes, false, grouped.rows(rest));
+    }
+  }
+  if (columns < b.free) solve_plainly<limit>(leaf_triangle<double, limit>(e), transposes, false, b.columns({columns, b.free}));
+}
+
+template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
+  constexpr int64_t limit = 16;
+  leaf_triangle<T, limit> t(e);
+  if (troubles(e)) return solve_plainly<limit>(t, transposes, e.conjugates, b);
+  if (!b.right) return transposes ? solve<solve_rule{register_sums<T>, false, false, true}, 1, limit>(t, b) : solve<solve_rule{}, 4, limit>(t, b);
+  if (e.order <= 8 || is_complex<T>) return solve<solve_rule{}, 4, limit>(t, b);
+  t.invert_diagonal();
+  if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}, 4, limit>(t, b);
+  else solve<solve_rule{{}, false, true}, 4, limit>(t, b);
+}
+
+constexpr int coarse = -1;             // 128 columns, 256 from order 2000 on
+template<class T> constexpr int left_blocks[4] = {256, 64, 16, 0};
+template<> constexpr int left_blocks<double>[4] = {128, 32, 0};
+template<> constexpr int left_blocks<cfloat>[4] = {256, 32, 8, 0};
+template<class T> constexpr int right_blocks[5] = {coarse, 64, 16, 0};
+template<> constexpr int right_blocks<double>[5] = {coarse, 32, 0};
+template<> constexpr int right_blocks<cfloat>[5] = {coarse, 64, 16, 8, 0};
+template<> constexpr int right_blocks<cdouble>[5] = {coarse, 32, 8, 0};
+template<class T>
+void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
+  if (is_zero(alpha)) return;
+  const bool left = same_letter(side, 'L'), transposes = !same_letter(transa, 'N');
+  const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
+  const panel<T> all{b, ldb, left ? n : m, !left};
+  int blocks[5];
+  std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
+  if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
+  const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
+  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_leaf(block, rows, transposes, letter); };
+  const int64_t width = left ? 1000 : std::is_same_v<T, double> ? 512 : all.free;
+  for (int64_t j = 0; j < all.free; j += width)
+    walk<task::solve>(e, all.columns({j, std::min(all.free, j + width)}), T{1}, letter, blocks, leaf);
+}
+
+}  // namespace
+
+#define TRSM(p, T) void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T)) { trsm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); }
+FOR_ALL(TRSM)
+
+}  // namespace qor

@@ -1,0 +1,17 @@
+// B := alpha op(A) B or alpha B op(A), and the solutions X of op(A) X = alpha B or X op(A) = alpha B. A is
+// triangular; column-major, every argument by address.
+#pragma once
+#include "qor_types.h"
+
+namespace qor {
+
+#define TRIANGULAR_ARGUMENTS(T)                                                                                               \
+  const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n, const T *alpha, const T *a, \
+      const int64_t *lda, T *b, const int64_t *ldb
+#define TRIANGULAR(p, T)                                         \
+  QOR_EXPORT void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)); \
+  QOR_EXPORT void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T));
+FOR_ALL(TRIANGULAR)
+#undef TRIANGULAR
+
+}  // namespace qor

@@ -1,0 +1,44 @@
+// Some neighbouring values as one: what is written for a single value works for them.
+#pragma once
+#include "registers.h"
+
+namespace qor {
+
+template<class T, int W> struct neighbours {
+  using V = register_of<T>;
+  static constexpr int width = W, lanes_each = lanes_per_register<T>, registers = W / lanes_each;
+  V part[registers];
+
+  template<class Make> static neighbours each(const Make& make) {       // make(i): register i
+    neighbours x;
+#pragma GCC unroll 8
+    for (int i = 0; i < registers; ++i) x.part[i] = make(i);
+    return x;
+  }
+  static neighbours load_from(const T* at) { return each([&](int i) { return load<V>(at + i * lanes_each); }); }
+  void store_to(T* at) const {
+#pragma GCC unroll 8
+    for (int i = 0; i < registers; ++i) store(at + i * lanes_each, part[i]);
+  }
+
+  friend neighbours operator+(const neighbours& a, const neighbours& b) { return each([&](int i) { return a.part[i] + b.part[i]; }); }
+  friend neighbours operator-(const neighbours& a, const neighbours& b) { return each([&](int i) { return a.part[i] - b.part[i]; }); }
+  friend neighbours operator-(const neighbours& a) { return each([&](int i) { return -a.part[i]; }); }
+  friend neighbours operator*(const factor<T>& f, const neighbours& x) { return each([&](int i) { return f * x.part[i]; }); }
+  friend neighbours operator*(const T& s, const neighbours& x) { return factor<T>(s) * x; }
+};
+
+// x / d, value by value.
+template<quotient_by By = quotient_by::two_divisions, class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>& x, const T& d) {
+  return neighbours<T, W>::each([&](int i) {
+    if constexpr (!is_complex<T>) return x.part[i] / broadcast(d);
+    else {
+      constexpr int L = lanes_per_register<T>;
+      register_of<T> v;
+      for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, quotient<By>(lane<T, L>(x.part[i], q), d));
+      return v;
+    }
+  });
+}
+
+}  // namespace qor
