@@ -1,0 +1,119 @@
+#include "oracle.h"
+#include "qor_blas_level2.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+// Every element is made by one formula, so that the expected values take a line each.
+template<class T, class Routine> void check_general(const char* name, const Routine& routine, bool conjugates) {
+  inputs in(1);
+  for (const int64_t m : {0, 1, 7, 20})
+    for (const int64_t n : {0, 1, 6})
+      for (const int64_t incx : increments)
+        for (const int64_t incy : increments) {
+          const T alpha = in.next<T>();
+          stored_vector<T> x(in, m, incx), y(in, n, incy);
+          const int64_t lda = m + 2;
+          auto a = in.vector<T>(lda * n), want = a;
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < m; ++i) want[i + j * lda] = want[i + j * lda] + x[i] * (alpha * (conjugates ? conj(y[j]) : y[j]));
+          routine(&m, &n, &alpha, x.x, &incx, y.x, &incy, a.data(), &lda);
+          for (std::size_t i = 0; i < a.size(); ++i) ASSERT_TRUE(near(a[i], widen(want[i]), 4 * epsilon<T>)) << name;
+          if (!is_complex<T>) ASSERT_TRUE(same(a, want)) << name;
+        }
+}
+
+TEST(RankUpdate, General) {
+  check_general<float>("sger", qor_blas_ry4_xsger, false);
+  check_general<double>("dger", qor_blas_ry4_xdger, false);
+  check_general<cfloat>("cgeru", qor_blas_ry4_xcgeru, false);
+  check_general<cfloat>("cgerc", qor_blas_ry4_xcgerc, true);
+  check_general<cdouble>("zgeru", qor_blas_ry4_xzgeru, false);
+  check_general<cdouble>("zgerc", qor_blas_ry4_xzgerc, true);
+}
+
+TEST(RankUpdate, ZeroColumnsMeetInfinity) {
+  const int64_t one = 1;
+  const double alpha = 1, zero = 0, infinity = INFINITY;
+  double a = 5;
+  qor_blas_ry4_xdger(&one, &one, &alpha, &infinity, &one, &zero, &one, &a, &one);
+  EXPECT_TRUE(std::isnan(a));
+  const float falpha = 1, fzero = 0, finfinity = INFINITY;
+  float b = 5;
+  qor_blas_ry4_xsger(&one, &one, &falpha, &finfinity, &one, &fzero, &one, &b, &one);
+  EXPECT_EQ(b, 5);
+}
+
+// Rank one and two of a triangle, full and packed; what the other triangle holds stays.
+template<class T, class Scalar, class One, class OnePacked, class Two, class TwoPacked>
+void check_triangle(const One& one, const OnePacked& one_packed, const Two& two, const TwoPacked& two_packed) {
+  inputs in(2);
+  for (const char uplo : {'U', 'L'})
+    for (int64_t n = 0; n <= 18; ++n)
+      for (const int64_t incx : increments)
+        for (const int64_t incy : {int64_t(1), int64_t(-2)}) {
+          const triangle t = triangle_of(uplo);
+          matrix<T> a(in, n, n);
+          stored_vector<T> x(in, n, incx), y(in, n, incy);
+          for (int64_t i = 3; i < n; i += 5) x[i] = y[i] = T{};
+          const Scalar r = in.next<Scalar>();
+          const T alpha = in.next<T>();
+          const auto factor = [&] { if constexpr (is_complex<T>) return T{r, 0}; else return r; }();
+          for (const bool packed : {false, true}) {
+            const storage s = packed ? storage::packed(t, n) : storage::full(t, n, n + 1);
+            auto first = s.array(a), second = first;
+            const auto old = first;
+            packed ? one_packed(&uplo, &n, &r, x.x, &incx, first.data()) : one(&uplo, &n, &r, x.x, &incx, first.data(), &s.lda);
+            packed ? two_packed(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data())
+                   : two(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data(), &s.lda);
+            std::vector<bool> touched(old.size());
+            for (int64_t j = 0; j < n; ++j)
+              for (int64_t i = 0; i < n; ++i) {
+                if (!s.holds(i, j)) continue;
+                touched[s.offset(i, j)] = true;
+                wider<T> before = widen(a(i, j));
+                if constexpr (is_complex<T>) if (i == j) before.im = 0;
+                const auto u = widen(x[i]), v = widen(y[i]), uj = conj(widen(x[j])), vj = conj(widen(y[j]));
+                ASSERT_TRUE(near(first[s.offset(i, j)], before + widen(factor) * u * uj, 8 * epsilon<T>)) << uplo << n << packed;
+                ASSERT_TRUE(near(second[s.offset(i, j)], before + widen(alpha) * u * vj + conj(widen(alpha)) * v * uj, 12 * epsilon<T>)) << uplo << n << packed;
+                if constexpr (is_complex<T>)
+                  if (i == j) ASSERT_TRUE(first[s.offset(i, j)].im == 0 && second[s.offset(i, j)].im == 0);
+              }
+            for (std::size_t i = 0; i < old.size(); ++i)
+              if (!touched[i]) ASSERT_TRUE(same(first[i], old[i]) && same(second[i], old[i]));
+          }
+        }
+}
+
+TEST(RankUpdate, Triangles) {
+  check_triangle<float, float>(qor_blas_ry4_xssyr, qor_blas_ry4_sspr, qor_blas_ry4_xssyr2, qor_blas_ry4_sspr2);
+  check_triangle<double, double>(qor_blas_ry4_xdsyr, qor_blas_ry4_dspr, qor_blas_ry4_xdsyr2, qor_blas_ry4_dspr2);
+  check_triangle<cfloat, float>(qor_blas_ry4_cher, qor_blas_ry4_chpr, qor_blas_ry4_cher2, qor_blas_ry4_chpr2);
+  check_triangle<cdouble, double>(qor_blas_ry4_zher, qor_blas_ry4_zhpr, qor_blas_ry4_zher2, qor_blas_ry4_zhpr2);
+}
+
+// Pieces with an even number of columns give the bits of the whole update.
+TEST(RankUpdate, PiecesMakeTheWhole) {
+  inputs in(3);
+  const int64_t n = 15, lda = 16, inc = 1;
+  const double alpha = .7;
+  const auto x = in.vector<double>(n), y = in.vector<double>(n), a = in.vector<double>(lda * n);
+  for (const char uplo : {'U', 'L'}) {
+    auto one = a, two = a, one_whole = a, two_whole = a;
+    qor_blas_ry4_xdsyr(&uplo, &n, &alpha, x.data(), &inc, one_whole.data(), &lda);
+    qor_blas_ry4_xdsyr2(&uplo, &n, &alpha, x.data(), &inc, y.data(), &inc, two_whole.data(), &lda);
+    for (const auto& [from, to] : {std::pair<int64_t, int64_t>{0, 4}, {4, 10}, {10, 15}}) {
+      const bool upper = uplo == 'U';
+      const int64_t columns = to - from, outer = upper ? from : n - to, at = from * lda + (upper ? 0 : from), start = upper ? 0 : from;
+      qor_blas_ry4_xdsyr_in_thread(&uplo, &columns, &alpha, x.data() + start, &inc, one.data() + at, &lda, &outer);
+      qor_blas_ry4_xdsyr2_in_thread(&uplo, &columns, &alpha, x.data() + start, &inc, y.data() + start, &inc, two.data() + at, &lda, &outer);
+    }
+    EXPECT_TRUE(same(one, one_whole));
+    EXPECT_TRUE(same(two, two_whole));
+  }
+}
+
+}  // namespace
+}  // namespace qor
