@@ -1,0 +1,240 @@
+// y := alpha A x + beta y for symmetric and Hermitian matrices by one triangle, full, packed or banded. One pass over
+// a stored column serves twice: it updates y, and it sums the row that mirrors it.
+#include "columns.h"
+#include "passes.h"
+#include "qor_blas_level2.h"
+
+namespace qor {
+namespace {
+
+// A diagonal counts with its real part alone where A is Hermitian.
+template<class T> inline T on_diagonal(T a, T t) {
+  if constexpr (is_complex<T>) return a.re * t;
+  else return a * t;
+}
+template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
+constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
+
+template<class T, class Columns, class X, class Y> struct symmetric {
+  Columns column;
+  triangle stored;
+  T alpha;
+  X x;
+  Y y;
+  static constexpr bool unit_stride = std::is_same_v<X, contiguous<const T>>;
+  static constexpr sum_order in_block = unit_stride || is_complex<T> ? of_four<T> : running;
+  static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
+
+  static T mirror(T a, T v) { return conj(a) * v; }
+
+  // Rows first .. end-1 of K columns, their mirrored sums running on from s.
+  template<sum_order O, manner M = mirrored<T>, int K> void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], T (&s)[K]) const {
+    if (end <= first) return;
+    const T* a[K];
+    for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
+    update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
+  }
+
+  // Four columns: the rows beside their square, and the square by itself.
+  void four(int64_t j) const {
+    const int64_t all[4] = {j, j + 1, j + 2, j + 3};
+    const T t[4] = {alpha * x[j], alpha * x[j + 1], alpha * x[j + 2], alpha * x[j + 3]};
+    const bool upper = stored == triangle::upper;
+    T s[4] = {};
+    for (int c = 0; c < 4; ++c)
+      for (int r = upper ? 0 : c + 1, first = r; r < (upper ? c : 4); ++r) {
+        const T term = mirror(column(j + c)[j + r], x[j + r]);
+        s[c] = r == first ? term : s[c] + term;
+      }
+    const auto square = [&] {
+      for (int r = 0; r < 4; ++r) {
+        T sum = y[j + r];
+        for (int c = upper ? r : 0; c < (upper ? 4 : r + 1); ++c)
+          sum = sum + (c == r ? on_diagonal(column(j + r)[j + r], t[r]) : t[c] * column(j + c)[j + r]);
+        y[j + r] = sum;
+      }
+    };
+    if (upper) pass<in_block>(column.first(j), j, all, t, s), square();
+    else square(), pass<in_block>(j + 4, column.end(j), all, t, s);
+    for (int r = 0; r < 4; ++r) y[j + r] = y[j + r] + alpha * s[r];
+  }
+
+  template<sum_order O = lone> void one(int64_t j) const {
+    const int64_t only[1] = {j};
+    const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
+    T s[1] = {};
+    if (stored == triangle::upper) {
+      pass<O>(column.first(j), j, only, t, s);
+      y[j] = (own + y[j]) + alpha * s[0];
+    } else {
+      y[j] = own + y[j];
+      pass<O>(j + 1, column.end(j), only, t, s);
+      y[j] = y[j] + alpha * s[0];
+    }
+  }
+
+  void in_fours(int64_t first, int64_t last) const {
+    for (; first + 4 <= last; first += 4) four(first);
+    for (; first < last; ++first) one(first);
+  }
+
+  // Two columns of a packed triangle. Rows that fill no register add up their two terms first.
+  void two_packed(int64_t a, int64_t n) const {
+    constexpr int W = lanes_per_register<T>;
+    constexpr manner terms_first{.terms_first = true};
+    const int64_t b = a + 1;
+    const T ta = alpha * x[a], tb = alpha * x[b];
+    if (stored == triangle::upper) {
+      const T c = column(b)[a];
+      const int64_t both[2] = {a, b}, whole = a / W * W;
+      const T t[2] = {ta, tb};
+      T s[2] = {T{}, x[a] * c};
+      pass<of_four<T>>(0, whole, both, t, s);
+      pass<running, terms_first>(whole, a, both, t, s);
+      y[b] = (column(b)[b] * tb + y[b]) + alpha * s[1];
+      y[a] = ((column(a)[a] * ta + y[a]) + c * tb) + alpha * s[0];
+    } else {
+      const T c = column(a)[b];
+      const int64_t both[2] = {b, a}, whole = b + 1 + (n - b - 1) / W * W;
+      const T t[2] = {tb, ta};
+      T s[2] = {T{}, x[b] * c};
+      y[b] = (column(b)[b] * tb + c * ta) + y[b];
+      y[a] = column(a)[a] * ta + y[a];
+      pass<of_four<T>>(b + 1, whole, both, t, s);
+      pass<running, terms_first>(whole, n, both, t, s);
+      y[b] = y[b] + alpha * s[0];
+      y[a] = y[a] + alpha * s[1];
+    }
+  }
+
+  // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
+  void two_banded(int64_t j, int64_t k) const {
+    const int64_t both[2] = {j, j + 1};
+    const T t[2] = {alpha * x[j], alpha * x[j + 1]};
+    const auto start = [&](int64_t c, int64_t row) {
+      const T a = column(c)[row];
+      y[row] = t[c - j] * a + y[row];
+      return a * x[row];
+    };
+    const auto close = [&](int64_t c, T s) { y[c] = (column(c)[c] * t[c - j] + y[c]) + alpha * s; };
+    T s[2] = {};
+    if (stored == triangle::upper) {
+      const T c = k > 0 ? column(j + 1)[j] : T{};
+      if (j < k) {                                      // both begin in row 0
+        s[0] = x[j + 1] * c;
+        pass<of_four<T>>(0, j, both, t, s);
+        close(j, s[0]);
+        y[j + 1] = ((c * t[0] + y[j + 1]) + column(j + 1)[j + 1] * t[1]) + alpha * s[1];
+      } else {
+        if (k > 0) s[0] = start(j, j - k) + x[j + 1] * c, s[1] = x[j] * c;
+        pass<of_four<T>>(j - k + 1, j, both, t, s);
+        close(j, s[0]), close(j + 1, s[1]);
+      }
+    } else {
+      y[j + 1] = column(j + 1)[j + 1] * t[1] + y[j + 1];
+      y[j] = column(j)[j] * t[0] + y[j];
+      if (k > 0) {
+        const T c = column(j)[j + 1];
+        s[0] = c * x[j + 1], s[1] = start(j + 1, j + 1 + k) + x[j] * c;
+      }
+      pass<of_four<T>>(j + 2, j + k + 1, both, t, s);
+      y[j] = y[j] + alpha * s[0];
+      y[j + 1] = y[j + 1] + alpha * s[1];
+    }
+  }
+  void banded(int64_t n, int64_t k) const {
+    int64_t j = 0;
+    if (stored == triangle::upper) {
+      const int64_t top = std::min(n, k);
+      for (; j + 2 <= top; j += 2) two_banded(j, k);
+      if (j < top) one(j++);
+      for (; j + 2 <= n; j += 2) two_banded(j, k);
+    } else
+      for (; j + 2 <= n - k; j += 2) two_banded(j, k);
+    for (; j < n; ++j) one(j);
+  }
+
+  // Double complex: eight sums in turn, the leftover rows from the far end.
+  void one_of_eight(int64_t j) const {
+    const bool upper = stored == triangle::upper;
+    const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j), whole = first + (end - first) / 8 * 8;
+    const int64_t only[1] = {j};
+    const T t[1] = {alpha * x[j]};
+    T s[1] = {};
+    pass<sum_order{1, 8, 8, join::in_order}>(first, whole, only, t, s);
+    for (int64_t i = end - 1; i >= whole; --i) {
+      const T a = column(j)[i];
+      y[i] = y[i] + t[0] * a;
+      s[0] = s[0] + mirror(a, x[i]);
+    }
+    y[j] = (y[j] + on_diagonal(column(j)[j], t[0])) + alpha * s[0];
+  }
+};
+
+enum class storage_kind { full, packed, banded };
+
+template<storage_kind S, class T, class Columns>
+void multiply(triangle stored, int64_t n, int64_t k, const T& alpha_at, const Columns& columns, const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
+  if (n <= 0) return;
+  const T alpha = alpha_at, beta = beta_at;
+  if (is_zero(alpha) && is_one(beta)) return;
+  with_walk(n, y, incy, [&](auto to) { scale(n, beta, to); });
+  if (is_zero(alpha)) return;
+  with_walks(n, x, incx, n, y, incy, [&](auto from, auto to) {
+    const symmetric<T, Columns, decltype(from), decltype(to)> a{columns, stored, alpha, from, to};
+    constexpr bool unit_stride = decltype(a)::unit_stride;
+    if constexpr (S == storage_kind::full || (S == storage_kind::packed && is_complex<T>)) a.in_fours(0, n);
+    else if constexpr (is_complex<T>) {
+      for (int64_t j = 0; j < n; ++j)
+        if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
+        else a.one(j);
+    } else if constexpr (!unit_stride)
+      for (int64_t j = 0; j < n; ++j) a.one(j);
+    else if constexpr (S == storage_kind::banded) a.banded(n, k);
+    else {
+      int64_t j = 0;
+      for (; j + 2 <= n; j += 2) a.two_packed(j, n);
+      if (j < n) a.one(j);
+    }
+  });
+}
+
+// Columns first .. last, from 1, of a product whose y no other thread writes.
+template<class T> void piece(triangle stored, int64_t n, int64_t first, int64_t last, const T& alpha, const T* a, int64_t lda, const T* x, bool clear, T* y) {
+  if (clear) {
+    if (stored == triangle::upper) std::fill_n(y, std::max<int64_t>(last, 0), T{});
+    else std::fill(y + std::min(first - 1, n), y + n, T{});
+  }
+  const full_columns<const T> columns{a, lda, n, stored};
+  symmetric<T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, stored, alpha, {x}, {y}}.in_fours(first - 1, last);
+}
+
+}  // namespace
+
+#define PRODUCTS(full_name, packed_name, banded_name, T)                                                                      \
+  void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, \
+                                const T* beta, T* y, const int64_t* incy) {                                                   \
+    const triangle t = triangle_of(*uplo);                                                                                    \
+    multiply<storage_kind::full>(t, *n, 0, *alpha, full_columns<const T>{a, *lda, *n, t}, x, *incx, *beta, y, *incy);         \
+  }                                                                                                                           \
+  void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y, \
+                                  const int64_t* incy) {                                                                      \
+    const triangle t = triangle_of(*uplo);                                                                                    \
+    multiply<storage_kind::packed>(t, *n, 0, *alpha, packed_columns<const T>{ap, *n, t}, x, *incx, *beta, y, *incy);          \
+  }                                                                                                                           \
+  void qor_blas_ry4_##banded_name(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* x, \
+                                  const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                            \
+    const triangle t = triangle_of(*uplo);                                                                                    \
+    multiply<storage_kind::banded>(t, *n, *k, *alpha, triangular_band(a, *lda, *n, *k, t), x, *incx, *beta, y, *incy);        \
+  }
+PRODUCTS(xssymv, sspmv, ssbmv, float) PRODUCTS(xdsymv, dspmv, dsbmv, double)
+PRODUCTS(chemv, chpmv, chbmv, cfloat) PRODUCTS(zhemv, zhpmv, zhbmv, cdouble)
+
+#define PIECE(p, T)                                                                                                           \
+  void qor_blas_ry4_x##p##symv_kernel(const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a, \
+                                      const int64_t* lda, const T* x, const int64_t* clear, T* y) {                           \
+    piece(triangle_of(*uplo), *n, *first, *last, *alpha, a, *lda, x, *clear == 1, y);                                         \
+  }
+FOR_REAL(PIECE)
+
+}  // namespace qor

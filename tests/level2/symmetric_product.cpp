@@ -1,0 +1,114 @@
+#include "oracle.h"
+#include "qor_blas_level2.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+// Every storage against a wide sum. A Hermitian diagonal holds imaginary parts that must not count.
+template<class T, class Call> void check(const char* name, const Call& call, int kind) {
+  inputs in(kind);
+  for (const char uplo : {'U', 'l'})
+    for (const int64_t n : {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 13, 16, 19, 26, 39})
+      for (const int64_t k : kind == 2 ? std::vector<int64_t>{0, 1, 2, 5, 12, 50} : std::vector<int64_t>{n})
+        for (const int64_t incx : increments)
+          for (const int64_t incy : {int64_t(1), int64_t(-2)}) {
+            const triangle t = triangle_of(uplo);
+            const matrix<T> a(in, n, n);
+            const storage s = kind == 0 ? storage::full(t, n, n + 1) : kind == 1 ? storage::packed(t, n)
+                : t == triangle::upper ? storage::band(n, 0, k, k + 2) : storage::band(n, k, 0, k + 2);
+            const auto array = s.array(a);
+            stored_vector<T> x(in, n, incx), y(in, n, incy), old = y;
+            const T alpha = in.next<T>(), beta = n % 3 == 0 ? T{} : n % 3 == 1 ? T{1} : in.next<T>();
+            if (is_zero(beta)) for (int64_t i = 0; i < n; ++i) y[i] = not_a_number<T>();
+            call(&uplo, &n, &k, &alpha, array.data(), &s.lda, x.x, &incx, &beta, y.x, &incy);
+            for (int64_t i = 0; i < n; ++i) {
+              wider<T> sum{};
+              for (int64_t j = 0; j < n; ++j) {
+                const bool mirror = !s.holds(i, j);
+                if (mirror && !s.holds(j, i)) continue;
+                wider<T> e = widen(mirror ? a(j, i) : a(i, j));
+                if constexpr (is_complex<T>) {
+                  if (mirror) e = conj(e);
+                  if (i == j) e.im = 0;
+                }
+                sum += e * widen(x[j]);
+              }
+              const wider<T> want = widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old[i]));
+              ASSERT_TRUE(near(y[i], want, (n + 10) * epsilon<T>)) << name << ' ' << uplo << " n = " << n << ", k = " << k << ", row " << i << ", " << incx << ' ' << incy;
+            }
+          }
+}
+
+#define CHECK(full, packed, banded, T)                                                                                        \
+  check<T>(#full, [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t* lda, const T* x, const int64_t* ix, const T* be, T* y, \
+                     const int64_t* iy) { qor_blas_ry4_##full(u, n, al, a, lda, x, ix, be, y, iy); }, 0);                     \
+  check<T>(#packed, [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t*, const T* x, const int64_t* ix, const T* be, T* y, \
+                       const int64_t* iy) { qor_blas_ry4_##packed(u, n, al, a, x, ix, be, y, iy); }, 1);                      \
+  check<T>(#banded, qor_blas_ry4_##banded, 2);
+
+TEST(SymmetricProduct, EveryStorage) {
+  CHECK(xssymv, sspmv, ssbmv, float)
+  CHECK(xdsymv, dspmv, dsbmv, double)
+  CHECK(chemv, chpmv, chbmv, cfloat)
+  CHECK(zhemv, zhpmv, zhbmv, cdouble)
+}
+
+// The long sums of full storage, where they begin and how they join.
+template<class T, class Routine> void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
+  inputs in(9);
+  for (const int64_t n : {4, 9, 17, 22, 31}) {
+    const matrix<T> a(in, n, n);
+    const storage s = storage::full(triangle::upper, n, n);
+    const auto array = s.array(a);
+    const auto x = in.vector<T>(n), old = in.vector<T>(n);
+    auto y = old, want = old;
+    const T alpha = in.next<T>(), one{1};
+    const int64_t inc = 1, fours = n / 4 * 4;
+    routine("U", &n, &alpha, array.data(), &n, x.data(), &inc, &one, y.data(), &inc);
+    for (int64_t j = 0; j < n; ++j) {
+      const int64_t rows = j < fours ? j / 4 * 4 : j;
+      T start{};
+      for (int64_t r = rows; r < j; ++r) start = r == rows ? x[r] * a(r, j) : start + x[r] * a(r, j);
+      const T sum = naive_sum(j < fours ? block : lone, rows, [&](int64_t r) { return a(r, j) * x[r]; }, start), t = alpha * x[j];
+      for (int64_t i = 0; i < rows; ++i) want[i] = want[i] + t * a(i, j);
+      if (j >= fours) want[j] = (a(j, j) * t + want[j]) + alpha * sum;
+      else if (j % 4 == 3)
+        for (int64_t r = j - 3; r <= j; ++r) {
+          for (int64_t c = r; c <= j; ++c) want[r] = want[r] + (alpha * x[c]) * a(r, c);
+          T own{};
+          for (int64_t q = j - 3; q < r; ++q) own = q == j - 3 ? x[q] * a(q, r) : own + x[q] * a(q, r);
+          want[r] = want[r] + alpha * naive_sum(block, j - 3, [&](int64_t q) { return a(q, r) * x[q]; }, own);
+        }
+    }
+    EXPECT_TRUE(same(y, want)) << n;
+  }
+}
+TEST(SymmetricProduct, SumsInOrder) {
+  check_order<float>(qor_blas_ry4_xssymv, {4, 1, 4}, {4, 2, 8});
+  check_order<double>(qor_blas_ry4_xdsymv, {2, 1, 2}, {2, 2, 8});
+}
+
+TEST(SymmetricProduct, PiecesAddUp) {
+  inputs in(5);
+  const int64_t n = 21, inc = 1;
+  const matrix<double> a(in, n, n);
+  const auto x = in.vector<double>(n);
+  const double alpha = .3, zero = 0;
+  for (const char uplo : {'U', 'L'}) {
+    const auto array = storage::full(triangle_of(uplo), n, n).array(a);
+    std::vector<double> whole(n), sum(n), part(n);
+    qor_blas_ry4_xdsymv(&uplo, &n, &alpha, array.data(), &n, x.data(), &inc, &zero, whole.data(), &inc);
+    for (const auto& [first, last] : {std::pair<int64_t, int64_t>{1, 9}, {10, 9}, {10, 21}}) {
+      const int64_t clear = 1;
+      part.assign(n, 0);
+      qor_blas_ry4_xdsymv_kernel(&uplo, &n, &first, &last, &alpha, array.data(), &n, x.data(), &clear, part.data());
+      for (int64_t i = 0; i < n; ++i) sum[i] += part[i];
+    }
+    for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(near(sum[i], whole[i], 20 * epsilon<double>));
+  }
+}
+
+}  // namespace
+}  // namespace qor
