@@ -64,6 +64,7 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
 }
 }  // namespace detail
 
+// room: only with a descriptor that the library has filled itself.
 template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
@@ -87,7 +88,10 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
   void* raw = nullptr;
+  const int64_t block_depth = d.k_blk;
+  if (whole) d.k_blk = std::max(d.k_blk, p.k);            // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(walk.request, cut_to_problem, &p.m, &p.n, &p.k, &d);
+  d.k_blk = block_depth;
   if (!room || !detail::place(walk.request, d, *room)) {
     d.get_bufs(walk.request, &raw, &d);
     if (qor_serv_check_ptr_and_warn(raw, precision<T>.name)) {
@@ -101,9 +105,10 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
-  const bool unrewarding = room && walk.b == operand::packed && p.m <= few_rows<T>;
-  const operand b_comes = unrewarding ? operand::in_place : walk.b;
-  const int32_t kernel_mode = unrewarding ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
+  // Few rows repay no panel of B. Their sums stay those of one.
+  const bool flat = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const operand b_comes = flat ? operand::in_place : walk.b;
+  const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
   const bool one_block = p.m <= m_blk;
   const int64_t piece = b_comes == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;

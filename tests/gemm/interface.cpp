@@ -75,6 +75,9 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
       EXPECT_TRUE(makes(0, letter_of<T> == 's' ? in_place : padded));
       if (is_zero(beta) || is_one(beta)) {
         EXPECT_TRUE(makes(64, padded));
+        d.k_blk = 4;                                       // less than the panels hold
+        EXPECT_TRUE(makes(64, padded));
+        EXPECT_EQ(d.k_blk, 4);
       }
       std::vector<T> c = p.c;
       EXPECT_EQ(par(p, a, 1, b, 1, 3, d, c), 1);

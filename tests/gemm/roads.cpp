@@ -44,6 +44,7 @@ TYPED_TEST(GemmRoads, DepthBlocksMeetInC) {
   ASSERT_TRUE(multiplies(product<T>(in, 'N', 'T', 3, 1100, 130, in.next<T>(), T{1})));
   ASSERT_TRUE(multiplies(product<T>(in, 'T', 'N', 5, 1100, 130, in.next<T>(), T{})));
   ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', 1303, 9, 33, in.next<T>(), T{1})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'T', 'T', 1303, 6, 256, in.next<T>(), T{1})));      // rows in several pieces
   ASSERT_TRUE(multiplies(product<T>(in, 'C', 'T', 7, 5001, 8, in.next<T>(), T{1})));
 }
 
