@@ -14,4 +14,11 @@ namespace qor {
 FOR_ALL(TRIANGULAR)
 #undef TRIANGULAR
 
+// The product with a triangle in packed storage.
+#define PACKED(p, T)                                                                                                           \
+  QOR_EXPORT void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m, const int64_t* n, \
+                                           const T* alpha, const T* ap, T* b, const int64_t* ldb);
+FOR_REAL(PACKED)
+#undef PACKED
+
 }  // namespace qor

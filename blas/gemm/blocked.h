@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "block_product.h"
+#include "gemm.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 #include "unpacked.h"

@@ -1,0 +1,104 @@
+// Products with a triangle in packed storage: blocks of it are unpacked, then multiplied like any other matrix.
+#include "blas/gemm/blocked.h"
+#include "blas/level2/columns.h"
+#include "qor_blas_triangular.h"
+#include "triangle_tools.h"
+#include "triangular_leaf.h"
+
+namespace qor {
+namespace {
+
+constexpr int64_t block = 128;
+
+template<class T> constexpr auto whole_product = qor_blas_ry4_xdtrmm;
+template<> constexpr auto whole_product<float> = qor_blas_ry4_xstrmm;
+
+template<class T> struct packed_product {
+  packed_columns<const T> column;
+  char side, uplo, transa, diag;
+  T alpha;
+  T* tile;
+
+  // rows x columns of the triangle, from (i, j) on. A diagonal block becomes a full square.
+  void unpack(int64_t i, int64_t j, int64_t rows, int64_t columns) const {
+    for (int64_t c = 0; c < columns; ++c)
+      for (int64_t r = 0; r < rows; ++r) {
+        const bool stored = column.stored == triangle::upper ? i + r <= j + c : i + r >= j + c;
+        tile[r + c * rows] = stored ? column(j + c)[i + r] : T{};
+      }
+  }
+
+  template<class Product> void run(const panel<T>& b, int64_t order, int64_t piece, const Product& product) const {
+    const bool left = !b.right, upper = column.stored == triangle::upper, plain = same_letter(transa, 'N');
+    const bool as_stored = left == plain, lower = upper != as_stored;             // of the matrix that meets B's rows
+    for (int64_t done = 0; done < order; done += block) {
+      const int64_t size = std::min(block, order - done), at = lower ? order - done - size : done;
+      const range own{at, at + size}, rest = lower ? range{own.end, order} : range{0, at};
+      for (int64_t p = rest.begin; p < rest.end; p += piece) {
+        const int64_t rows = std::min(piece, rest.end - p);
+        as_stored ? unpack(p, at, rows, size) : unpack(at, p, size, rows);
+        product(rows, size, as_stored ? rows : size, b.rows(own), b.rows({p, p + rows}));
+      }
+      unpack(at, at, size, size);
+      const int64_t m = left ? size : b.free, n = left ? b.free : size;
+      whole_product<T>(&side, &uplo, &transa, &diag, &m, &n, &alpha, tile, &size, b.rows(own).b, &b.ld);
+    }
+  }
+};
+
+template<class T> void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha_at, const T* ap, T* b, int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  const T alpha = alpha_at, one = 1;
+  if (alpha == 0) return scale(m, n, alpha, b, ldb);
+  const bool left = same_letter(side, 'L'), upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'), unit = same_letter(diag, 'U');
+  const int64_t order = left ? m : n, row_piece = std::is_same_v<T, double> ? 512 : 1024;
+  const packed_columns<const T> columns{ap, order, upper ? triangle::upper : triangle::lower};
+  const panel<T> all{b, ldb, left ? n : m, !left};
+
+  const work_tile<T> tile(m < 4 || n < 4 ? 0 : std::max(1000, int(row_piece)) * block);
+  if (m < 4 || n < 4 || !tile) {                          // the triangle as it lies
+    struct {
+      packed_columns<const T> column;
+      int64_t order;
+      bool as_stored, lower, unit;
+      T operator()(int64_t i, int64_t k) const { return as_stored ? column(k)[i] : column(i)[k]; }
+    } const e{columns, order, left == plain, upper != (left == plain), unit};
+    if (left && alpha != 1) scale(m, n, alpha, b, ldb);
+    for (int64_t j = 0; j < all.free; ++j) {
+      T* const row = all.columns({j, j + 1}).b;
+      if (left) multiply_strip<multiply_rule{{}, true, true}, 1>(e, one, row, 1);
+      else if (upper || plain) multiply_strip<multiply_rule{}, 1>(e, alpha, row, ldb);
+      else multiply_strip<multiply_rule{{}, true, true}, 1>(e, alpha, row, ldb);
+    }
+    return;
+  }
+
+  const char letter = plain ? 'N' : 'T';
+  const packed_product<T> product{columns, side, uplo, transa, diag, alpha, tile};
+  if (!left)
+    return product.run(all, order, 1000, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
+      for (int64_t i = 0; i < m; i += row_piece)
+        gemm("N", &letter, std::min(row_piece, m - i), rows, size, alpha, from.b + i, ldb, static_cast<const T*>(tile), ld, one, to.b + i, ldb);
+    });
+  // A tall triangle keeps the block sizes that its first update chose.
+  gemm_kernel_desc kept{};
+  const bool by_blocks = m > 2 * row_piece;
+  if constexpr (std::is_same_v<T, double>) qor_blas_ry4_dgemm_get_optimal_kernel(&kept);
+  else qor_blas_ry4_sgemm_get_optimal_kernel(&kept);
+  for (int64_t j = 0; j < n; j += 1000)
+    product.run(all.columns({j, std::min(n, j + 1000)}), order, row_piece, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
+      if (by_blocks) gemm_blocked<T>({&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, 4, kept);
+      else gemm(&letter, "N", rows, to.free, size, alpha, static_cast<const T*>(tile), ld, from.b, ldb, one, to.b, ldb);
+    });
+}
+
+}  // namespace
+
+#define PACKED(p, T)                                                                                                          \
+  void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m, const int64_t* n, \
+                                const T* alpha, const T* ap, T* b, const int64_t* ldb) {                                      \
+    multiply(*side, *uplo, *transa, *diag, *m, *n, *alpha, ap, b, *ldb);                                                      \
+  }
+FOR_REAL(PACKED)
+
+}  // namespace qor
