@@ -62,23 +62,23 @@ struct solve_rule {
   bool from_zero = false;             // the terms add up by themselves and are subtracted at once
   bool reciprocal = false;            // the diagonal holds rounded reciprocals
   bool ascending = false;             // terms by their position, not in the order of the solution
+  bool neighbour_first = false;       // of a forward solve's last row: its neighbour's term comes before the others
 };
 
-// E X = B for one strip. double complex divides by one reciprocal in the wider format.
+// E X = B for one strip.
 template<solve_rule R, int W, class Triangle, class T> void solve_strip(const Triangle& e, T* b, int64_t step) {
   using E = detail::strip_value<T, W>;
-  constexpr quotient_by by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
   for (int64_t s = 0; s < e.order; ++s) {
     const int64_t i = e.lower ? s : e.order - 1 - s;
     const auto term = [&](int64_t q) -> E {
-      const int64_t k = e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
+      const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1) : e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
       const E product = e(i, k) * detail::row_at<W>(b + k * step);
       return R.from_zero ? product : -product;
     };
     E x = detail::row_at<W>(b + i * step);
     if constexpr (R.from_zero) x = x - ordered_sum<R.order, E>(s, term, E{});
     else x = ordered_sum<R.order, E>(s, term, x);
-    if (!e.unit) x = R.reciprocal ? E(e(i, i) * x) : E(quotient<by>(x, e(i, i)));
+    if (!e.unit) x = R.reciprocal ? E(e(i, i) * x) : E(quotient(x, e(i, i)));
     detail::put_row<W>(b + i * step, x);
   }
 }

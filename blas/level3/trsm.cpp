@@ -8,7 +8,7 @@ namespace {
 
 // A column's sum of a transposed triangle, where plain loops would run along it.
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
-    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 2} : sum_order{1, 4, 4, join::in_order};
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 template<class T> constexpr sum_order register_sums{lanes_per_register<T>, 1, lanes_per_register<T>};
 
 template<solve_rule R, int Registers, int64_t limit, class Triangle, class T> void solve(const Triangle& e, const panel<T>& b) {
@@ -17,8 +17,8 @@ template<solve_rule R, int Registers, int64_t limit, class Triangle, class T> vo
 
 // Without blocks, reciprocals or buffers: what is left over, and everything when there is no memory.
 template<int64_t limit, class Triangle, class T> void solve_plainly(const Triangle& e, bool transposes, bool conjugates, const panel<T>& b) {
-  if (b.right || !transposes) solve<solve_rule{}, 4, limit>(e, b);
-  else if (std::is_same_v<T, cdouble> && conjugates) solve<solve_rule{{}, false, false, true}, 4, limit>(e, b);
+  if (b.right == transposes) solve<solve_rule{}, 4, limit>(e, b);
+  else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{{}, false, false, true}, 4, limit>(e, b);
   else solve<solve_rule{plain_sums<T>, false, false, true}, 1, limit>(e, b);
 }
 
@@ -38,6 +38,7 @@ template<class T> bool troubles(const triangular<T>& e) {
 void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 32;
   constexpr solve_rule rule{{}, true, true};
+  if (troubles(e)) return solve_plainly<limit>(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
     leaf_triangle<double, limit> t(e);
     const int64_t fours = b.free / 4 * 4;
@@ -72,6 +73,11 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   leaf_triangle<T, limit> t(e);
   if (troubles(e)) return solve_plainly<limit>(t, transposes, e.conjugates, b);
   if (!b.right) return transposes ? solve<solve_rule{register_sums<T>, false, false, true}, 1, limit>(t, b) : solve<solve_rule{}, 4, limit>(t, b);
+  if (is_complex<T> && e.unit && e.lower && e.order >= 4) {     // single precision: only a last row without a partner
+    const int64_t usual = std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
+    solve<solve_rule{}, 4, limit>(t, b.columns({0, usual}));
+    return solve<solve_rule{{}, false, false, false, true}, 4, limit>(t, b.columns({usual, b.free}));
+  }
   if (e.order <= 8 || is_complex<T>) return solve<solve_rule{}, 4, limit>(t, b);
   t.invert_diagonal();
   if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}, 4, limit>(t, b);
