@@ -16,39 +16,37 @@ template<class T> struct segments {
 
 template<class T> constexpr int64_t product_block = is_wide<T> || sizeof(T) == 4 ? 32 : 64;
 
+template<transposition Op, triangle Stored, class T, class X> using full_walk = triangular_walk<Op, Stored, full_columns<const T>, X>;
+template<transposition Op, triangle Stored, class T, class X> full_walk<Op, Stored, T, X> on_diagonal(int64_t n, const T* a, int64_t lda, bool unit, X x) {
+  return {{a, lda, n, Stored}, n, unit, x};
+}
+
 // x := op(A) x for one block on the diagonal
-template<transposition Op, triangle Stored, class T, class X> void multiply_block(int64_t n, const T* a, int64_t lda, bool unit, X x) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>;
-  const triangular_walk<Op, Stored, full_columns<const T>, X> walk{{a, lda, n, Stored}, n, unit, x};
-  constexpr bool upper = walk.upper;
-  const auto columns_of = [&](int64_t j, const T* (&columns)[4], bool ascending) {
-    for (int c = 0; c < 4; ++c) columns[c] = a + (j + (ascending ? c : 3 - c)) * lda + walk.first(j, 4);
-  };
+template<transposition Op, triangle Stored, class T, class X> void multiply_block(const full_walk<Op, Stored, T, X>& walk) {
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
+  const int64_t n = walk.n;
+  const bool unit = walk.unit;
+  const X x = walk.x;
+  const auto diagonal_term = [&](int64_t j) { return unit ? x[j] : walk.entry(j, 0, 0) * x[j]; };
   if constexpr (Op == transposition::none) {
     const bool late = is_complex<T> && (upper ? unit : !unit || is_wide<T> || !unit_stride);
-    const chain& order = late ? diagonal_last : outwards;
     walk.in_fours(upper, true,
         [&](int64_t j) {
-          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]}, back[4] = {t[3], t[2], t[1], t[0]};
-          const T* columns[4];
-          columns_of(j, columns, upper);
-          update(walk.rows(j, 4), columns, upper ? t : back, from(x, walk.first(j, 4)));
-          for (int i = 0; i < 4; ++i) x[j + i] = walk.own(j, i, t, order);
+          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+          walk.template spread<manner{}>(j, t, upper);
+          for (int i = 0; i < 4; ++i) x[j + i] = walk.own(j, i, t, late ? diagonal_last : outwards);
           if constexpr (std::is_same_v<T, float> && upper && unit_stride)
             if (!unit) x[j] = (walk.entry(j, 0, 0) * t[0] + walk.entry(j, 0, 1) * t[1]) + (walk.entry(j, 0, 2) * t[2] + walk.entry(j, 0, 3) * t[3]);
         },
         [&](int64_t j) {
           const T t[1] = {x[j]};
-          const T* const column[1] = {a + j * lda + walk.first(j, 1)};
-          update(walk.rows(j, 1), column, t, from(x, walk.first(j, 1)));
-          if (!unit) x[j] = walk.entry(j, 0, 0) * t[0];
+          walk.template spread<manner{}>(j, t, true);
+          x[j] = diagonal_term(j);
         });
   } else {
-    constexpr manner how{.conjugate = Op == transposition::conjugated};
     const auto single = [&]<sum_order O>(int64_t j) {
-      T sum[1] = {unit ? x[j] : walk.entry(j, 0, 0) * x[j]};
-      const T* const column[1] = {a + j * lda + walk.first(j, 1)};
-      sums<how, O>(walk.rows(j, 1), column, from(x, walk.first(j, 1)), sum);
+      T sum[1] = {diagonal_term(j)};
+      walk.template collect<false, false, O>(j, sum);
       x[j] = sum[0];
     };
     if constexpr (!is_complex<T> && !unit_stride) {
@@ -59,12 +57,40 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_bloc
             const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
             T sum[4];
             for (int i = 0; i < 4; ++i) sum[i] = walk.own(j, i, t, outwards);
-            const T* columns[4];
-            columns_of(j, columns, true);
-            sums<how, of_four<T>>(walk.rows(j, 4), columns, from(x, walk.first(j, 4)), sum);
+            walk.template collect<false, false, of_four<T>>(j, sum);
             for (int i = 0; i < 4; ++i) x[j + i] = sum[i];
           },
           [&](int64_t j) { single.template operator()<running>(j); });
+  }
+}
+
+// The solution of op(A) x = b for one block on the diagonal
+template<transposition Op, triangle Stored, class T, class X> void solve_block(const full_walk<Op, Stored, T, X>& walk) {
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
+  const int64_t n = walk.n;
+  const X x = walk.x;
+  if constexpr (Op == transposition::none) {
+    if constexpr (!is_wide<T>) walk.solve_by_columns(as_solved, false);
+    else walk.solve_by_columns(walk.unit ? (upper || !unit_stride ? as_solved : first_one_last) : upper && unit_stride ? as_solved : first_one_last, true);
+  } else if constexpr (is_wide<T>) walk.template solve_by_rows<!upper && !unit_stride>();
+  else {
+    const auto lone = [&](int64_t j) {
+      T t[1] = {x[j]};
+      walk.template collect<true, !upper && !unit_stride, alone<T>>(j, t);
+      x[j] = walk.finished(j, t[0]);
+    };
+    int64_t s = 0;
+    if constexpr (unit_stride)                         // two results share a pass over what is solved
+      for (; s + 2 <= n; s += 2) {
+        const int64_t j = upper ? s : n - 2 - s;
+        constexpr int leader = upper ? 0 : 1, trailer = 1 - leader;
+        T t[2] = {x[j], x[j + 1]};
+        walk.template collect<true, false, upper ? leading<T> : trailing<T>, upper ? trailing<T> : leading<T>>(j, t);
+        t[leader] = walk.finished(j + leader, t[leader]);
+        x[j + leader] = t[leader];
+        x[j + trailer] = walk.finished(j + trailer, t[trailer] - walk.entry(j, trailer, leader) * t[leader]);
+      }
+    for (; s < n; ++s) lone(upper ? s : n - 1 - s);
   }
 }
 
@@ -93,7 +119,7 @@ template<class T> void trmv(const triangular_options& o, int64_t n, const T* pan
     const auto outside = [&] { upper ? rectangle(0, s, s, e) : rectangle(e, npart, s, e); };
     if (plain) outside();
     with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-      with_walk(size, result(s, e), incx, [&](auto part) { multiply_block<Op, Stored>(size, a + s + s * lda, lda, o.unit, part); });
+      with_walk(size, result(s, e), incx, [&](auto part) { multiply_block(on_diagonal<Op, Stored>(size, a + s * (lda + 1), lda, o.unit, part)); });
     });
     if (!plain) outside();
   }
@@ -101,6 +127,24 @@ template<class T> void trmv(const triangular_options& o, int64_t n, const T* pan
   const T* const k = panel + (triangle_first ? npart * (plain ? lda : 1) : 0);
   const T* const rest = given(triangle_first ? npart : 0, triangle_first ? n : beside);
   gemv(o.op, plain ? npart : beside, plain ? beside : npart, one, k, lda, rest, inc_old, one, x, incx);
+}
+
+// Solved blocks leave the elements that are still to be solved, at once or (transposed) when these have their turn.
+template<class T> void trsv(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+  constexpr T one{1}, minus_one{-1};
+  constexpr int64_t block = 32;
+  const bool plain = o.op == transposition::none, upper = o.stored == triangle::upper, ascending = plain != upper;
+  const segments<T> part{x, n, incx};
+  for (int64_t done = 0; done < n; done += block) {
+    const int64_t size = std::min(block, n - done), s = ascending ? done : n - done - size, e = s + size;
+    const int64_t first = upper ? 0 : e, end = upper ? s : n;              // the rows outside the block
+    const T* const rectangle = a + first + s * lda;
+    if (!plain && first < end) gemv(o.op, end - first, size, minus_one, rectangle, lda, part(first, end), incx, one, part(s, e), incx);
+    with_case<T>(o, [&]<transposition Op, triangle Stored>() {
+      with_walk(size, part(s, e), incx, [&](auto x) { solve_block(on_diagonal<Op, Stored>(size, a + s * (lda + 1), lda, o.unit, x)); });
+    });
+    if (plain && first < end) gemv(o.op, end - first, size, minus_one, rectangle, lda, part(s, e), incx, one, part(first, end), incx);
+  }
 }
 
 }  // namespace
@@ -113,6 +157,10 @@ template<class T> void trmv(const triangular_options& o, int64_t n, const T* pan
   void qor_blas_ry4_x##p##trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,       \
                                          const int64_t* lda, T* x, const int64_t* incx, const int64_t* npart, const T* xorig) {     \
     trmv({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, *npart, xorig, 1);                                                          \
+  }                                                                                                                                 \
+  void qor_blas_ry4_x##p##trsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
+                               const int64_t* incx) {                                                                               \
+    trsv({*uplo, *trans, *diag}, *n, a, *lda, x, *incx);                                                                            \
   }
 FOR_ALL(FULL)
 

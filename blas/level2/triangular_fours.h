@@ -24,12 +24,17 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
   else of.template operator()<transposition::transposed>();
 }
 
-// The order in which a result adds up its three or four terms from the group's own rows. Terms are numbered by their
-// distance from the diagonal.
-struct chain {
+// The order in which a result takes its terms from the group's own rows. Terms of a product are numbered by their
+// distance from the diagonal, those of a solution in the order in which the group is solved.
+struct order_in_product {
   int four[4], three[3];
 };
-inline constexpr chain outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
+inline constexpr order_in_product outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
+
+struct order_in_solution {
+  int three[3], two[2];
+};
+inline constexpr order_in_solution as_solved{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
 
 template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
@@ -40,13 +45,12 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   bool unit;
   X x;
 
-  // The rows of columns j .. j+k-1 that lie outside their own square.
-  int64_t first(int64_t j, int64_t k) const { return upper ? 0 : j + k; }
+  // The rows of columns j .. j+k-1 outside the square on the diagonal.
+  static int64_t first(int64_t j, int64_t k) { return upper ? 0 : j + k; }
   int64_t rows(int64_t j, int64_t k) const { return upper ? j : n - j - k; }
 
   // Runs group(j) for columns j .. j+3 and single(j) for the n mod 4 others, which come first or last.
-  template<class Group, class Single>
-  void in_fours(bool ascending, bool singles_first, const Group& group, const Single& single) const {
+  template<class Group, class Single> void in_fours(bool ascending, bool singles_first, const Group& group, const Single& single) const {
     int64_t s = 0;
     for (const int64_t end = singles_first ? n % 4 : 0; s < end; ++s) single(ascending ? s : n - 1 - s);
     for (; s + 4 <= n; s += 4) group(ascending ? s : n - 4 - s);
@@ -54,21 +58,91 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // Element (i, k) of op(A), both counted from j on.
-  T entry(int64_t j, int i, int k) const {
-    const T e = plain ? a(j + k)[j + i] : a(j + i)[j + k];
-    return conj_if<Op == transposition::conjugated>(e);
+  T entry(int64_t j, int i, int k) const { return conj_if<Op == transposition::conjugated>(plain ? a(j + k)[j + i] : a(j + i)[j + k]); }
+
+  // The K columns from j on give t to the rows outside, in the order of their numbers or backwards.
+  template<manner M, int K> void spread(int64_t j, const T (&t)[K], bool ascending) const {
+    const T* columns[K];
+    T factors[K];
+    for (int c = 0; c < K; ++c) {
+      const int k = ascending ? c : K - 1 - c;
+      columns[c] = a(j + k) + first(j, K), factors[c] = t[k];
+    }
+    update<M>(rows(j, K), columns, factors, from(x, first(j, K)));
   }
 
-  // Result i of the group from its own elements t.
-  T own(int64_t j, int i, const T (&t)[4], const chain& order) const {
-    const int count = towards_end ? 4 - i : i + 1, step = towards_end ? 1 : -1;
+  // The K columns from j on take their products with the rows outside, the last row first if they go backwards.
+  template<bool Minus, bool Backwards, sum_order... O, int K> void collect(int64_t j, T (&sum)[K]) const {
+    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated};
+    const int64_t count = rows(j, K), start = first(j, K);
+    if (count <= 0) return;
+    std::conditional_t<Backwards, strided<const T>, const T*> columns[K];
+    for (int c = 0; c < K; ++c) {
+      if constexpr (Backwards) columns[c] = {a(j + c) + start + count - 1, -1};
+      else columns[c] = a(j + c) + start;
+    }
+    if constexpr (Backwards) sums<how, O...>(count, columns, strided<T>{&x[start + count - 1], -step(x)}, sum);
+    else sums<how, O...>(count, columns, from(x, start), sum);
+  }
+
+  // Result i of a product from the group's own elements t.
+  T own(int64_t j, int i, const T (&t)[4], const order_in_product& order) const {
+    const int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
     T term[4];
     term[0] = unit ? t[i] : entry(j, i, i) * t[i];
-    for (int d = 1; d < count; ++d) term[d] = entry(j, i, i + d * step) * t[i + d * step];
+    for (int d = 1; d < count; ++d) term[d] = entry(j, i, i + d * away) * t[i + d * away];
     if (count == 1) return term[0];
     if (count == 2) return term[0] + term[1];
     if (count == 3) return term[order.three[0]] + term[order.three[1]] + term[order.three[2]];
     return term[order.four[0]] + term[order.four[1]] + term[order.four[2]] + term[order.four[3]];
+  }
+
+  T finished(int64_t j, const T& sum) const { return unit ? sum : quotient(sum, entry(j, 0, 0)); }
+
+  // Solves the group's own triangle, t in and out.
+  void solve_own(int64_t j, T (&t)[4], const order_in_solution& order) const {
+    const auto place = [](int k) { return towards_end ? 3 - k : k; };
+    for (int k = 0; k < 4; ++k) {
+      const int i = place(k);
+      T v = t[i];
+      for (int q = 0; q < k; ++q) {
+        const int other = place(k == 3 ? order.three[q] : k == 2 ? order.two[q] : 0);
+        v = v - entry(j, i, other) * t[other];
+      }
+      t[i] = finished(j + i, v);
+    }
+  }
+
+  // The solution of A x = b. Rows outside a group take its columns in the order of their numbers or as they were solved.
+  void solve_by_columns(const order_in_solution& order, bool by_number) const {
+    in_fours(!towards_end, false,
+        [&](int64_t j) {
+          T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+          solve_own(j, t, order);
+          for (int i = 0; i < 4; ++i) x[j + i] = t[i];
+          spread<manner{.minus = true}>(j, t, by_number || !upper);
+        },
+        [&](int64_t j) {
+          const T t[1] = {finished(j, x[j])};
+          x[j] = t[0];
+          spread<manner{.minus = true}>(j, t, true);
+        });
+  }
+
+  // The solution of A^T x = b, or with A^H.
+  template<bool Backwards> void solve_by_rows() const {
+    in_fours(!towards_end, true,
+        [&](int64_t j) {
+          T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+          collect<true, Backwards, of_four<T>>(j, t);
+          solve_own(j, t, as_solved);
+          for (int i = 0; i < 4; ++i) x[j + i] = t[i];
+        },
+        [&](int64_t j) {
+          T t[1] = {x[j]};
+          collect<true, Backwards, running>(j, t);
+          x[j] = finished(j, t[0]);
+        });
   }
 };
 

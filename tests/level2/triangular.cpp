@@ -7,8 +7,9 @@ namespace {
 using namespace test;
 
 #define FUNCTIONS(p, T)                                                        \
-  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }                \
-  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; }
+  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }           \
+  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
+  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
 
@@ -66,6 +67,17 @@ TYPED_TEST(Triangular, ProductIsNearTheWideSum) {
     stored_vector<T> got = x;
     trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, got.x, &x.inc);
     for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(got[i], p.product(i, x), 20 * epsilon<T>)) << p.name(x.inc, i);
+  });
+}
+
+TYPED_TEST(Triangular, SolutionGivesBackTheRightHandSide) {
+  using T = TypeParam;
+  for_each_problem<T>({0, 1, 2, 3, 4, 5, 7, 8, 19, 32, 33, 40, 64, 65, 131}, [](const problem<T>& p, stored_vector<T> b) {
+    const storage s = full(p);
+    const auto array = s.array(p.a, p.diag == 'U');
+    stored_vector<T> x = b;
+    trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, x.x, &x.inc);
+    for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(T{}, p.product(i, x) - widen(b[i]), 60 * epsilon<T>)) << p.name(x.inc, i);
   });
 }
 
