@@ -24,44 +24,15 @@ template<transposition Op, triangle Stored, class T, class X> full_walk<Op, Stor
 // x := op(A) x for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X> void multiply_block(const full_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
-  const int64_t n = walk.n;
-  const bool unit = walk.unit;
-  const X x = walk.x;
-  const auto diagonal_term = [&](int64_t j) { return unit ? x[j] : walk.entry(j, 0, 0) * x[j]; };
   if constexpr (Op == transposition::none) {
-    const bool late = is_complex<T> && (upper ? unit : !unit || is_wide<T> || !unit_stride);
-    walk.in_fours(upper, true,
-        [&](int64_t j) {
-          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-          walk.template spread<manner{}>(j, t, upper);
-          for (int i = 0; i < 4; ++i) x[j + i] = walk.own(j, i, t, late ? diagonal_last : outwards);
-          if constexpr (std::is_same_v<T, float> && upper && unit_stride)
-            if (!unit) x[j] = (walk.entry(j, 0, 0) * t[0] + walk.entry(j, 0, 1) * t[1]) + (walk.entry(j, 0, 2) * t[2] + walk.entry(j, 0, 3) * t[3]);
-        },
-        [&](int64_t j) {
-          const T t[1] = {x[j]};
-          walk.template spread<manner{}>(j, t, true);
-          x[j] = diagonal_term(j);
-        });
-  } else {
-    const auto single = [&]<sum_order O>(int64_t j) {
-      T sum[1] = {diagonal_term(j)};
-      walk.template collect<false, false, O>(j, sum);
-      x[j] = sum[0];
-    };
-    if constexpr (!is_complex<T> && !unit_stride) {
-      for (int64_t s = 0; s < n; ++s) single.template operator()<alone<T>>(upper ? n - 1 - s : s);
-    } else
-      walk.in_fours(!upper, false,
-          [&](int64_t j) {
-            const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-            T sum[4];
-            for (int i = 0; i < 4; ++i) sum[i] = walk.own(j, i, t, outwards);
-            walk.template collect<false, false, of_four<T>>(j, sum);
-            for (int i = 0; i < 4; ++i) x[j + i] = sum[i];
-          },
-          [&](int64_t j) { single.template operator()<running>(j); });
-  }
+    constexpr order_in_product in_pairs{{0, 1, 2, 3}, {0, 1, 2}, true};
+    const order_in_product& order = is_complex<T> && (upper ? walk.unit : !walk.unit || is_wide<T> || !unit_stride) ? diagonal_last
+                                    : std::is_same_v<T, float> && upper && unit_stride && !walk.unit                ? in_pairs
+                                                                                                                    : outwards;
+    walk.template multiply_by_columns<manner{}>(order, true, false);
+  } else if constexpr (is_complex<T> || unit_stride) walk.template multiply_by_rows<running>(outwards);
+  else
+    for (int64_t s = 0; s < walk.n; ++s) walk.template multiply_by_row<alone<T>>(upper ? walk.n - 1 - s : s);
 }
 
 // The solution of op(A) x = b for one block on the diagonal

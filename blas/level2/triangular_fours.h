@@ -28,6 +28,7 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
 // distance from the diagonal, those of a solution in the order in which the group is solved.
 struct order_in_product {
   int four[4], three[3];
+  bool four_in_pairs = false;                        // the first two, the last two, then both sums
 };
 inline constexpr order_in_product outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
 
@@ -85,16 +86,54 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     else sums<how, O...>(count, columns, from(x, start), sum);
   }
 
+  // The term that element k of a group gives to result i.
+  T term(int64_t j, int i, int k, const T (&t)[4]) const { return unit && i == k ? t[i] : entry(j, i, k) * t[k]; }
+  T diagonal_term(int64_t j) const { return unit ? x[j] : entry(j, 0, 0) * x[j]; }
+
   // Result i of a product from the group's own elements t.
   T own(int64_t j, int i, const T (&t)[4], const order_in_product& order) const {
     const int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
-    T term[4];
-    term[0] = unit ? t[i] : entry(j, i, i) * t[i];
-    for (int d = 1; d < count; ++d) term[d] = entry(j, i, i + d * away) * t[i + d * away];
-    if (count == 1) return term[0];
-    if (count == 2) return term[0] + term[1];
-    if (count == 3) return term[order.three[0]] + term[order.three[1]] + term[order.three[2]];
-    return term[order.four[0]] + term[order.four[1]] + term[order.four[2]] + term[order.four[3]];
+    T terms[4];
+    for (int d = 0; d < count; ++d) terms[d] = term(j, i, i + d * away, t);
+    if (count == 1) return terms[0];
+    if (count == 2) return terms[0] + terms[1];
+    if (count == 3) return terms[order.three[0]] + terms[order.three[1]] + terms[order.three[2]];
+    const T two = terms[order.four[0]] + terms[order.four[1]], &third = terms[order.four[2]], &fourth = terms[order.four[3]];
+    return order.four_in_pairs ? two + (third + fourth) : two + third + fourth;
+  }
+
+  // x := A x. Rows outside a group take its columns in the order of their numbers or as the sweep meets them.
+  template<manner M> void multiply_by_columns(const order_in_product& order, bool singles_first, bool by_number) const {
+    in_fours(towards_end, singles_first,
+        [&](int64_t j) {
+          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+          spread<M>(j, t, by_number || upper);
+          for (int i = 0; i < 4; ++i) x[j + i] = own(j, i, t, order);
+        },
+        [&](int64_t j) { multiply_by_column(j); });
+  }
+  void multiply_by_column(int64_t j) const {
+    const T t[1] = {x[j]};
+    spread<manner{}>(j, t, true);
+    x[j] = diagonal_term(j);
+  }
+
+  // x := A^T x, or A^H x; Single is the order of the columns beside the groups.
+  template<sum_order Single, bool Backwards = false> void multiply_by_rows(const order_in_product& order) const {
+    in_fours(towards_end, false,
+        [&](int64_t j) {
+          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+          T sum[4];
+          for (int i = 0; i < 4; ++i) sum[i] = own(j, i, t, order);
+          collect<false, Backwards, of_four<T>>(j, sum);
+          for (int i = 0; i < 4; ++i) x[j + i] = sum[i];
+        },
+        [&](int64_t j) { multiply_by_row<Single, Backwards>(j); });
+  }
+  template<sum_order O, bool Backwards = false> void multiply_by_row(int64_t j) const {
+    T sum[1] = {diagonal_term(j)};
+    collect<false, Backwards, O>(j, sum);
+    x[j] = sum[0];
   }
 
   T finished(int64_t j, const T& sum) const { return unit ? sum : quotient(sum, entry(j, 0, 0)); }

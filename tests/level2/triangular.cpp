@@ -9,7 +9,8 @@ using namespace test;
 #define FUNCTIONS(p, T)                                                        \
   constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }           \
   constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
-  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; }
+  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; } \
+  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
 
@@ -66,7 +67,13 @@ TYPED_TEST(Triangular, ProductIsNearTheWideSum) {
     const auto array = s.array(p.a, p.diag == 'U');
     stored_vector<T> got = x;
     trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, got.x, &x.inc);
-    for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(got[i], p.product(i, x), 20 * epsilon<T>)) << p.name(x.inc, i);
+    const auto packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+    stored_vector<T> of_packed = x;
+    tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), of_packed.x, &x.inc);
+    for (int64_t i = 0; i < p.n; ++i) {
+      ASSERT_TRUE(near(got[i], p.product(i, x), 20 * epsilon<T>)) << p.name(x.inc, i);
+      ASSERT_TRUE(near(of_packed[i], p.product(i, x), 20 * epsilon<T>)) << "packed " << p.name(x.inc, i);
+    }
   });
 }
 

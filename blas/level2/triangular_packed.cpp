@@ -1,0 +1,83 @@
+// x := op(A) x and the solution of op(A) x = b for a packed triangle: four columns at a time from end to end. The rows
+// outside such a group add up its four terms before they join them.
+#include "qor_blas_level2.h"
+#include "triangular_fours.h"
+
+namespace qor {
+namespace {
+
+template<transposition Op, triangle Stored, class T, class X> using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X>;
+
+// How the results of a group add up their own terms.
+template<class T, bool UnitStride> constexpr order_in_product order_of(transposition op, triangle stored, bool unit) {
+  constexpr order_in_product inwards{{3, 2, 1, 0}, {2, 1, 0}};
+  const bool upper = stored == triangle::upper;
+  if (op == transposition::none) {
+    if (upper) return UnitStride ? diagonal_last : outwards;
+    if (is_wide<T> && UnitStride) return unit ? order_in_product{{2, 1, 3, 0}, {2, 1, 0}} : order_in_product{{2, 1, 0, 3}, {2, 1, 0}};
+    return inwards;
+  }
+  if (!upper) return outwards;
+  if (UnitStride) return unit ? order_in_product{{0, 2, 1, 3}, {0, 1, 2}} : order_in_product{{2, 1, 0, 3}, {0, 1, 2}};
+  return unit ? order_in_product{{0, 3, 2, 1}, {0, 2, 1}} : inwards;
+}
+
+// Single complex columns of an upper triangle, strided: in pairs as far as there are groups of four.
+template<class X> void multiply_in_pairs(const packed_walk<transposition::none, triangle::upper, cfloat, X>& walk) {
+  const X x = walk.x;
+  int64_t j = 0;
+  for (; j < walk.n / 4 * 4; j += 2) {
+    const cfloat t[2] = {x[j], x[j + 1]};
+    walk.template spread<manner{.terms_first = true}>(j, t, true);
+    x[j] = walk.diagonal_term(j) + walk.entry(j, 0, 1) * t[1];
+    x[j + 1] = walk.diagonal_term(j + 1);
+  }
+  for (; j < walk.n; ++j) walk.multiply_by_column(j);
+}
+
+// Single complex rows of an upper triangle, contiguous: the sum over the rows outside a group joins its own terms
+// before the last of them.
+template<transposition Op, class X> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X>& walk) {
+  const X x = walk.x;
+  walk.in_fours(false, false,
+      [&](int64_t j) {
+        const cfloat t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+        cfloat outside[4] = {};
+        walk.template collect<false, false, of_four<cfloat>>(j, outside);
+        const auto term = [&](int i, int k) { return walk.term(j, i, k, t); };
+        const cfloat p = term(3, 0), q = term(3, 1), r = term(3, 2), s = term(3, 3);
+        x[j] = outside[0] + term(0, 0);
+        x[j + 1] = term(1, 1) + outside[1] + term(1, 0);
+        x[j + 2] = term(2, 1) + term(2, 2) + outside[2] + term(2, 0);
+        x[j + 3] = (walk.unit ? s + q + r + p : Op == transposition::transposed ? (r + p) + (s + q) : q + r + s + p) + outside[3];
+      },
+      [&](int64_t j) { walk.template multiply_by_row<of_four<cfloat>>(j); });
+}
+
+template<transposition Op, triangle Stored, class T, class X> void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, single_complex = std::is_same_v<T, cfloat>;
+  const order_in_product order = order_of<T, unit_stride>(Op, Stored, walk.unit);
+  if constexpr (Op == transposition::none) {
+    if constexpr (single_complex && upper && !unit_stride) multiply_in_pairs(walk);
+    else walk.template multiply_by_columns<manner{.terms_first = true}>(order, false, true);
+  } else if constexpr (!single_complex) walk.template multiply_by_rows<running>(order);
+  else if constexpr (upper && unit_stride) multiply_around(walk);
+  else walk.template multiply_by_rows<of_four<T>, upper>(order);
+}
+
+template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
+  if (n <= 0) return;
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() {
+    with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X>{{ap, n, Stored}, n, o.unit, x}); });
+  });
+}
+
+}  // namespace
+
+#define PACKED(p, T)                                                                                                                \
+  void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
+    with_packed({*uplo, *trans, *diag}, *n, ap, x, *incx, [](const auto& walk) { multiply_packed(walk); });                         \
+  }
+FOR_ALL(PACKED)
+
+}  // namespace qor
