@@ -43,7 +43,7 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
   if constexpr (Op == transposition::none) {
     if constexpr (!is_wide<T>) walk.solve_by_columns(as_solved, false);
     else walk.solve_by_columns(walk.unit ? (upper || !unit_stride ? as_solved : first_one_last) : upper && unit_stride ? as_solved : first_one_last, true);
-  } else if constexpr (is_wide<T>) walk.template solve_by_rows<!upper && !unit_stride>();
+  } else if constexpr (is_wide<T>) walk.template solve_by_rows<running, !upper && !unit_stride>();
   else {
     const auto lone = [&](int64_t j) {
       T t[1] = {x[j]};

@@ -168,8 +168,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         });
   }
 
-  // The solution of A^T x = b, or with A^H.
-  template<bool Backwards> void solve_by_rows() const {
+  // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
+  template<sum_order Single, bool Backwards> void solve_by_rows() const {
     in_fours(!towards_end, true,
         [&](int64_t j) {
           T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
@@ -179,7 +179,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         },
         [&](int64_t j) {
           T t[1] = {x[j]};
-          collect<true, Backwards, running>(j, t);
+          collect<true, Backwards, Single>(j, t);
           x[j] = finished(j, t[0]);
         });
   }

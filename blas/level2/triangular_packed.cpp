@@ -65,6 +65,13 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_pack
   else walk.template multiply_by_rows<of_four<T>, upper>(order);
 }
 
+template<transposition Op, triangle Stored, class T, class X> void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, one_by_one = is_wide<T> && !unit_stride;
+  if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
+  else if constexpr (one_by_one) walk.solve_by_columns(as_solved, false);
+  else walk.solve_by_columns(!upper ? latest_first : unit_stride ? as_solved : first_one_last, true);
+}
+
 template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
   if (n <= 0) return;
   with_case<T>(o, [&]<transposition Op, triangle Stored>() {
@@ -77,6 +84,9 @@ template<class T, class Work> void with_packed(const triangular_options& o, int6
 #define PACKED(p, T)                                                                                                                \
   void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
     with_packed({*uplo, *trans, *diag}, *n, ap, x, *incx, [](const auto& walk) { multiply_packed(walk); });                         \
+  }                                                                                                                                 \
+  void qor_blas_ry4_##p##tpsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
+    with_packed({*uplo, *trans, *diag}, *n, ap, x, *incx, [](const auto& walk) { solve_packed(walk); });                            \
   }
 FOR_ALL(PACKED)
 

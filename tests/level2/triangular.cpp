@@ -10,7 +10,8 @@ using namespace test;
   constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }           \
   constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
   constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; } \
-  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }
+  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; } \
+  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
 
@@ -84,7 +85,13 @@ TYPED_TEST(Triangular, SolutionGivesBackTheRightHandSide) {
     const auto array = s.array(p.a, p.diag == 'U');
     stored_vector<T> x = b;
     trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, x.x, &x.inc);
-    for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(T{}, p.product(i, x) - widen(b[i]), 60 * epsilon<T>)) << p.name(x.inc, i);
+    const auto packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+    stored_vector<T> of_packed = b;
+    tpsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), of_packed.x, &b.inc);
+    for (int64_t i = 0; i < p.n; ++i) {
+      ASSERT_TRUE(near(T{}, p.product(i, x) - widen(b[i]), 60 * epsilon<T>)) << p.name(x.inc, i);
+      ASSERT_TRUE(near(T{}, p.product(i, of_packed) - widen(b[i]), 60 * epsilon<T>)) << "packed " << p.name(x.inc, i);
+    }
   });
 }
 
