@@ -49,6 +49,7 @@ template<class V> struct planar {
   friend ALWAYS_INLINE auto operator-(planar a, planar b) { return planar<decltype(a.re - b.re)>{a.re - b.re, a.im - b.im}; }
   friend ALWAYS_INLINE planar operator-(planar a) { return {-a.re, -a.im}; }
   friend ALWAYS_INLINE planar operator*(scalar c, planar a) { return {c * a.re, c * a.im}; }
+  template<class W> requires std::is_convertible_v<V, W> ALWAYS_INLINE operator planar<W>() const { return {re, im}; }
   ALWAYS_INLINE planar times_minus_i() const { return {im, -re}; }
   ALWAYS_INLINE planar turned_by(scalar cosine, scalar sine) const { return {cosine * re + sine * im, cosine * im - sine * re}; }
 };

@@ -44,20 +44,38 @@ template<int N, class In, class C> ALWAYS_INLINE void dft_by_pairs(const In* x, 
   });
 }
 
-template<int N, eighths E, class In, class C> ALWAYS_INLINE void dft_by_factors(const In* x, C* y) {
+// Cosine and sine sums, which meet i at the end.
+template<int N, eighths E, class In, class C> ALWAYS_INLINE void dft_by_halves(const In* x, C* y) {
+  half_spectrum<N, C> X;
+  real_dft<N, E>(x, X);
+  y[0] = X.c[0], y[N / 2] = X.c[N / 2];
+  each<N / 2 - 1>([&](auto k) {
+    const C s = X.s[k + 1].times_minus_i();
+    y[k + 1] = X.c[k + 1] + s, y[N - 1 - k] = X.c[k + 1] - s;
+  });
+}
+
+// What dft_by_factors does after its first step. Others may differ from it where they promise another rounding.
+struct second_step {
+  template<class C> ALWAYS_INLINE C input(C v) const { return v; }
+  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { dft<N>(x, y); }
+};
+
+template<int N, class In, class C, class Second = second_step> ALWAYS_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) {
   constexpr int A = first_factor(N), B = N / A;
   constexpr bool coprime = std::gcd(A, B) == 1;
-  C column[A][B];
+  constexpr eighths E = N == 8 ? eighths::sums_first : eighths::products_first;
+  decltype(second.input(y[0])) column[A][B];
   each<B>([&](auto b) {
     In in[A];
     C out[A];
     each<A>([&](auto a) { in[a] = x[coprime ? (B * a + A * b) % N : B * a + b]; });
     dft<A>(in, out);
-    each<A>([&](auto a) { column[a][b] = turned<coprime ? 0 : a * b, N, E>(out[a]); });
+    each<A>([&](auto a) { column[a][b] = second.input(turned<coprime ? 0 : a * b, N, E>(out[a])); });
   });
   each<A>([&](auto a) {
     C out[B];
-    dft<B>(column[a], out);
+    second.template run<B>(column[a], out);
     each<B>([&](auto b) { y[coprime ? joined_bin<B, A>(b, a) : a + A * b] = out[b]; });
   });
 }
@@ -85,16 +103,9 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
   else if constexpr (N == 4) {
     const C a = x[0] + x[2], b = x[0] - x[2], c = x[1] + x[3], d = C(x[1] - x[3]).times_minus_i();
     y[0] = a + c, y[1] = b + d, y[2] = a - c, y[3] = b - d;
-  } else if constexpr ((N == 8 || N == 16) && in_double) {
-    half_spectrum<N, C> X;
-    real_dft<N, eighths::products_first>(x, X);
-    y[0] = X.c[0], y[N / 2] = X.c[N / 2];
-    each<N / 2 - 1>([&](auto k) {
-      const C s = X.s[k + 1].times_minus_i();
-      y[k + 1] = X.c[k + 1] + s, y[N - 1 - k] = X.c[k + 1] - s;
-    });
-  } else if constexpr (smallest_prime(N) == N) detail::dft_by_pairs<N>(x, y);
-  else detail::dft_by_factors<N, N == 8 ? eighths::sums_first : eighths::products_first>(x, y);
+  } else if constexpr ((N == 8 || N == 16) && in_double) detail::dft_by_halves<N, eighths::products_first>(x, y);
+  else if constexpr (smallest_prime(N) == N) detail::dft_by_pairs<N>(x, y);
+  else detail::dft_by_factors<N>(x, y);
 }
 
 }  // namespace qor

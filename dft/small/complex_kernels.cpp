@@ -1,0 +1,39 @@
+// Complex transforms of the lengths 2 to 64. They are transforms with real coefficients of complex values, and meet i only
+// at the very end: so one body for each length serves both directions.
+#include <array>
+
+#include "dft/fft/small_dft.h"
+#include "small_kernels.h"
+
+namespace qor {
+namespace {
+
+template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out, double scale, f64x2 signs) {
+  f64x2 x[N];
+  half_spectrum<N, f64x2> X;
+  each<N>([&](auto k) { x[k] = load<f64x2>(in + k); });
+  real_dft<N>(x, X);
+  store(out, scale * X.c[0]);
+  if constexpr (N % 2 == 0) store(out + N / 2, scale * X.c[N / 2]);
+  each<(N - 1) / 2>([&](auto i) {
+    constexpr int k = i + 1;
+    const f64x2 turned = _mm_xor_pd(swap_parts(X.s[k]), signs);
+    store(out + k, scale * (X.c[k] + turned)), store(out + N - k, scale * (X.c[k] - turned));
+  });
+}
+
+template<int N, bool Forward> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
+  const f64x2 signs = Forward ? f64x2{0., -0.} : f64x2{-0., 0.};       // of -i and i
+  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out), Forward ? node->forward_scale : node->backward_scale, signs);
+  return 0;
+}
+
+template<bool Forward> constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
+  return std::array<dft_node_kernel, 64>{kernel<I + 2, Forward>...};
+}(std::make_integer_sequence<int, 63>{});
+
+}  // namespace
+
+const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<true>, dft_z_small_bwd_table = kernels<false>;
+
+}  // namespace qor

@@ -1,0 +1,119 @@
+// Bodies of the codelets and their tables; each precision instantiates them in a file of its own.
+#pragma once
+#include "codelets.h"
+#include "dft/fft/small_dft.h"
+
+namespace qor {
+namespace {
+
+// Where a scaled codelet multiplies: callers rely on the rounding.
+enum class scaling { inputs, between_steps, second_inputs, results };
+
+template<class R> constexpr scaling interleaved_scaling(int n) {
+  if (std::is_same_v<R, double>) return scaling::results;
+  return n == 6 || n == 10 || n == 14 ? scaling::between_steps : n == 16 ? scaling::second_inputs : scaling::results;
+}
+constexpr scaling split_scaling(int n) { return n == 8 || n == 16 || n == 32 ? scaling::results : scaling::inputs; }
+
+template<class R> struct scaled_steps : detail::second_step {
+  R scale;
+  template<class C> ALWAYS_INLINE C input(C v) const { return scale * v; }
+};
+template<class R> struct scaled_second_inputs : detail::second_step {
+  R scale;
+  template<class C> ALWAYS_INLINE scaled_input<C> input(C v) const { return {v, scale}; }
+};
+struct second_by_halves : detail::second_step {
+  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { detail::dft_by_halves<N, eighths::sums_first>(x, y); }
+};
+
+template<int N, direction D, class R, class... Scale> FLATTEN void interleaved(const R* in, R* out, Scale... scale) {
+  using T = complex_value<R>;
+  using C = packed<T, D>;
+  constexpr scaling at = sizeof...(scale) ? interleaved_scaling<R>(N) : scaling::results;
+  C x[N], y[N];
+  each<N>([&](auto k) { x[k] = load_one_packed<D>(reinterpret_cast<const T*>(in) + k); });
+  if constexpr (at == scaling::between_steps) detail::dft_by_factors<N>(x, y, scaled_steps<R>{{}, scale...});
+  else if constexpr (at == scaling::second_inputs) detail::dft_by_factors<N>(x, y, scaled_second_inputs<R>{{}, scale...});
+  else if constexpr (N == 32 && std::is_same_v<R, float>) detail::dft_by_factors<N>(x, y, second_by_halves{});
+  else dft<N>(x, y);
+  each<N>([&](auto k) { store_one_packed(reinterpret_cast<T*>(out) + k, at == scaling::results ? (scale * ... * y[k]) : y[k]); });
+}
+
+template<class R, class... Scale> using input = std::conditional_t<sizeof...(Scale) == 0, R, scaled_input<R>>;
+
+template<int N, direction D, class R, class... Scale> FLATTEN void split(const R* re, const R* im, R* out_re, R* out_im, Scale... scale) {
+  if constexpr (split_scaling(N) == scaling::inputs) {
+    if constexpr (D == backward) std::swap(re, im), std::swap(out_re, out_im);
+    using In = input<R, Scale...>;
+    planar<In> x[N];
+    planar<R> y[N];
+    each<N>([&](auto k) { x[k] = {In{re[k], scale...}, In{im[k], scale...}}; });
+    dft<N>(x, y);
+    each<N>([&](auto k) { out_re[k] = y[k].re, out_im[k] = y[k].im; });
+  } else {
+    // Both parts in one register halve the work, and round as interleaved data do.
+    packed<complex_value<R>, D> x[N], y[N];
+    each<N>([&](auto k) { x[k].v = register_of<R>{re[k], im[k]}; });
+    dft<N>(x, y);
+    each<N>([&](auto k) { y[k] = (scale * ... * y[k]), out_re[k] = y[k].v[0], out_im[k] = y[k].v[1]; });
+  }
+}
+
+// PERM order: the real bins first, then pairs.
+template<int N> constexpr int pair_at(int k) { return N % 2 ? 2 * k - 1 : 2 * k; }
+
+template<int N, direction D, class R, class... Scale> FLATTEN void real(const R* in, R* out, Scale... scale) {
+  using In = input<R, Scale...>;
+  constexpr int pairs = (N - 1) / 2;
+  if constexpr (D == forward) {
+    In x[N];
+    half_spectrum<N, R> X;
+    each<N>([&](auto k) { x[k] = In{in[k], scale...}; });
+    real_dft<N>(x, X);
+    out[0] = X.c[0];
+    if constexpr (N % 2 == 0) out[1] = X.c[N / 2];
+    each<pairs>([&](auto k) { out[pair_at<N>(k + 1)] = X.c[k + 1], out[pair_at<N>(k + 1) + 1] = -X.s[k + 1]; });
+  } else {
+    In re[N / 2 + 1], im[N / 2 + 1]{};
+    R x[N];
+    re[0] = In{in[0], scale...};
+    if constexpr (N % 2 == 0) re[N / 2] = In{in[1], scale...};
+    each<pairs>([&](auto k) { re[k + 1] = In{in[pair_at<N>(k + 1)], scale...}, im[k + 1] = In{in[pair_at<N>(k + 1) + 1], scale...}; });
+    real_inverse_dft<N>(re, im, x);
+    each<N>([&](auto k) { out[k] = x[k]; });
+  }
+}
+
+// Twelve groups of the given lengths. Lengths 1 and 2 know no direction.
+template<class R, int... Length> constexpr auto groups_of() {
+  constexpr int slots = sizeof...(Length);
+  std::array<codelet<R>, 12 * slots> table{};
+  int slot = 0;
+  const auto fill = [&]<int n>(std::integral_constant<int, n>) {
+    constexpr direction back = n <= 2 ? forward : backward;
+    const auto at = [&](int layout, int variant) -> codelet<R>& { return table[(layout + variant) * slots + slot]; };
+    at(codelet_complex, codelet_forward_scaled).scaled = interleaved<n, forward, R>;
+    at(codelet_complex, codelet_forward).plain = interleaved<n, forward, R>;
+    at(codelet_complex, codelet_inverse_scaled).scaled = interleaved<n, back, R>;
+    at(codelet_complex, codelet_inverse).plain = interleaved<n, back, R>;
+    at(codelet_split, codelet_forward_scaled).split_scaled = split<n, forward, R>;
+    at(codelet_split, codelet_forward).split = split<n, forward, R>;
+    at(codelet_split, codelet_inverse_scaled).split_scaled = split<n, back, R>;
+    at(codelet_split, codelet_inverse).split = split<n, back, R>;
+    at(codelet_real, codelet_forward_scaled).scaled = real<n, forward, R>;
+    at(codelet_real, codelet_forward).plain = real<n, forward, R>;
+    at(codelet_real, codelet_inverse_scaled).scaled = real<n, back, R>;
+    at(codelet_real, codelet_inverse).plain = real<n, back, R>;
+    ++slot;
+  };
+  (fill(std::integral_constant<int, Length>{}), ...);
+  return table;
+}
+
+}  // namespace
+
+template<class R> constexpr std::array<codelet<R>, 12 * 16> codelet_tables<R>::orders = groups_of<R, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>();
+template<class R> constexpr std::array<codelet<R>, 12 * 6> codelet_tables<R>::powers_of_two = groups_of<R, 1, 2, 4, 8, 16, 32>();
+
+}  // namespace qor

@@ -1,0 +1,3 @@
+#include "codelet_tables.h"
+
+template struct qor::codelet_tables<double>;
