@@ -117,5 +117,147 @@ TYPED_TEST(Triangular, PiecesOfAProductMakeTheWhole) {
   });
 }
 
+// The sweeps once more, result by result. Results stand alone or in groups of four; a group's own rows and columns
+// are numbered 0 to 3, and a string of such numbers is the order in which a result takes them.
+template<class T> inline constexpr bool is_single = std::is_same_v<real_of<T>, float>;
+struct place {
+  int64_t first, size;                               // the group of a result, or the result itself
+  int own;
+  place(int64_t n, int64_t i, bool singles_at_start) {
+    const int64_t base = singles_at_start ? n % 4 : 0;
+    const bool grouped = i >= base && i < base + n / 4 * 4;
+    first = grouped ? base + (i - base) / 4 * 4 : i, size = grouped ? 4 : 1, own = int(i - first);
+  }
+};
+
+template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, int64_t i, bool packed) {
+  const bool up = p.upper(), plain = p.plain(), unit = p.diag == 'U', one = x.inc == 1, rising = up == plain;
+  const bool single_complex = is_complex<T> && is_single<T>, double_complex = is_complex<T> && !is_single<T>;
+  const place at(p.n, i, packed ? up != plain : up);
+  const auto term = [&](int64_t k) { return unit && i == k ? x[i] : p.op(i, k) * x[k]; };
+  const auto own = [&](const std::string& four, const std::string& three) {
+    const int count = rising ? 4 - at.own : at.own + 1;
+    const std::string order = at.size == 1 ? "0" : count == 4 ? four : count == 3 ? three : std::string("0123").substr(rising ? at.own : 0, count);
+    T sum = term(at.first + order[0] - '0');
+    for (const char m : order.substr(1)) sum = sum + term(at.first + m - '0');
+    return sum;
+  };
+  const std::string near_first = rising ? "0123" : "3210", three = rising ? "123" : "210";
+
+  if (plain) {
+    const int64_t step = rising ? 1 : -1;
+    const auto later = [&](T sum, int64_t from) {
+      for (int64_t k = from; k >= 0 && k < p.n; k += step) sum = sum + term(k);
+      return sum;
+    };
+    if (!packed) {
+      const int64_t next = rising ? at.first + at.size : at.first - 1;
+      if (std::is_same_v<T, float> && up && one && !unit && at.size == 4 && at.own == 0) return later((term(i) + term(i + 1)) + (term(i + 2) + term(i + 3)), next);
+      const bool diagonal_last = is_complex<T> && (up ? unit : !(single_complex && unit && one));
+      return later(own(!diagonal_last ? near_first : up ? "1230" : "2103", three), next);
+    }
+    T sum;
+    int64_t k;
+    if (single_complex && up && !one && at.size == 4) {
+      sum = i % 2 ? term(i) : term(i) + term(i + 1);
+      for (k = i / 2 * 2 + 2; k < p.n / 4 * 4; k += 2) sum = (term(k) + term(k + 1)) + sum;
+      return later(sum, k);
+    }
+    sum = up ? own(one ? "1230" : "0123", "123") : own(!double_complex || !one ? "0123" : unit ? "1203" : "1230", "012");
+    for (k = at.first + (rising ? at.size : -1); k >= 0 && k < p.n;) {
+      const place other(p.n, k, up != plain);
+      const int64_t c = other.first;
+      sum = other.size == 4 ? (((term(c) + term(c + 1)) + term(c + 2)) + term(c + 3)) + sum : sum + term(c);
+      k = rising ? c + other.size : c - 1;
+    }
+    return sum;
+  }
+
+  const int64_t outside = up ? at.first : p.n - at.first - at.size, start = up ? 0 : at.first + at.size;
+  const auto ascending = [&](int64_t k) { return term(start + k); };
+  if (!packed) {
+    if (!is_complex<T> && !one) return naive_sum<T>(by_itself.of<T>(), up ? i : p.n - 1 - i, [&](int64_t k) { return term(up ? k : i + 1 + k); }, term(i));
+    return naive_sum<T>(at.size == 4 ? among_four.of<T>() : one_by_one, outside, ascending, own(near_first, three));
+  }
+  const sum_order order = at.size == 4 || single_complex ? among_four.of<T>() : one_by_one;
+  if (!up) return naive_sum<T>(order, outside, ascending, own("0123", "123"));
+  if (single_complex && one && at.size == 4) {
+    const T e = naive_sum<T>(order, outside, ascending), t[4] = {term(at.first), at.own > 0 ? term(at.first + 1) : T{}, at.own > 1 ? term(at.first + 2) : T{}, at.own > 2 ? term(at.first + 3) : T{}};
+    if (at.own == 0) return e + t[0];
+    if (at.own == 1) return (t[1] + e) + t[0];
+    if (at.own == 2) return ((t[1] + t[2]) + e) + t[0];
+    if (unit) return (((t[3] + t[1]) + t[2]) + t[0]) + e;
+    return p.trans == 'T' ? ((t[2] + t[0]) + (t[3] + t[1])) + e : (((t[1] + t[2]) + t[3]) + t[0]) + e;
+  }
+  const T begin = one ? unit ? own("3120", "210") : own("1230", "120") : unit ? own("3012", "201") : own("0123", "012");
+  if (single_complex && !one) return naive_sum<T>(order, outside, [&](int64_t k) { return term(outside - 1 - k); }, begin);
+  return naive_sum<T>(order, outside, ascending, begin);
+}
+
+// Replaces element i of x, which the solutions before it stand beside already.
+template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, int64_t i, bool packed) {
+  const bool up = p.upper(), plain = p.plain(), unit = p.diag == 'U', one = x.inc == 1, ascending = up != plain;
+  const bool single_complex = is_complex<T> && is_single<T>, double_complex = is_complex<T> && !is_single<T>;
+  const int64_t n = p.n;
+  const auto minus = [&](int64_t k) { return -(p.op(i, k) * x[k]); };
+  const auto finished = [&](T sum) { return unit ? sum : quotient(sum, p.op(i, i)); };
+  const auto solved = [&](int64_t s) { return ascending ? s : n - 1 - s; };
+  const int64_t turn = solved(i);                    // how many are solved before it
+
+  if (!packed && !double_complex && !plain) {        // in pairs
+    if (!one) return finished(naive_sum<T>(by_itself.of<T>(), turn, [&](int64_t s) { return minus(solved(s)); }, x[i]));
+    const bool lone = turn == n - 1 && n % 2, second = turn % 2;
+    const int64_t terms = turn - second, from = up ? 0 : i + 1 + second;
+    T sum = naive_sum<T>((lone ? by_itself : second ? second_of_pair : first_of_pair).of<T>(), terms, [&](int64_t k) { return minus(from + k); }, x[i]);
+    if (second) sum = sum + minus(solved(turn - 1));
+    return finished(sum);
+  }
+  const bool one_at_a_time = plain && (packed ? double_complex && !one : !double_complex);
+  const place at(n, i, plain ? !ascending : ascending);
+  const int64_t before = at.size == 4 ? ascending ? at.first : n - at.first - 4 : turn;     // solved before the group
+  T sum = x[i];
+  if (one_at_a_time)
+    for (int64_t s = 0; s < turn; ++s) sum = sum + minus(solved(s));
+  else if (plain) {
+    for (int64_t s = 0; s < before;) {
+      const place other(n, solved(s), !ascending);
+      for (int64_t c = other.first; c < other.first + other.size; ++c) sum = sum + minus(c);
+      s += other.size;
+    }
+    const bool natural = packed ? up && one : up ? one || unit : unit && !one, latest_first = packed && !up;
+    const char* const orders[3][4] = {{"", "0", "01", "012"}, {"", "0", "10", "120"}, {"", "0", "10", "210"}};
+    for (const char* m = orders[latest_first ? 2 : natural ? 0 : 1][turn - before]; *m; ++m) sum = sum + minus(solved(before + *m - '0'));
+  } else {
+    const bool far_first = up || packed || !one;
+    const sum_order order = at.size == 4 || (single_complex && packed) ? among_four.of<T>() : one_by_one;
+    sum = naive_sum<T>(order, before, [&](int64_t k) { return minus(far_first ? solved(k) : n - before + k); }, sum);
+    for (int64_t s = before; s < turn; ++s) sum = sum + minus(solved(s));
+  }
+  return finished(sum);
+}
+
+TYPED_TEST(Triangular, EveryTermHasItsTurn) {
+  using T = TypeParam;
+  for_each_problem<T>({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16, 19, 22, 29, 31, 32}, [](const problem<T>& p, stored_vector<T> x) {
+    const storage s = full(p);
+    const auto array = s.array(p.a, p.diag == 'U'), packed_array = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+    for (const bool packed : {false, true}) {
+      stored_vector<T> product = x, solution = x, multiplied = x, solved = x;
+      if (packed) tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), product.x, &x.inc);
+      else trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, product.x, &x.inc);
+      for (int64_t i = 0; i < p.n; ++i) multiplied[i] = expected_product(p, x, i, packed);
+      EXPECT_TRUE(same(product.storage, multiplied.storage)) << (packed ? "packed product " : "product ") << p.name(x.inc, 0);
+
+      if (packed) tpsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), solution.x, &x.inc);
+      else trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, solution.x, &x.inc);
+      for (int64_t k = 0; k < p.n; ++k) {
+        const int64_t i = p.upper() != p.plain() ? k : p.n - 1 - k;
+        solved[i] = expected_solution(p, solved, i, packed);
+      }
+      EXPECT_TRUE(same(solution.storage, solved.storage)) << (packed ? "packed solution " : "solution ") << p.name(x.inc, 0);
+    }
+  });
+}
+
 }  // namespace
 }  // namespace qor
