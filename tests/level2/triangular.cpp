@@ -11,7 +11,8 @@ using namespace test;
   constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
   constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; } \
   constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; } \
-  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }
+  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; } \
+  constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
 
@@ -255,6 +256,38 @@ TYPED_TEST(Triangular, EveryTermHasItsTurn) {
         solved[i] = expected_solution(p, solved, i, packed);
       }
       EXPECT_TRUE(same(solution.storage, solved.storage)) << (packed ? "packed solution " : "solution ") << p.name(x.inc, 0);
+    }
+  });
+}
+
+// Blocks on the diagonal and general products between them, in the order that keeps old or solved elements in place.
+TYPED_TEST(Triangular, LargeOnesGoByBlocks) {
+  using T = TypeParam;
+  const int64_t product_block = std::is_same_v<T, double> || std::is_same_v<T, cfloat> ? 64 : 32;
+  for_each_problem<T>({65, 150}, [&](const problem<T>& p, stored_vector<T> x) {
+    const storage where = full(p);
+    const auto array = where.array(p.a, p.diag == 'U');
+    for (const bool solve : {false, true}) {
+      const int64_t block = solve ? 32 : product_block;
+      const auto routine = solve ? trsv_of(T{}) : trmv_of(T{});
+      const bool ascending = (p.upper() == p.plain()) != solve;
+      stored_vector<T> whole = x, by_blocks = x;
+      routine(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &where.lda, whole.x, &x.inc);
+      const auto part = [&](int64_t s, int64_t e) { return &by_blocks[x.inc > 0 ? s : e - 1]; };
+      for (int64_t done = 0; done < p.n; done += block) {
+        const int64_t size = std::min(block, p.n - done), s = ascending ? done : p.n - done - size, e = s + size;
+        const int64_t first = p.upper() ? 0 : e, end = p.upper() ? s : p.n, rows = end - first;
+        const T one{1}, factor = solve ? -one : one;
+        const auto diagonal = [&] { routine(&p.uplo, &p.trans, &p.diag, &size, array.data() + s * (where.lda + 1), &where.lda, part(s, e), &x.inc); };
+        if (p.plain() == solve) diagonal();
+        if (rows > 0) {
+          T *const beside = part(first, end), *const own = part(s, e);
+          gemv_of(T{})(&p.trans, &rows, &size, &factor, array.data() + first + s * where.lda, &where.lda, p.plain() ? own : beside, &x.inc, &one,
+                       p.plain() ? beside : own, &x.inc);
+        }
+        if (p.plain() != solve) diagonal();
+      }
+      EXPECT_TRUE(same(whole.storage, by_blocks.storage)) << (solve ? "solution " : "product ") << p.name(x.inc, 0);
     }
   });
 }
