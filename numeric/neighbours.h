@@ -24,6 +24,10 @@ template<class T, int W> struct neighbours {
   friend neighbours operator+(const neighbours& a, const neighbours& b) { return each([&](int i) { return a.part[i] + b.part[i]; }); }
   friend neighbours operator-(const neighbours& a, const neighbours& b) { return each([&](int i) { return a.part[i] - b.part[i]; }); }
   friend neighbours operator-(const neighbours& a) { return each([&](int i) { return -a.part[i]; }); }
+  friend neighbours conj(const neighbours& a) {
+    if constexpr (is_complex<T>) return each([&](int i) { return conj_parts(a.part[i]); });
+    else return a;
+  }
   friend neighbours operator*(const factor<T>& f, const neighbours& x) { return each([&](int i) { return f * x.part[i]; }); }
   friend neighbours operator*(const T& s, const neighbours& x) { return factor<T>(s) * x; }
 };

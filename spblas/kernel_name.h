@@ -30,6 +30,9 @@ template<class Int> consteval kernel parse(std::string_view name) {        // an
   return {name[0], name[4] - '0', name[5], name[6], name[7], name[8], name[9], sizeof(Int) == 8};
 }
 
+// Outside the family, names with cspblas in them count from 0.
+consteval int base_of(std::string_view name) { return name.find("cspblas") == name.npos; }
+
 template<char Type> struct type_of_letter;
 template<> struct type_of_letter<'s'> { using type = float; };
 template<> struct type_of_letter<'d'> { using type = double; };

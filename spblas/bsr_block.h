@@ -1,0 +1,100 @@
+// Matrices of square blocks in compressed rows, and what one block does to a vector. A block's lines are its rows
+// when columns count from 0 and its columns when they count from 1; what gathers along the lines of the one
+// spreads over the lines of the other.
+#pragma once
+#include "operands.h"
+#include "summation_order.h"
+
+namespace qor::sparse {
+
+template<class T, class Int> struct bsr_matrix {
+  const T* values;
+  const Int *columns, *begin, *end;           // positions count from begin[0]
+  int64_t size;                               // of a block's side
+  int64_t shift;                              // from a stored column to a block column, counted from 0
+
+  struct range { int64_t first, last; };
+  range row(int64_t r) const { return {int64_t(begin[r]) - begin[0], int64_t(end[r]) - begin[0]}; }
+  const T* block(int64_t p) const { return values + p * size * size; }
+  int64_t column(int64_t p) const { return columns[p] + shift; }
+
+  // use(block, its column) for each block of a row.
+  template<class Use> void each(int64_t r, const Use& use) const {
+    for (auto [p, last] = row(r); p < last; ++p) use(block(p), column(p));
+  }
+};
+
+// Dense columns of a block row, from `at` on.
+template<class View> struct segment {
+  View all;
+  int64_t at;
+  auto operator()(int64_t r) const { return all(at + r); }
+  void put(int64_t r, const typename View::value& v) const { all.put(at + r, v); }
+};
+
+template<class T> inline constexpr sum_order long_line =       // sums that start from an element of y
+    std::is_same_v<T, cdouble> ? sum_order{} : is_complex<T> ? detail::order('c', 2, 8, leftover::second_round) : detail::order(sizeof(T) == 4 ? 's' : 'd', 8, 8);
+template<class T> inline constexpr sum_order diagonal_line =   // sums within a diagonal block, from 0
+    std::is_same_v<T, cdouble> ? sum_order{} : is_complex<T> ? detail::order('c', 2, 4) : sizeof(T) == 4 ? detail::order('s', 8, 8) : detail::order('d', 4, 8);
+template<class T> inline constexpr sum_order in_pairs =        // even and odd terms
+    std::is_same_v<T, cdouble> ? sum_order{} : detail::order(is_complex<T> ? 'c' : sizeof(T) == 4 ? 's' : 'd', 2, 2);
+
+// (alpha a_k) x_k
+template<class T, bool Conjugate = false> struct scaled_products {
+  T alpha;
+  const T *a, *x;
+  T one(int64_t k) const { return alpha * conj_if<Conjugate>(a[k]) * x[k]; }
+  template<int L> requires(L == lanes_per_register<T>) lanes<T, L> vector(int64_t k) const {
+    auto v = load<register_of<T>>(a + k);
+    if constexpr (Conjugate && is_complex<T>) v = conj_parts(v);
+    return multiply<T>(factor<T>(alpha) * v, load<register_of<T>>(x + k));
+  }
+};
+
+// y[l] += sum along line l of (alpha a) x
+template<sum_order O, bool Conjugate, class T> void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+  int64_t l = 0;
+  if constexpr (O.lanes * O.registers == 1)
+    for (; l + 4 <= n; l += 4) {              // four sums at a time hide the additions' latency
+      T sum[4] = {y[l], y[l + 1], y[l + 2], y[l + 3]};
+      for (int64_t e = 0; e < n; ++e)
+#pragma GCC unroll 4
+        for (int q = 0; q < 4; ++q) sum[q] = sum[q] + alpha * conj_if<Conjugate>(a[(l + q) * n + e]) * x[e];
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) y[l + q] = sum[q];
+    }
+  for (; l < n; ++l) y[l] = ordered_sum<O, T>(n, scaled_products<T, Conjugate>{alpha, a + l * n, x}, y[l]);
+}
+
+// y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
+template<sum_order O, bool Conjugate, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+  by_columns<O.lanes * O.registers >= 8 ? 1 : 4 / std::min(4, O.lanes * O.registers), T>(0, n, [&](auto width, int64_t e) {
+    using View = dense_view<const T, width, true>;
+    const View entries{a + e, n};
+    const dense_view<T, width, true> out{y + e, n};
+    const auto term = [&](int64_t l) {
+      if constexpr (ScaleEntries) return x[l] * (alpha * conj_if<Conjugate>(entries(l)));
+      else return (alpha * x[l]) * conj_if<Conjugate>(entries(l));
+    };
+    out.put(0, ordered_sum<O, typename View::value>(n, term, out(0)));
+  });
+}
+
+enum class term_order { rising, falling, pairs };            // pairs: (0+1)+(2+3), then one by one
+
+// A short sum of entries times x, `step` apart.
+template<term_order O, bool Conjugate = false, class T> inline T short_sum(const T* a, int64_t step, const T* x, int64_t n) {
+  const auto term = [&](int64_t k) { return conj_if<Conjugate>(a[k * step]) * x[k]; };
+  if constexpr (O == term_order::falling) {
+    T sum = term(n - 1);
+    for (int64_t k = n - 2; k >= 0; --k) sum = sum + term(k);
+    return sum;
+  }
+  const bool pairs = O == term_order::pairs && n >= 4;
+  T sum = pairs ? (term(0) + term(1)) + (term(2) + term(3)) : term(0);
+  for (int64_t k = pairs ? 4 : 1; k < n; ++k) sum = sum + term(k);
+  return sum;
+}
+template<class T> inline constexpr term_order single_pairs = std::is_same_v<T, float> ? term_order::pairs : term_order::rising;
+
+}  // namespace qor::sparse

@@ -1,0 +1,136 @@
+// Substitution with a triangle of a block matrix, in place, and division by its diagonal. Block rows hold their
+// columns left of the diagonal, then the diagonal block, then the others; block columns hold their rows so.
+#pragma once
+#include "bsr_block.h"
+#include "csr_solve.h"
+
+namespace qor::sparse {
+
+// Solves with one triangle of a block whose element (r, c) stands at r rows + c columns.
+template<class T, class X> void solve_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool lower, bool unit, bool falling, const X& x) {
+  for (int64_t i = 0; i < size; ++i) {
+    const int64_t r = lower ? i : size - 1 - i, from = lower ? 0 : r + 1, count = lower ? r : size - 1 - r;
+    auto value = x(r);
+    for (int64_t k = 0; k < count; ++k) {
+      const int64_t c = falling ? from + count - 1 - k : from + k;
+      value = value - a[r * rows + c * columns] * x(c);
+    }
+    x.put(r, unit ? value : divided(value, a[r * (rows + columns)]));
+  }
+}
+
+// out -= block times in
+template<class T, class X> void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
+  for (int64_t r = 0; r < size; ++r) {
+    auto value = out(r);
+    for (int64_t k = 0; k < size; ++k) {
+      const int64_t c = falling ? size - 1 - k : k;
+      value = value - a[r * rows + c * columns] * in(c);
+    }
+    out.put(r, value);
+  }
+}
+
+template<class T> using one_vector = dense_view<T, 1, false>;
+
+template<class T, class Int, class X> struct block_sweep {
+  bsr_matrix<T, Int> a;
+  X x;
+  bool lower, unit;
+
+  auto at(int64_t block_row) const { return segment<X>{x, block_row * a.size}; }
+
+  // A row's blocks on the side that is solved leave a vector as one sum, several columns one by one.
+  template<int Base> void by_rows(int64_t m) const {
+    const int64_t size = a.size, rows = Base == 0 ? size : 1, columns = Base == 0 ? 1 : size;
+    for (int64_t n = 0; n < m; ++n) {
+      const int64_t i = lower ? n : m - 1 - n;
+      const auto [from, to] = a.row(i);
+      int64_t d = from;
+      while (d < to && a.column(d) < i) ++d;
+      const int64_t first = lower ? from : d + 1, last = lower ? d : to;
+      if constexpr (std::is_same_v<X, one_vector<T>>) subtract_sums<Base>(first, last, i);
+      else
+        for (int64_t p = first; p < last; ++p) subtract_block(a.block(p), size, rows, columns, false, at(a.column(p)), at(i));
+      if (d < to) solve_block(a.block(d), size, rows, columns, lower, unit, false, at(i));
+    }
+  }
+
+  template<int Base> void subtract_sums(int64_t first, int64_t last, int64_t i) const {
+    const int64_t size = a.size;
+    T* out = x.place(i * size);
+    if constexpr (Base == 0) {
+      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>;
+      const bool five = !is_complex<T> && size == 5;
+      for (int64_t r = 0; r < size; ++r) {
+        T sum{};
+        for (int64_t p = first; p < last; ++p) {
+          const products<T> terms{a.block(p) + r * size, x.place(a.column(p) * size)};
+          sum = five ? ordered_sum<sum_order{}, T>(size, terms, sum) : ordered_sum<O, T>(size, terms, sum);
+        }
+        out[r] = out[r] - sum;
+      }
+    } else {
+      constexpr int64_t portion = 8;          // rows whose sums are kept at a time
+      for (int64_t r = 0; r < size; r += portion) {
+        const int64_t count = std::min(portion, size - r);
+        T sum[portion] = {};
+        for (int64_t p = first; p < last; ++p) {
+          const T *block = a.block(p) + r, *in = x.place(a.column(p) * size);
+          for (int64_t c = 0; c < size; ++c)
+            for (int64_t k = 0; k < count; ++k) sum[k] = sum[k] + block[c * size + k] * in[c];
+        }
+        for (int64_t k = 0; k < count; ++k) out[r + k] = out[r + k] - sum[k];
+      }
+    }
+  }
+
+  // Block columns: what is solved takes its part out of those to come.
+  template<int Base> void by_columns(int64_t m) const {
+    const int64_t size = a.size, rows = Base == 0 ? 1 : size, columns = Base == 0 ? size : 1;
+    const bool falling = Base == 0 && !lower;
+    for (int64_t n = 0; n < m; ++n) {
+      const int64_t j = lower ? n : m - 1 - n;
+      const auto [from, to] = a.row(j);
+      if (from >= to) continue;
+      int64_t d = lower ? from : to - 1;
+      if (lower)
+        while (d < to && a.column(d) < j) ++d;
+      else
+        while (d >= from && a.column(d) > j) --d;
+      if (d >= from && d < to) solve_block(a.block(d), size, rows, columns, lower, unit, falling, at(j));
+      for (int64_t p = lower ? d + 1 : d - 1; p >= from && p < to; lower ? ++p : --p)
+        subtract_block(a.block(p), size, rows, columns, falling, at(j), at(a.column(p)));
+    }
+  }
+};
+
+template<int Base, bool ByColumns, class T, class Int>
+void sweep_blocks(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
+  const auto run = [&](auto columns) {
+    const block_sweep<T, Int, decltype(columns)> sweep{a, columns, lower, unit};
+    if constexpr (ByColumns) sweep.template by_columns<Base>(m);
+    else sweep.template by_rows<Base>(m);
+  };
+  if (n == 1) return run(one_vector<T>{x, 1});
+  if constexpr (Base == 1)
+    for (int64_t v = 0; v < n; ++v) run(one_vector<T>{x + v * ldx, 1});
+  else
+    by_columns<4, T>(0, n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
+}
+
+// b / diagonal; a block row without a diagonal block stays as it is.
+template<int Base, class T, class Int> void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
+  const int64_t columns = Base == 1 && n != 0 ? 1 : n, step = columns == 1 ? 1 : ldb;
+  for (int64_t i = 0; i < m && columns > 0; ++i) {
+    auto [p, last] = a.row(i);
+    while (p < last && a.column(p) != i) ++p;
+    if (p >= last) continue;
+    for (int64_t r = 0; r < a.size; ++r) {
+      T* row = b + (i * a.size + r) * step;
+      for (int64_t v = 0; v < columns; ++v) row[v] = divided(row[v], a.block(p)[r * (a.size + 1)]);
+    }
+  }
+}
+
+}  // namespace qor::sparse

@@ -1,0 +1,244 @@
+// C += alpha op(A) B for a matrix of blocks. A block adds its direct product to its own block row; a mirrored or
+// transposed one goes to the block row that its column names.
+#pragma once
+#include "bsr_block.h"
+
+namespace qor::sparse {
+
+struct conjugated { bool direct, mirrored, diagonal; };
+
+// One column of B and C, or one at a time of several.
+template<class T, int Base, bool Single> struct block_column {
+  static constexpr sum_order mirror = Single ? long_line<T> : sum_order{};
+  int64_t size;
+  const T* x;
+  T* y;
+
+  template<bool Conjugate = false, sum_order O = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    if constexpr (Base == 0) gather_lines<O, Conjugate>(a, size, alpha, x + j * size, y + i * size);
+    else spread_lines<O, Conjugate, !Single>(a, size, alpha, x + j * size, y + i * size);
+  }
+  template<bool Conjugate = false, sum_order O = mirror> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    if constexpr (Base == 0) spread_lines<O, Conjugate, !Single>(a, size, alpha, x + i * size, y + j * size);
+    else gather_lines<O, Conjugate>(a, size, alpha, x + i * size, y + j * size);
+  }
+  void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
+    for (int64_t r = 0; r < size; ++r) y[i * size + r] = y[i * size + r] + (alpha * conj_if<conjugate>(a[r * (size + 1)])) * x[i * size + r];
+  }
+
+  // Within a diagonal block one triangle stands for both: line l spreads over its entries, and gathers from them.
+  // Skew blocks take back what they mirror.
+  template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
+    constexpr bool gathers_direct = Base == 0, one_by_one = !Single || (Skew && Base == 1);
+    constexpr bool conj_spread = gathers_direct ? C.mirrored : C.direct, conj_gather = gathers_direct ? C.direct : C.mirrored;
+    const T back = Skew ? -alpha : alpha, spread = gathers_direct ? back : alpha, gather = gathers_direct ? alpha : back;
+    const T* xi = x + i * size;
+    T* yi = y + i * size;
+    for (int64_t l = 0; l < size; ++l) {
+      const T* line = a + l * size;
+      const bool before = lower == (Base == 0);
+      const int64_t from = before ? 0 : l + 1, count = before ? l : size - l - 1;
+      const T t = spread * xi[l];
+      for (int64_t e = from; e < from + count; ++e) {
+        const T entry = conj_if<conj_spread>(line[e]);
+        yi[e] = yi[e] + (Single ? entry * t : (spread * entry) * xi[l]);
+      }
+      const scaled_products<T, conj_gather> own{gather, line + from, xi + from};
+      if constexpr (one_by_one) yi[l] = ordered_sum<sum_order{}, T>(count, own, yi[l]);
+      else if (count > 0) yi[l] = ordered_sum<diagonal_line<T>, T>(count, own) + yi[l];
+      if (diagonal) yi[l] = yi[l] + (alpha * conj_if<C.diagonal>(line[l])) * xi[l];
+    }
+  }
+
+  // A triangle of a diagonal block.
+  void triangle(const T* a, int64_t i, bool lower, bool unit, bool plain, const T& alpha) const {
+    const T* xi = x + i * size;
+    T* yi = y + i * size;
+    const bool before = lower == (Base == 0), gathers = plain == (Base == 0);
+    for (int64_t l = 0; l < size; ++l) {
+      const T* line = a + l * size;
+      const int64_t from = before ? 0 : l + unit, count = before ? l + !unit : size - l - unit;
+      if (gathers) yi[l] = ordered_sum<mirror, T>(count, scaled_products<T>{alpha, line + from, xi + from}, yi[l]);
+      else {
+        const T t = alpha * xi[l];
+        for (int64_t e = from; e < from + count; ++e) yi[e] = yi[e] + line[e] * t;
+      }
+    }
+    if (unit)
+      for (int64_t r = 0; r < size; ++r) yi[r] = yi[r] + alpha * xi[r];
+  }
+};
+
+// Several neighbouring columns of row-major operands; alpha goes into the entries, and every term into C.
+template<class T, int W> struct block_strip {
+  int64_t size;
+  dense_view<const T, W, true> x;
+  dense_view<T, W, true> y;
+
+  // out row r += sum over k of (alpha entry(r, k)) in row k
+  template<bool Conjugate> void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
+    for (int64_t r = 0; r < size; ++r) {
+      auto sum = y(out * size + r);
+      for (int64_t k = 0; k < size; ++k) sum = sum + (alpha * conj_if<Conjugate>(a[r * step + k * along])) * x(in * size + k);
+      y.put(out * size + r, sum);
+    }
+  }
+  template<bool Conjugate = false, sum_order = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Conjugate>(a, size, 1, i, j, alpha); }
+  template<bool Conjugate = false, sum_order = sum_order{}> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Conjugate>(a, 1, size, j, i, alpha); }
+  void add_to(int64_t row, const T& factor, int64_t from) const { y.put(row, y(row) + factor * x(from)); }
+  void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
+    for (int64_t r = i * size, k = 0; k < size; ++k) add_to(r + k, alpha * conj_if<conjugate>(a[k * (size + 1)]), r + k);
+  }
+
+  template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
+    const T back = Skew ? -alpha : alpha;
+    const int64_t at = i * size;
+    for (int64_t r = 0; r < size; ++r) {
+      for (int64_t s = lower ? 0 : r + 1; s < (lower ? r : size); ++s) {
+        const T entry = a[r * size + s];
+        add_to(at + r, alpha * conj_if<C.direct>(entry), at + s);
+        add_to(at + s, back * conj_if<C.mirrored>(entry), at + r);
+      }
+      if (diagonal) add_to(at + r, alpha * conj_if<C.diagonal>(a[r * (size + 1)]), at + r);
+    }
+  }
+  void triangle(const T* a, int64_t i, bool lower, bool unit, bool plain, const T& alpha) const {
+    const int64_t at = i * size;
+    for (int64_t r = 0; r < size; ++r)
+      for (int64_t s = lower ? 0 : r + unit; s < (lower ? r + !unit : size); ++s)
+        plain ? add_to(at + r, alpha * a[r * size + s], at + s) : add_to(at + s, alpha * a[r * size + s], at + r);
+    if (unit)
+      for (int64_t r = at; r < at + size; ++r) add_to(r, alpha, r);
+  }
+};
+
+template<class T> struct dense_operands {
+  int64_t columns;
+  const T* b;
+  int64_t ldb;
+  T* c;
+  int64_t ldc;
+};
+
+// Runs body(columns, single) over the dense columns, as many at a time as the layout allows.
+template<int Base, class T, class Body> void over_columns(const dense_operands<T>& d, int64_t size, const Body& body) {
+  if (d.columns == 1) body(block_column<T, Base, true>{size, d.b, d.c});
+  else if constexpr (Base == 0)
+    by_columns<4, T>(0, d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
+  else
+    for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, Base, false>{size, d.b + j * d.ldb, d.c + j * d.ldc});
+}
+
+// Blocks small enough are summed before alpha meets them.
+template<bool Conjugate, term_order O, class T> void add_short_sums(const T* a, int64_t size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
+  for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
+}
+
+template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  if (Base == 0 && (code < 0 || code > 2)) return;
+  const int64_t size = a.size;
+  const auto each = [&](const auto& use) {
+    for (int64_t i = 0; i < m; ++i) a.each(i, [&](const T* block, int64_t j) { use(block, i, j); });
+  };
+  // One-based blocks treat every column as if it came alone.
+  const auto columns = [&](const auto& body) {
+    if constexpr (Base == 0) over_columns<0>(d, size, body);
+    else
+      for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, 1, true>{size, d.b + j * d.ldb, d.c + j * d.ldc});
+  };
+  const auto transposed = [&](auto conjugate) {
+    columns([&](const auto& out) {
+      each([&](const T* block, int64_t i, int64_t j) {
+        if constexpr (Base == 0) out.template mirrored<conjugate, sum_order{}>(block, i, j, alpha);
+        else if (size == 2 || size == 3) add_short_sums<conjugate, term_order::rising>(block, size, size, 1, alpha, out.x + i * size, out.y + j * size);
+        else out.template mirrored<conjugate>(block, i, j, alpha);
+      });
+    });
+  };
+  if (code != 1) return is_complex<T> && code != 0 ? transposed(std::true_type()) : transposed(std::false_type());
+
+  columns([&](const auto& out) {
+    constexpr bool vector = requires { out.x + 0; };
+    each([&](const T* block, int64_t i, int64_t j) {
+      if constexpr (!vector) out.direct(block, i, j, alpha);
+      else if constexpr (Base == 0) {
+        const T* x = out.x + j * size;
+        T* y = out.y + i * size;
+        if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4)) add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
+        else if (size == 4)
+          for (int64_t r = 0; r < 4; ++r) y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
+        else out.template direct<false, in_pairs<T>>(block, i, j, alpha);
+      } else {
+        constexpr term_order three = !is_complex<T> && sizeof(Int) == 4 ? term_order::falling : term_order::rising;
+        if (size == 2 || size == 3) add_short_sums<false, three>(block, size, 1, size, alpha, out.x + j * size, out.y + i * size);
+        else out.direct(block, i, j, alpha);
+      }
+    });
+  });
+}
+
+// One for a stored diagonal; any other code adds alpha B.
+template<int Base, class T, class Int> void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  over_columns<Base>(d, a.size, [&](const auto& out) {
+    if (code == 1)
+      for (int64_t i = 0; i < m; ++i) a.each(i, [&](const T* block, int64_t j) { if (i == j) out.add_diagonal(block, i, alpha, std::false_type()); });
+    else if constexpr (requires { out.add_to(0, alpha, 0); })
+      for (int64_t r = 0; r < m * a.size; ++r) out.add_to(r, alpha, r);
+    else
+      for (int64_t r = 0; r < m * a.size; ++r) out.y[r] = out.y[r] + alpha * out.x[r];
+  });
+}
+
+// off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones.
+template<class T, class Int, class Off, class On> void each_of_triangle(int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
+  for (int64_t i = first; i < last; ++i)
+    a.each(i, [&](const T* block, int64_t j) {
+      if (i == j) on(block, i);
+      else if ((j < i) == lower) off(block, i, j);
+    });
+}
+
+template<int Base, conjugated C, bool Skew, class T, class Int>
+void bsr_mirrored_kind(bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  const T back = Skew ? -alpha : alpha;
+  over_columns<Base>(d, a.size, [&](const auto& out) {
+    const auto both = [&](const T* block, int64_t i, int64_t j) {
+      out.template direct<C.direct>(block, i, j, alpha);
+      out.template mirrored<C.mirrored>(block, i, j, back);
+    };
+    each_of_triangle(0, m, a, lower, both, [&](const T* block, int64_t i) { out.template symmetric<C, Skew>(block, i, lower, diagonal, alpha); });
+  });
+}
+
+template<int Base, class T, class Int> void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  bsr_mirrored_kind<Base, conjugated{}, true>(lower == 1, false, m, a, alpha, d);
+}
+
+template<int Base, class T, class Int>
+void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  if (code < 0 || code > 2) return;
+  constexpr conjugated all{is_complex<T>, is_complex<T>, is_complex<T>};
+  if (code == 2) bsr_mirrored_kind<Base, all, false>(lower == 1, diagonal != 0, m, a, alpha, d);
+  else bsr_mirrored_kind<Base, conjugated{}, false>(lower == 1, diagonal != 0, m, a, alpha, d);
+}
+
+// H, its transpose, and with code 2: conj(H) transposed for one-based blocks, for zero-based ones the conjugate of
+// the matrix that both triangles take from the stored one unchanged.
+template<int Base, class T, class Int>
+void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  const auto run = [&]<conjugated C>() { bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d); };
+  if (code == 0) run.template operator()<conjugated{false, true, false}>();
+  else if (code == 1) run.template operator()<conjugated{true, false, false}>();
+  else if (code == 2) run.template operator()<Base == 0 ? conjugated{true, true, true} : conjugated{false, true, true}>();
+}
+
+// Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.
+template<int Base, class T, class Int>
+void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+  over_columns<Base>(d, a.size, [&](const auto& out) {
+    const auto off = [&](const T* block, int64_t i, int64_t j) { code == 1 ? out.direct(block, i, j, alpha) : out.mirrored(block, i, j, alpha); };
+    each_of_triangle(0, m, a, lower == 1, off, [&](const T* block, int64_t i) { out.triangle(block, i, lower == 1, stored != 1, code == 1, alpha); });
+  });
+}
+
+}  // namespace qor::sparse
