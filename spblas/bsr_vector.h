@@ -62,10 +62,10 @@ void bsr_times_vector(int64_t first, int64_t last, const bsr_matrix<T, Int>& a, 
   }
 }
 
-// Symmetric blocks of 2 to 4 rows: each row's or column's sum, then alpha.
+// Symmetric blocks of 2 to 6 rows sum some products before alpha meets them.
 template<int Base, class T> struct short_symmetric {
   static constexpr bool single = std::is_same_v<T, float>;
-  static constexpr term_order in_four = single ? term_order::pairs : term_order::rising;
+  static constexpr term_order in_four = single_pairs<T>;
   int64_t size;
   T alpha;
   const T* x;
@@ -77,25 +77,66 @@ template<int Base, class T> struct short_symmetric {
   }
   void off_diagonal(const T* a, int64_t i, int64_t j) const {
     const int64_t row = Base == 0 ? size : 1, column = Base == 0 ? 1 : size;
-    if (Base == 1 && std::is_same_v<T, double> && size == 4) add<term_order::falling>(a, row, column, j, i);
+    const block_column<T, Base, true> one_by_one{size, x, y};
+    if (size > 4 && !single) one_by_one.direct(a, i, j, alpha);
+    else if (Base == 1 && std::is_same_v<T, double> && size == 4) add<term_order::falling>(a, row, column, j, i);
     else add<in_four>(a, row, column, j, i);
-    add<Base == 0 ? term_order::rising : in_four>(a, column, row, i, j);
+    if (Base == 1) add<in_four>(a, column, row, i, j);
+    else if (size > 4) one_by_one.template mirrored<false, sum_order{}>(a, i, j, alpha);
+    else add<term_order::rising>(a, column, row, i, j);
   }
+
   void diagonal(const T* a, int64_t i) const {
-    const T* xi = x + i * size;
-    T whole[16];
+    const bool before = lower == (Base == 0);               // a line holds its part of the triangle before its diagonal
+    T whole[36];
     for (int64_t r = 0; r < size; ++r)
-      for (int64_t s = 0; s < size; ++s) {
-        const int64_t from = lower ? std::max(r, s) : std::min(r, s), to = r + s - from;
-        whole[r * size + s] = Base == 0 ? a[from * size + to] : a[to * size + from];
-      }
+      for (int64_t s = 0; s < size; ++s) whole[r * size + s] = a[before ? std::max(r, s) * size + std::min(r, s) : std::min(r, s) * size + std::max(r, s)];
     for (int64_t r = 0; r < size; ++r) {
-      const T* row = whole + r * size;
-      const auto term = [&](int64_t s) { return row[s] * xi[s]; };
-      const T sum = size == 3 ? (term(r == 0 ? 1 : 0) + term(r == 2 ? 1 : 2)) + term(r) : short_sum<in_four>(row, 1, xi, size);
-      y[i * size + r] = y[i * size + r] + alpha * sum;
+      row_sum sum{whole + r * size, x + i * size, alpha, y[i * size + r]};
+      y[i * size + r] = size < 5 ? sum.all_at_once(size, r) : before ? sum.diagonal_last(size, r) : sum.diagonal_first(size, r);
     }
   }
+
+  // An element of y, and what a row adds to it.
+  struct row_sum {
+    const T *a, *x;
+    T alpha, y;
+    T product(int64_t k) const { return a[k] * x[k]; }
+    T scaled(int64_t k) const { return alpha * a[k] * x[k]; }
+    void add_scaled(int64_t from, int64_t to) { for (; from < to; ++from) y = y + scaled(from); }
+    void add_to_x(int64_t from, int64_t to) { for (; from < to; ++from) y = y + a[from] * (alpha * x[from]); }
+    void add_sum(T sum) { y = y + alpha * sum; }
+
+    T all_at_once(int64_t n, int64_t r) {
+      add_sum(n == 3 ? (product(r == 0 ? 1 : 0) + product(r == 2 ? 1 : 2)) + product(r) : short_sum<in_four>(a, 1, x, n));
+      return y;
+    }
+    T diagonal_first(int64_t n, int64_t r) {
+      add_to_x(0, r);
+      add_scaled(r + 1, r == 0 ? n : n - 1);
+      if (r == 0 || r == n - 1) add_scaled(r, r + 1);
+      else add_sum(product(n - 1) + product(r));
+      return y;
+    }
+    T diagonal_last(int64_t n, int64_t r) {
+      if constexpr (is_complex<T>) {
+        if (r >= 2) y = y + (r >= 4 ? (scaled(0) + scaled(2)) + (scaled(1) + scaled(3)) : scaled(0) + scaled(1));
+        if (r % 2 == 0) add_scaled(r, r + 1);
+        else add_sum(product(r - 1) + product(r));
+      } else if (r < 2) add_scaled(0, r + 1);
+      else if (single && r == n - 1) {
+        y = y + ((scaled(0) + scaled(2)) + (scaled(1) + scaled(3)));
+        if (n == 5) add_scaled(4, 5);
+        else add_sum(product(4) + product(5));
+      } else if (r == n - 1 || (single && n == 5 && r == 3)) add_sum(short_sum<in_four>(a, 1, x, r + 1));
+      else {
+        add_sum(short_sum<in_four>(a, 1, x, r));
+        add_scaled(r, r + 1);
+      }
+      add_to_x(r + 1, n);
+      return y;
+    }
+  };
 };
 
 // Only adds. With an upper triangle x and y begin at the piece's own first block row.
@@ -104,7 +145,7 @@ void bsr_symmetric_times_vector(int64_t first, int64_t last, bool lower, const b
   const int64_t size = a.size, window = lower ? 0 : first * size;
   const T* xs = x - window;
   T* ys = y - window;
-  if (size >= 2 && size <= 4) {
+  if (size >= 2 && size <= 6) {
     const short_symmetric<Base, T> out{size, alpha, xs, ys, lower};
     return each_of_triangle(first, last, a, lower, [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); },
                             [&](const T* block, int64_t i) { out.diagonal(block, i); });
