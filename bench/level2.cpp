@@ -116,34 +116,44 @@ BENCH(gem2v) {
   });
 }
 
-// Triangles, held against the speed of a general product of the same order and, small ones, against plain columns.
+// Triangles, held against plain loops down the columns and against general products: percent of their speed.
 BENCH(triangular) {
   in_each_precision([]<class T>(const std::string& p, T) {
-    for (const int64_t n : {4, 8, 16, 32, 100, 500, 1000, 4000})
-      for (const char* uplo : {"U", "L"}) {
+    for (const int64_t n : {4, 16, 32, 100, 1000, 4000})
+      for (const bool upper : {true, false}) {
+        const char* const uplo = upper ? "U" : "L";
         problem<T> q(n);
         std::fill(q.a.begin(), q.a.end(), T{});        // the unit matrix in both storages: x keeps its size
         std::vector<T> ap(n * (n + 1) / 2);
-        const bool upper = *uplo == 'U';
         for (int64_t j = 0; j < n; ++j) q.a[j * (n + 1)] = ap[upper ? j * (j + 3) / 2 : j * (2 * n - j + 1) / 2] = T{1};
-        const auto full = [&](int solve, const char* trans) { return [&, solve, trans] { triangular_of(T{})[solve](uplo, trans, "N", &n, q.a.data(), &n, q.x.data(), &q.one); }; };
-        const auto packed = [&](int solve, const char* trans) { return [&, solve, trans] { packed_triangular_of(T{})[solve](uplo, trans, "N", &n, ap.data(), q.x.data(), &q.one); }; };
-        const auto general = [&](transposition op) { return [&, op] { gemv(op, n, n, q.alpha, q.a.data(), n, q.x.data(), 1, q.alpha, q.y.data(), 1); }; };
-        const auto plain = [&] {
-          for (int64_t s = 0; s < n; ++s) {
-            const int64_t j = upper ? s : n - 1 - s;
-            const T t = q.x[j], *a = q.a.data() + j * n;
-            for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) q.x[i] = q.x[i] + a[i] * t;
-            q.x[j] = a[j] * t;
-          }
+        const auto full = [&](int solve, const char* trans) {
+          return [&, solve, trans] { triangular_of(T{})[solve](uplo, trans, "N", &n, q.a.data(), &n, q.x.data(), &q.one); };
         };
-        const auto times = bench::side_by_side(full(0, "N"), full(0, "T"), full(1, "N"), full(1, "T"), packed(0, "N"), packed(0, "T"), packed(1, "N"), packed(1, "T"),
-                                               general(transposition::none), general(transposition::transposed), plain);
-        const char* const names[] = {"trmv ", "trsv ", "tpmv ", "tpsv "};
+        const auto packed = [&](int solve, const char* trans) {
+          return [&, solve, trans] { packed_triangular_of(T{})[solve](uplo, trans, "N", &n, ap.data(), q.x.data(), &q.one); };
+        };
+        const auto general = [&](transposition op) {
+          return [&, op] { gemv(op, n, n, q.alpha, q.a.data(), n, q.x.data(), 1, q.alpha, q.y.data(), 1); };
+        };
+        const auto plain = [&](bool solve) {
+          return [&, solve] {
+            for (int64_t s = 0; s < n; ++s) {
+              const int64_t j = upper != solve ? s : n - 1 - s;
+              const T* const a = q.a.data() + j * n;
+              const T t = solve ? quotient(q.x[j], a[j]) : q.x[j];
+              for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) q.x[i] = solve ? q.x[i] - a[i] * t : q.x[i] + a[i] * t;
+              q.x[j] = solve ? t : a[j] * t;
+            }
+          };
+        };
+        const auto times = bench::side_by_side(full(0, "N"), full(0, "T"), packed(0, "N"), packed(0, "T"), full(1, "N"), full(1, "T"), packed(1, "N"),
+                                               packed(1, "T"), general(transposition::none), general(transposition::transposed), plain(false), plain(true));
+        const char* const names[] = {"trmv ", "tpmv ", "trsv ", "tpsv "};
         for (int i = 0; i < 8; ++i) {
-          char remark[80];
-          std::snprintf(remark, sizeof remark, "gemv: %.0f %% of its speed; %s", 50 * (1 + 1. / n) * times[8 + i % 2] / times[i] , times_as_long(times[10], times[i]).c_str());
-          row<T>(names[i / 2] + p + " " + uplo + (i % 2 ? " T" : " N"), "n = " + std::to_string(n), times[i], n * (n + 1) / 2, 1, remark);
+          char remark[60];
+          std::snprintf(remark, sizeof remark, "%.0f %% of gemv, ", 50 * (1 + 1. / n) * times[8 + i % 2] / times[i]);
+          row<T>(names[i / 2] + p + " " + uplo + (i % 2 ? " T" : " N"), "n = " + std::to_string(n), times[i], n * (n + 1) / 2, 1,
+                 remark + times_as_long(times[10 + i / 4], times[i]));
         }
       }
   });

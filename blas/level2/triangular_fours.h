@@ -24,6 +24,21 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
   else of.template operator()<transposition::transposed>();
 }
 
+// A column or vector from its last element back: a register holds its elements in that order.
+template<class T> struct backwards {
+  T* last;
+  T& operator[](int64_t k) const { return last[-k]; }
+};
+template<int L, class T> inline auto load_rows(backwards<T> x, int64_t k) {
+  using Value = std::remove_const_t<T>;
+  if constexpr (L == 1) return load_one<Value>(x.last - k);
+  else {
+    const auto v = load<register_of<Value>>(x.last - k - (L - 1));
+    if constexpr (sizeof(T) == 4) return _mm_shuffle_ps(v, v, _MM_SHUFFLE(0, 1, 2, 3));
+    else return register_of<Value>(_mm_shuffle_pd(f64x2(v), f64x2(v), 1));
+  }
+}
+
 // The order in which a result takes its terms from the group's own rows. Terms of a product are numbered by their
 // distance from the diagonal, those of a solution in the order in which the group is solved.
 struct order_in_product {
@@ -37,7 +52,7 @@ struct order_in_solution {
 };
 inline constexpr order_in_solution as_solved{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
 
-template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
+template<transposition Op, triangle Stored, class Columns, class X, bool Far = false> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;
   static constexpr bool towards_end = plain == upper;              // result i needs the elements from i on, not up to i
@@ -69,21 +84,20 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const int k = ascending ? c : K - 1 - c;
       columns[c] = a(j + k) + first(j, K), factors[c] = t[k];
     }
-    update<M>(rows(j, K), columns, factors, from(x, first(j, K)));
+    constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .far = Far};
+    update<how>(rows(j, K), columns, factors, from(x, first(j, K)));
   }
 
-  // The K columns from j on take their products with the rows outside, the last row first if they go backwards.
-  template<bool Minus, bool Backwards, sum_order... O, int K> void collect(int64_t j, T (&sum)[K]) const {
-    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated};
-    const int64_t count = rows(j, K), start = first(j, K);
+  // The K columns from j on take their products with the rows outside, the last row first if they go back.
+  template<bool Minus, bool Back, sum_order... O, int K> void collect(int64_t j, T (&sum)[K]) const {
+    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated, .far = Far && !Back};
+    const int64_t count = rows(j, K), start = first(j, K), last = start + count - 1;
     if (count <= 0) return;
-    std::conditional_t<Backwards, strided<const T>, const T*> columns[K];
-    for (int c = 0; c < K; ++c) {
-      if constexpr (Backwards) columns[c] = {a(j + c) + start + count - 1, -1};
-      else columns[c] = a(j + c) + start;
-    }
-    if constexpr (Backwards) sums<how, O...>(count, columns, strided<T>{&x[start + count - 1], -step(x)}, sum);
-    else sums<how, O...>(count, columns, from(x, start), sum);
+    std::conditional_t<Back, backwards<const T>, const T*> columns[K];
+    for (int c = 0; c < K; ++c) columns[c] = {a(j + c) + (Back ? last : start)};
+    if constexpr (!Back) sums<how, O...>(count, columns, from(x, start), sum);
+    else if constexpr (std::is_same_v<X, contiguous<T>>) sums<how, O...>(count, columns, backwards<T>{&x[last]}, sum);
+    else sums<how, O...>(count, columns, strided<T>{&x[last], -step(x)}, sum);
   }
 
   // The term that element k of a group gives to result i.
@@ -119,20 +133,20 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // x := A^T x, or A^H x; Single is the order of the columns beside the groups.
-  template<sum_order Single, bool Backwards = false> void multiply_by_rows(const order_in_product& order) const {
+  template<sum_order Single, bool Back = false> void multiply_by_rows(const order_in_product& order) const {
     in_fours(towards_end, false,
         [&](int64_t j) {
           const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
           T sum[4];
           for (int i = 0; i < 4; ++i) sum[i] = own(j, i, t, order);
-          collect<false, Backwards, of_four<T>>(j, sum);
+          collect<false, Back, of_four<T>>(j, sum);
           for (int i = 0; i < 4; ++i) x[j + i] = sum[i];
         },
-        [&](int64_t j) { multiply_by_row<Single, Backwards>(j); });
+        [&](int64_t j) { multiply_by_row<Single, Back>(j); });
   }
-  template<sum_order O, bool Backwards = false> void multiply_by_row(int64_t j) const {
+  template<sum_order O, bool Back = false> void multiply_by_row(int64_t j) const {
     T sum[1] = {diagonal_term(j)};
-    collect<false, Backwards, O>(j, sum);
+    collect<false, Back, O>(j, sum);
     x[j] = sum[0];
   }
 
@@ -169,17 +183,17 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
-  template<sum_order Single, bool Backwards> void solve_by_rows() const {
+  template<sum_order Single, bool Back> void solve_by_rows() const {
     in_fours(!towards_end, true,
         [&](int64_t j) {
           T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-          collect<true, Backwards, of_four<T>>(j, t);
+          collect<true, Back, of_four<T>>(j, t);
           solve_own(j, t, as_solved);
           for (int i = 0; i < 4; ++i) x[j + i] = t[i];
         },
         [&](int64_t j) {
           T t[1] = {x[j]};
-          collect<true, Backwards, Single>(j, t);
+          collect<true, Back, Single>(j, t);
           x[j] = finished(j, t[0]);
         });
   }

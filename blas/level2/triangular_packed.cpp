@@ -6,7 +6,7 @@
 namespace qor {
 namespace {
 
-template<transposition Op, triangle Stored, class T, class X> using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X>;
+template<transposition Op, triangle Stored, class T, class X, bool Far> using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X, Far>;
 
 // How the results of a group add up their own terms.
 template<class T, bool UnitStride> constexpr order_in_product order_of(transposition op, triangle stored, bool unit) {
@@ -23,7 +23,7 @@ template<class T, bool UnitStride> constexpr order_in_product order_of(transposi
 }
 
 // Single complex columns of an upper triangle, strided: in pairs as far as there are groups of four.
-template<class X> void multiply_in_pairs(const packed_walk<transposition::none, triangle::upper, cfloat, X>& walk) {
+template<class X, bool Far> void multiply_in_pairs(const packed_walk<transposition::none, triangle::upper, cfloat, X, Far>& walk) {
   const X x = walk.x;
   int64_t j = 0;
   for (; j < walk.n / 4 * 4; j += 2) {
@@ -37,7 +37,7 @@ template<class X> void multiply_in_pairs(const packed_walk<transposition::none, 
 
 // Single complex rows of an upper triangle, contiguous: the sum over the rows outside a group joins its own terms
 // before the last of them.
-template<transposition Op, class X> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X>& walk) {
+template<transposition Op, class X, bool Far> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X, Far>& walk) {
   const X x = walk.x;
   walk.in_fours(false, false,
       [&](int64_t j) {
@@ -54,7 +54,7 @@ template<transposition Op, class X> void multiply_around(const packed_walk<Op, t
       [&](int64_t j) { walk.template multiply_by_row<of_four<cfloat>>(j); });
 }
 
-template<transposition Op, triangle Stored, class T, class X> void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
+template<transposition Op, triangle Stored, class T, class X, bool Far> void multiply_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, single_complex = std::is_same_v<T, cfloat>;
   const order_in_product order = order_of<T, unit_stride>(Op, Stored, walk.unit);
   if constexpr (Op == transposition::none) {
@@ -65,7 +65,7 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_pack
   else walk.template multiply_by_rows<of_four<T>, upper>(order);
 }
 
-template<transposition Op, triangle Stored, class T, class X> void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
+template<transposition Op, triangle Stored, class T, class X, bool Far> void solve_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, one_by_one = is_wide<T> && !unit_stride;
   if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
   else if constexpr (one_by_one) walk.solve_by_columns(as_solved, false);
@@ -75,7 +75,9 @@ template<transposition Op, triangle Stored, class T, class X> void solve_packed(
 template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
   if (n <= 0) return;
   with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-    with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X>{{ap, n, Stored}, n, o.unit, x}); });
+    const packed_columns<const T> columns{ap, n, Stored};
+    if (incx == 1 && is_far<T>(n * n / 2)) work(packed_walk<Op, Stored, T, contiguous<T>, true>{columns, n, o.unit, {x}});
+    else with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X, false>{columns, n, o.unit, x}); });
   });
 }
 
