@@ -185,8 +185,8 @@ template<int P, class In, class V> ALWAYS_INLINE void real_by_convolution(const 
 
 }  // namespace detail
 
-// Real data of orders 7, 11 and 13 go by pairs, as their users expect; where several values run abreast, the
-// convolution is quicker from 13 on, except for 47, whose 46 = 2 * 23 would need one inside another.
+// Primes go by pairs up to 11, and real data of length 13 too; then the convolution is quicker, except for 47, whose
+// 46 = 2 * 23 would need one inside another. Longer powers of two than 4 begin with E in their outermost step.
 template<int N, eighths E, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
   if constexpr (N == 1) X.c[0] = x[0];
   else if constexpr (N == 2) X.c[0] = x[0] + x[1], X.c[1] = x[0] - x[1];

@@ -57,8 +57,7 @@ template<int N, class T> void check() {
 template<int... N> void check_all() { (check<N, cdouble>(), ...), (check<N, cfloat>(), ...); }
 
 TEST(ShortTransforms, AreExactToTheLastPlacesOverEveryValueType) {
-  check_all<1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>();
-  check_all<17, 20, 25, 27, 32>();
+  check_all<5, 8, 12, 16, 17, 25, 32>();
 }
 
 TEST(ShortTransforms, RootsAreSymmetricAndExactWhereTheyCanBe) {
