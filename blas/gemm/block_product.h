@@ -37,7 +37,9 @@ template<class T> class block_product {
       const int64_t rows = std::min(piece, whole - i);
       for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
         if (rows > 0) whole_rows(i, rows, s);
-        if (mr > 1 && whole < m && i + piece >= m) detail::odd_rows(m - whole, pads ? depth() : k, a + whole / mr * a_stride, packed(s), s, add, c + whole, ldc);
+        if constexpr (mr > 1)
+          if (whole < m && i + piece >= m)
+            detail::odd_rows(m - whole, pads ? depth() : k, a + whole / mr * a_stride, detail::columns_by_register<T>{s, packed(s), add, c + whole, ldc});
       });
     }
   }
