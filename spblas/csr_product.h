@@ -44,22 +44,37 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // op(A) row by row: out = beta out + alpha sum.
   void sum_rows(int64_t first, int64_t last, auto order) const {
-    for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
-      const int64_t at = r + K.base;
-      const E total = sum<decltype(order)::value>(entries.size, products{entries, x});
-      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+    constexpr sum_order O = order;
+    // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
+    constexpr int short_of = vector && O.rest == leftover::one_by_one ? O.block : 0;
+    const auto finish = [&](int64_t at, const E& total) { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); };
+    for (int64_t r = first; r < last;) {
+      for (; r < last; ++r) {
+        const row entries = a[r];
+        if (entries.size >= short_of) break;
+        const products terms{entries, x};
+        E total{};
+#pragma GCC unroll 8
+        for (int k = 0; k < short_of - 1; ++k) {
+          if (k >= entries.size) break;
+          total = total + terms.one(k);
+        }
+        finish(r + K.base, total);
+      }
+      for (; r < last; ++r) {
+        const row entries = a[r];
+        if (entries.size < short_of) break;
+        finish(r + K.base, sum<O>(entries.size, products{entries, x}));
+      }
     }
   }
 
   // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
-  void add_entries(int64_t first, int64_t last) const {
-    for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
-      E total = scaled(y, r + K.base, beta);
-      for (int64_t k = 0; k < entries.size; ++k) total = total + alpha * own(entries.values[k]) * x(entries.columns[k]);
-      y.put(r + K.base, total);
-    }
+  void add_entries(int64_t r) const {
+    const row entries = a[r];
+    E total = scaled(y, r + K.base, beta);
+    for (int64_t k = 0; k < entries.size; ++k) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
+    y.put(r + K.base, total);
   }
 
   // The transpose spreads each row, times its element of x.
@@ -252,24 +267,36 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   }
 }
 
-// C := beta C + alpha op(A) B. The piece is a range of dense columns, or of rows where row-major operands meet
-// a general matrix.
+// A piece of rows, where row-major operands meet a general matrix: a row of C stays in registers while its entries
+// go by.
+template<kernel K, class Int>
+void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
+                          value_of<K>* c, int64_t ldc, value_of<K> beta) {
+  using T = value_of<K>;
+  for (int64_t r = first - 1; r < last; ++r)
+    by_strips<T>(n, [&](auto width, int64_t j) __attribute__((always_inline)) {
+      using X = dense_view<const T, width, true>;
+      using Y = dense_view<T, width, true>;
+      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}.add_entries(r);
+    });
+}
+
+// C := beta C + alpha op(A) B. The piece is a range of dense columns, but for the rows above.
 template<kernel K, class Int>
 void csr_dense(int64_t first, int64_t last, int64_t m, int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
                const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
-  constexpr bool by_rows = K.kind == 'g' && !K.transposes() && K.row_major();
+  if constexpr (K.kind == 'g' && !K.transposes() && K.row_major()) return csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
   constexpr sum_order O = order_of(K, K.kind == 'g' ? step::dense_product : step::dense_whole_row);
   constexpr bool sums = (K.kind == 'g' && !K.transposes() && !K.row_major()) || K.kind == 'a' || (K.kind == 't' && !K.transposes());
-  by_columns<sums ? column_registers(O) : 4, T>(by_rows ? 0 : first - 1, by_rows ? n : last, [&](auto width, int64_t j) {
+  by_columns<sums ? column_registers(O) : 4, T>(first - 1, last, [&](auto width, int64_t j) {
     using X = dense_view<const T, width, K.row_major()>;
     using Y = dense_view<T, width, K.row_major()>;
     const int64_t step = K.row_major() ? 1 : ldb, stepc = K.row_major() ? 1 : ldc;
     const X x{b + j * step, ldb};
     const Y y{c + j * stepc, ldc};
     const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta};
-    if constexpr (by_rows) p.add_entries(first - 1, last);
-    else if constexpr (K.kind == 'g' && !K.transposes()) p.sum_rows(0, m, std::integral_constant<sum_order, O>());
+    if constexpr (K.kind == 'g' && !K.transposes()) p.sum_rows(0, m, std::integral_constant<sum_order, O>());
     else if constexpr (K.kind == 't' && !K.transposes()) p.dense_triangle(m);
     else {
       scale_rows(y, 0, K.transposes() && K.kind != 's' && K.kind != 'h' && K.kind != 'a' ? k : m, beta);

@@ -79,4 +79,13 @@ template<int Registers, class T, class Body> inline void by_columns(int64_t firs
   for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
+// The same for the n columns of one row, in strips of 8, 4, 2 and 1 registers; then single columns.
+template<class T, int Registers = 8, class Body> __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
+  constexpr int width = Registers * lanes_per_register<T>;
+  for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);
+  if constexpr (Registers > 1) by_strips<T, Registers / 2>(n, body, j);
+  else if constexpr (width > 1)
+    for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
+}
+
 }  // namespace qor::sparse

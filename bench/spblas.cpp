@@ -1,0 +1,156 @@
+// Products of sparse matrices beside the loops that anybody would write.
+#include "bench.h"
+#include "numeric/complex.h"
+#include "qor_spblas_csr.h"
+#include "sparse_matrices.h"
+
+using namespace qor;
+using namespace qor::bench;
+
+namespace {
+
+constexpr int64_t in_cache = 20'000, from_memory = 12'000'000;   // entries
+
+template<class T> constexpr T one{real_of<T>(1)};
+template<class T> constexpr double flops_an_entry = is_complex<T> ? 8 : 2;
+
+std::string times(double plain, double ours, const char* what = "a plain loop") {
+  char text[80];
+  std::snprintf(text, sizeof text, "%5.2f times %s", plain / ours, what);
+  return text;
+}
+
+// y = beta y + alpha A x
+template<class T, class Int> __attribute__((noinline)) void plain_vector(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+  for (Int r = 0; r < a.rows; ++r) {
+    T sum{};
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) sum += a.values[k] * x[a.columns[k]];
+    y[r] = is_zero(beta) ? alpha * sum : beta * y[r] + alpha * sum;
+  }
+}
+// y = alpha A' x
+template<class T, class Int> __attribute__((noinline)) void plain_transposed(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+  for (Int r = 0; r < a.rows; ++r) y[r] = is_zero(beta) ? T{} : beta * y[r];
+  for (Int r = 0; r < a.rows; ++r) {
+    const T t = alpha * x[r];
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) y[a.columns[k]] += a.values[k] * t;
+  }
+}
+// the same with L + L' + D
+template<class T, class Int> __attribute__((noinline)) void plain_symmetric(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+  for (Int r = 0; r < a.rows; ++r) y[r] = is_zero(beta) ? T{} : beta * y[r];
+  for (Int r = 0; r < a.rows; ++r) {
+    const T t = alpha * x[r];
+    T sum{};
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) {
+      const Int c = a.columns[k];
+      if (c > r) continue;
+      sum += a.values[k] * x[c];
+      if (c < r) y[c] += a.values[k] * t;
+    }
+    y[r] += alpha * sum;
+  }
+}
+template<class T, class Int> __attribute__((noinline)) void plain_triangle(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+  for (Int r = 0; r < a.rows; ++r) {
+    T sum{};
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k)
+      if (a.columns[k] <= r) sum += a.values[k] * x[a.columns[k]];
+    y[r] = is_zero(beta) ? alpha * sum : beta * y[r] + alpha * sum;
+  }
+}
+// C = beta C + alpha A B, row-major
+template<class T, class Int> __attribute__((noinline)) void plain_rows(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
+  for (Int r = 0; r < a.rows; ++r) {
+    T* const to = c + r * n;
+    for (int64_t j = 0; j < n; ++j) to[j] = is_zero(beta) ? T{} : beta * to[j];
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) {
+      const T v = alpha * a.values[k], *const from = b + a.columns[k] * n;
+      for (int64_t j = 0; j < n; ++j) to[j] += v * from[j];
+    }
+  }
+}
+
+template<class T, class Int> using vector_kernel = void(const Int*, const Int*, const Int*, const Int*, const T*, const T*, const Int*, const Int*,
+                                                        const Int*, const T*, T*, const T*);
+template<class T, class Int> using dense_kernel = void(const Int*, const Int*, const Int*, const Int*, const Int*, const T*, const T*, const Int*,
+                                                       const Int*, const Int*, const T*, const Int*, T*, const Int*, const T*);
+
+template<class T, class Int> void run(vector_kernel<T, Int>* kernel, const csr_sample<T, Int>& a, const T* x, T* y) {
+  const Int first = 1;
+  const T beta{};
+  kernel(&first, &a.rows, &a.rows, &a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), x, y, &beta);
+}
+template<class T, class Int> void run(dense_kernel<T, Int>* kernel, const csr_sample<T, Int>& a, bool row_major, Int n, const T* b, T* c) {
+  const Int first = 1, last = row_major ? a.rows : n, ld = row_major ? n : a.rows;
+  const T beta{};
+  kernel(&first, &last, &a.rows, &n, &a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), b, &ld, c, &ld, &beta);
+}
+
+template<class T, class Int, class Plain>
+void vector_rows(const char* name, vector_kernel<T, Int>* kernel, const Plain& plain, int64_t entries) {
+  for (const auto& a : all_samples<T, Int>(entries)) {
+    std::vector<T> x(a.rows, one<T>), y(a.rows);
+    const auto [ours, theirs] = side_by_side([&] { run(kernel, a, x.data(), y.data()); }, [&] { plain(a, one<T>, x.data(), T{}, y.data()); });
+    if (entries == from_memory) {
+      const double bytes = double(a.entries()) * (sizeof(T) + sizeof(Int)) + double(a.rows) * (2 * sizeof(T) + sizeof(Int));
+      row(name, a.name, ours, bytes, unit::bytes, machine().read, times(theirs, ours) + ", from memory");
+    } else
+      row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops,
+          std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours) + ", in cache");
+  }
+}
+
+}  // namespace
+
+BENCH(spblas_vector) {
+  for (const int64_t entries : {in_cache, from_memory}) {
+    vector_rows<double, int32_t>("csr x vector d", qor_spblas_lp64_ry4_dcsr0ng__c__mvout_par, plain_vector<double, int32_t>, entries);
+    vector_rows<float, int32_t>("csr x vector s", qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, plain_vector<float, int32_t>, entries);
+    vector_rows<cfloat, int32_t>("csr x vector c", qor_spblas_lp64_ry4_ccsr0ng__c__mvout_par, plain_vector<cfloat, int32_t>, entries);
+    vector_rows<cdouble, int32_t>("csr x vector z", qor_spblas_lp64_ry4_zcsr0ng__c__mvout_par, plain_vector<cdouble, int32_t>, entries);
+    vector_rows<double, int64_t>("csr x vector d, 64-bit", qor_spblas_ry4_dcsr0ng__c__mvout_par, plain_vector<double, int64_t>, entries);
+  }
+}
+
+BENCH(spblas_kinds) {
+  for (const int64_t entries : {in_cache, from_memory}) {
+    vector_rows<double, int32_t>("csr' x vector d", qor_spblas_lp64_ry4_dcsr0tg__c__mvout_par, plain_transposed<double, int32_t>, entries);
+    vector_rows<double, int32_t>("csr symmetric d", qor_spblas_lp64_ry4_dcsr0nslnc__mvout_par, plain_symmetric<double, int32_t>, entries);
+    vector_rows<double, int32_t>("csr triangular d", qor_spblas_lp64_ry4_dcsr0ntlnc__mvout_par, plain_triangle<double, int32_t>, entries);
+    vector_rows<float, int32_t>("csr triangular s", qor_spblas_lp64_ry4_scsr0ntlnc__mvout_par, plain_triangle<float, int32_t>, entries);
+    vector_rows<cdouble, int32_t>("csr symmetric z", qor_spblas_lp64_ry4_zcsr0nslnc__mvout_par, plain_symmetric<cdouble, int32_t>, entries);
+  }
+}
+
+// Against a plain loop over rows, and against as many products with one vector.
+template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T, int32_t>* columns, vector_kernel<T, int32_t>* vector,
+                                  int64_t entries) {
+  for (const auto& a : all_samples<T, int32_t>(entries))
+    for (const int32_t n : {1, 4, 8, 32}) {
+      std::vector<T> b(int64_t(a.rows) * n, one<T>), c(b.size());
+      const auto [by_rows, by_columns, plain, one_by_one] = side_by_side(
+          [&] { run(rows, a, true, n, b.data(), c.data()); }, [&] { run(columns, a, false, n, b.data(), c.data()); },
+          [&] { plain_rows(a, n, one<T>, b.data(), T{}, c.data()); },
+          [&] {
+            for (int32_t j = 0; j < n; ++j) run(vector, a, b.data() + int64_t(j) * a.rows, c.data() + int64_t(j) * a.rows);
+          });
+      const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
+      const double limit = std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double;
+      const auto show = [&](const char* layout, double ours) {
+        row(std::string(name) + layout, size, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, limit,
+            times(plain, ours) + "," + times(one_by_one, ours, "one by one"));
+      };
+      show(" by rows", by_rows);
+      show(" by columns", by_columns);
+    }
+}
+
+BENCH(spblas_dense) {
+  for (const int64_t entries : {in_cache, from_memory / 4}) {
+    dense_rows<double>("csr x dense d", qor_spblas_lp64_ry4_dcsr0ng__c__mmout_par, qor_spblas_lp64_ry4_dcsr0ng__f__mmout_par,
+                       qor_spblas_lp64_ry4_dcsr0ng__c__mvout_par, entries);
+    dense_rows<float>("csr x dense s", qor_spblas_lp64_ry4_scsr0ng__c__mmout_par, qor_spblas_lp64_ry4_scsr0ng__f__mmout_par,
+                      qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, entries);
+  }
+}
