@@ -11,7 +11,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   using T = value_of<K>;
   using E = typename Y::value;
   using row = typename csr_matrix<T, Int>::row;
-  static constexpr bool vector = std::is_same_v<E, T>, hermitian = K.kind == 'h';
+  static constexpr bool one_column = std::is_same_v<E, T>, hermitian = K.kind == 'h';
   static constexpr bool conj_own = hermitian ? K.operation == 't' : K.conjugates();
   static constexpr bool conj_mirrored = hermitian ? K.operation == 'n' : K.conjugates();
 
@@ -19,13 +19,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   X x;                                        // both count rows from the index base
   Y y;
   T alpha, beta;
+  int64_t lower = 1;                          // -1: the upper triangle counts
 
   // The value of an entry in its own row, and in the row it is mirrored to.
   static T own(T v) { return conj_if<conj_own>(v); }
   static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
   // Where an entry lies: above 0 inside the triangle that counts, 0 on the diagonal.
-  static int64_t side(int64_t r, int64_t column) { return K.fill == 'l' ? r - column : column - r; }
-  static bool counts(int64_t r, int64_t column) { return K.unit() ? side(r, column) > 0 : side(r, column) >= 0; }
+  int64_t side(int64_t r, int64_t column) const { return (r - column) * lower; }
+  bool counts(int64_t r, int64_t column) const { return K.unit() ? side(r, column) > 0 : side(r, column) >= 0; }
 
   struct products {                           // the terms of a row
     const row& a;
@@ -46,7 +47,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void sum_rows(int64_t first, int64_t last, auto order) const {
     constexpr sum_order O = order;
     // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
-    constexpr int short_of = vector && O.rest == leftover::one_by_one ? O.block : 0;
+    constexpr int short_of = one_column && O.rest == leftover::one_by_one ? O.block : 0;
     const auto finish = [&](int64_t at, const E& total) { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); };
     for (int64_t r = first; r < last;) {
       for (; r < last; ++r) {
@@ -119,7 +120,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // One stored triangle stands for both: an entry of it adds to its own row and to its mirror's.
   void mirror_triangle(int64_t first, int64_t last) const {
-    constexpr bool unit_last = K.unit() && !vector && K.row_major();
+    constexpr bool unit_last = K.unit() && Y::row_major;
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
@@ -246,14 +247,12 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 // y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
 // elements of y on every call: each piece needs a y of its own.
 template<kernel K, class Int>
-void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
+__attribute__((noinline)) void csr_vector_any(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x,
+                                              value_of<K>* y, value_of<K> beta, int64_t lower, int64_t row_of_x) {
   using T = value_of<K>;
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
-  // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
-  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
-  const int64_t shift = K.base + (windowed ? first - 1 : 0);
-  const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
+  const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(K.base + row_of_x), Y{y, 1}.shifted(K.base + row_of_x), alpha, beta, lower};
   if constexpr (K.kind == 'g' && !K.transposes()) return p.sum_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
   else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
@@ -265,6 +264,12 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n')) p.correct_negated(first - 1, last);
     else p.mirror_triangle(first - 1, last);
   }
+}
+template<kernel K, class Int>
+void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
+  // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
+  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
+  csr_vector_any<for_any_triangle(K), Int>(first, last, k, alpha, a, x, y, beta, K.fill == 'u' ? -1 : 1, windowed ? first - 1 : 0);
 }
 
 // A piece of rows, where row-major operands meet a general matrix: a row of C stays in registers while its entries
@@ -281,23 +286,50 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
     });
 }
 
-// C := beta C + alpha op(A) B. The piece is a range of dense columns, but for the rows above.
+// The same for column-major operands and a piece of columns. Entries name rows of B: when they do it often enough,
+// a few columns of B are copied side by side first, which makes up to twice as fast.
 template<kernel K, class Int>
-void csr_dense(int64_t first, int64_t last, int64_t m, int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
-               const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
+void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
+                       value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
-  if constexpr (K.kind == 'g' && !K.transposes() && K.row_major()) return csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
-  constexpr sum_order O = order_of(K, K.kind == 'g' ? step::dense_product : step::dense_whole_row);
-  constexpr bool sums = (K.kind == 'g' && !K.transposes() && !K.row_major()) || K.kind == 'a' || (K.kind == 't' && !K.transposes());
-  by_columns<sums ? column_registers(O) : 4, T>(first - 1, last, [&](auto width, int64_t j) {
+  using order = std::integral_constant<sum_order, order_of(K, step::dense_product)>;
+  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order::value), long_rows = 7;
+  if (m <= 0 || last < first) return;
+  const bool copies = lanes > 1 && last - first >= lanes && int64_t(a.end[m - 1]) - a.begin[0] >= long_rows * m;
+  const int64_t rows = copies ? columns_used(a, m, K.base) : 0;
+  const scratch<T> copy(rows * registers * lanes);
+  by_strips<T, registers>(last, [&](auto columns, int64_t j) __attribute__((always_inline)) {
+    constexpr int width = columns;
+    const T* const from = b + j * ldb;
+    const auto multiply = [&](const auto& x) __attribute__((always_inline)) {
+      using Y = dense_view<T, width, false>;
+      csr_product<K, Int, std::decay_t<decltype(x)>, Y>{a, x.shifted(K.base), Y{c + j * ldc, ldc}.shifted(K.base), alpha, beta}.sum_rows(0, m, order());
+    };
+    if constexpr (width > 1 && lanes > 1)
+      if (copy) {
+        for (int64_t i = 0; i < rows; ++i)
+#pragma GCC unroll 16
+          for (int q = 0; q < width; ++q) copy[i * width + q] = from[i + q * ldb];
+        return multiply(dense_view<const T, width, true>{copy, width});
+      }
+    multiply(dense_view<const T, width, false>{from, ldb});
+  }, first - 1);
+}
+
+// C := beta C + alpha op(A) B for the dense columns first .. last; only a general matrix that isn't transposed takes
+// pieces of rows, if the operands are row-major.
+template<kernel K, class Int>
+__attribute__((noinline)) void csr_dense_any(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+                                             const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, int64_t lower) {
+  using T = value_of<K>;
+  constexpr bool sums = K.kind == 'a' || (K.kind == 't' && !K.transposes());
+  by_columns<sums ? column_registers(order_of(K, step::dense_whole_row)) : 4, T>(first - 1, last, [&](auto width, int64_t j) {
     using X = dense_view<const T, width, K.row_major()>;
     using Y = dense_view<T, width, K.row_major()>;
-    const int64_t step = K.row_major() ? 1 : ldb, stepc = K.row_major() ? 1 : ldc;
-    const X x{b + j * step, ldb};
-    const Y y{c + j * stepc, ldc};
-    const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta};
-    if constexpr (K.kind == 'g' && !K.transposes()) p.sum_rows(0, m, std::integral_constant<sum_order, O>());
-    else if constexpr (K.kind == 't' && !K.transposes()) p.dense_triangle(m);
+    const X x{b + (K.row_major() ? j : j * ldb), ldb};
+    const Y y{c + (K.row_major() ? j : j * ldc), ldc};
+    const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta, lower};
+    if constexpr (K.kind == 't' && !K.transposes()) p.dense_triangle(m);
     else {
       scale_rows(y, 0, K.transposes() && K.kind != 's' && K.kind != 'h' && K.kind != 'a' ? k : m, beta);
       if constexpr (K.kind == 'd') K.unit() ? p.add_identity(m) : p.add_diagonal(m);
@@ -307,6 +339,14 @@ void csr_dense(int64_t first, int64_t last, int64_t m, int64_t n, int64_t k, val
       else p.mirror_triangle(0, m);
     }
   });
+}
+template<kernel K, class Int>
+void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+               const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
+  if constexpr (K.kind == 'g' && !K.transposes()) {
+    if constexpr (K.row_major()) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
+    else csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
+  } else csr_dense_any<for_any_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill == 'u' ? -1 : 1);
 }
 
 }  // namespace qor::sparse

@@ -33,6 +33,12 @@ template<class Int> consteval kernel parse(std::string_view name) {        // an
 // Outside the family, names with cspblas in them count from 0.
 consteval int base_of(std::string_view name) { return name.find("cspblas") == name.npos; }
 
+// Kernels that differ only in the triangle that counts share one body, which is told at run time.
+constexpr kernel for_any_triangle(kernel k) {
+  if (k.fill == 'u') k.fill = 'l';
+  return k;
+}
+
 template<char Type> struct type_of_letter;
 template<> struct type_of_letter<'s'> { using type = float; };
 template<> struct type_of_letter<'d'> { using type = double; };

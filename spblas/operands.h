@@ -5,6 +5,7 @@
 
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
+#include "qor_core.h"
 
 namespace qor::sparse {
 
@@ -23,12 +24,35 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
+// How many columns the entries of the first m rows reach into.
+template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
+  Int last = Int(base - 1);
+  for (int64_t r = 0; r < m; ++r) {
+    const auto row = a[r];
+    for (int64_t k = 0; k < row.size; ++k) last = std::max(last, row.columns[k]);
+  }
+  return int64_t(last) + 1 - base;
+}
+
+// Work memory that releases itself; null if it was refused or none was asked for.
+template<class T> class scratch {
+ public:
+  explicit scratch(int64_t elements) : at(elements > 0 ? static_cast<T*>(qor_serv_allocate(elements * int64_t(sizeof(T)), 128)) : nullptr) {}
+  scratch(const scratch&) = delete;
+  ~scratch() { if (at) qor_serv_deallocate(at); }
+  operator T*() const { return at; }
+
+ private:
+  T* at;
+};
+
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
 // A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns.
 template<class T, int W, bool RowMajor> struct dense_view {
   using element = std::conditional_t<W == 1, T, dense_columns<std::remove_const_t<T>, W>>;
   using value = std::remove_const_t<element>;
+  static constexpr bool row_major = RowMajor;
   T* at;
   int64_t ld;
 

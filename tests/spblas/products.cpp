@@ -6,6 +6,7 @@ namespace qor {
 namespace {
 
 using namespace test;
+
 template<class T> ::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha, const T* x, int64_t step, T beta, T old) {
   wider<T> sum{};
   for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
@@ -13,9 +14,14 @@ template<class T> ::testing::AssertionResult close(T got, const std::vector<wide
 }
 
 constexpr int64_t order = 37, wide_columns = 23;
+int threads = 0;                           // every call is split among another number of them
+
+template<class T, class Int> using vector_call = void(Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>&, const T* x, T* y, T beta);
+template<class T, class Int>
+using dense_call = void(Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>&, const T* b, Int ldb, T* c, Int ldc, T beta);
 
 // Pieces that reach beyond their rows have a result of their own; the sum of all is the product.
-template<class T, class Int, class Call> void check_vector(const char* name, const Call& call, bool whole) {
+template<class T, class Int> void check_vector(const char* name, vector_call<T, Int>* call, bool whole) {
   const kernel k = named<Int>(name);
   inputs in(k.kind + k.operation);
   const int64_t columns = k.kind == 'g' ? wide_columns : order;
@@ -29,7 +35,7 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
     const auto x = in.vector<T>(columns_in);
     const auto old = is_zero(beta) ? std::vector<T>(rows_out, not_a_number<T>()) : in.vector<T>(rows_out);
     std::vector<T> y = old;
-    const int pieces = whole ? 1 : 3;
+    const int pieces = whole ? 1 : 1 + threads++ % 4;
     std::vector<T> sum(rows_out);
     for (int p = 0; p < pieces; ++p) {
       const Int first = p * order / pieces + 1, last = (p + 1) * order / pieces;
@@ -46,7 +52,7 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
   }
 }
 
-template<class T, class Int, class Call> void check_dense(const char* name, const Call& call, bool whole) {
+template<class T, class Int> void check_dense(const char* name, dense_call<T, Int>* call, bool whole) {
   const kernel k = named<Int>(name);
   inputs in(k.kind + k.operation);
   const int64_t columns = k.kind == 'g' ? wide_columns : order, n = 19;
@@ -60,8 +66,9 @@ template<class T, class Int, class Call> void check_dense(const char* name, cons
   for (const T beta : {T{}, in.next<T>()}) {
     const auto b = in.vector<T>(ldb * (k.row_major() ? rows_in : n));
     auto c = in.vector<T>(ldc * (k.row_major() ? rows_out : n));
+    if (is_zero(beta)) std::fill(c.begin(), c.end(), not_a_number<T>());
     const auto old = c;
-    const int pieces = whole ? 1 : 3;
+    const int pieces = whole ? 1 : 1 + threads++ % 4;
     const int64_t extent = by_rows ? order : n;
     for (int p = 0; p < pieces; ++p)
       call(Int(p * extent / pieces + 1), Int((p + 1) * extent / pieces), Int(order), Int(n), Int(rows_out), alpha, a, b.data(), ldb, c.data(), ldc, beta);
@@ -70,7 +77,9 @@ template<class T, class Int, class Call> void check_dense(const char* name, cons
         ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, rows_in, alpha, b.data() + at(0, j, ldb), k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
             << name << " element " << i << ", " << j;
     for (int64_t i = 0; i < std::ssize(c); ++i)
-      if (i % ldc >= (k.row_major() ? n : rows_out)) ASSERT_TRUE(same(c[i], old[i])) << name;
+      if (i % ldc >= (k.row_major() ? n : rows_out)) {
+        ASSERT_TRUE(same(c[i], old[i])) << name;
+      }
   }
 }
 

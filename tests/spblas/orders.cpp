@@ -1,0 +1,206 @@
+// Products of one row, bit for bit: the order of its additions, which factors meet first, and what is added before
+// something is taken back. Each rule is written down here once more, by the letters it holds for.
+#include <algorithm>
+#include <regex>
+#include <span>
+
+#include "qor_spblas_csr.h"
+#include "sample.h"
+#include "support/naive_sum.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+struct rule {
+  const char* letters;                     // how they begin: width (I 64-bit, L 32-bit), type, base, operation, kind, diagonal, layout
+  sum_order order;
+  bool free = false;                       // any order will do
+};
+constexpr sum_order one_by_one{}, eights_then_pairs{2, 1, 8, join::pairs, join::halves, leftover::second_round}, four_in_turn{1, 4, 4, join::in_order};
+
+const rule vector_sums[] = {
+    {"Ls..t", {4, 2, 16}}, {"....t", one_by_one}, {"..1.[sh]", one_by_one}, {"..0nsn", one_by_one},            // entry by entry
+    {".s..g", {4, 1, 4}}, {".d0.g", {2, 4, 8}}, {".d1.g", {2, 1, 2}},                                          // general
+    {"Ic0.g", eights_then_pairs}, {"Lc0.g", {2, 2, 4}}, {".c1.g", {2, 1, 2}},
+    {".z0.g", {1, 2, 4}}, {".z1ng", one_by_one}, {"Iz1sg", {1, 2, 2}}, {"Lz1sg", four_in_turn},
+    {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}}, {".d", {2, 4, 8}}, {".c", eights_then_pairs},                     // whole rows
+    {"Iz1na", four_in_turn}, {"Iz", {1, 2, 4}}, {"Lz0n", {1, 2, 4}}, {"Lz", four_in_turn}};
+const rule dense_sums[] = {
+    {"....[sh]", one_by_one}, {"....g.c", one_by_one},
+    {".s..g", {4, 1, 4}}, {".[dc]..g", {2, 1, 2}}, {"Iz1ng", one_by_one}, {"Iz..g", {1, 2, 2}}, {"Lz..g", four_in_turn},
+    {"Is....c", {2, 1, 2}}, {".s", {4, 2, 8}}, {"Id....c", {2, 1, 2}}, {"Ld0...c", {2, 2, 4}}, {".d", {2, 4, 8}},
+    {"Ic0n..f", eights_then_pairs}, {"Ic0", {2, 1, 4}}, {"Lc1n", eights_then_pairs}, {"Lc1...f", eights_then_pairs}, {"Lc1", {2, 1, 4}}, {".c", {}, true},
+    {"Lz0[sc]..c", {1, 2, 2}}, {".z", one_by_one}};
+const rule dense_taken_back[] = {
+    {"Ls..t", {4, 1, 4}}, {"Ic0ntuf", one_by_one}, {"(Ic0|Lc1).t.f", {2, 1, 2}}, {"", one_by_one}};
+
+const rule& rule_for(std::span<const rule> rules, const std::string& letters) {
+  return *std::find_if(rules.begin(), rules.end(), [&](const rule& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
+}
+
+struct orders {
+  rule own;
+  sum_order taken_back;
+};
+orders orders_of(const kernel& k, bool vector) {
+  const std::string letters{k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout};
+  const bool one_sum = vector || k.kind != 't' || k.transposes();
+  return {rule_for(vector ? std::span<const rule>(vector_sums) : dense_sums, letters), one_sum ? one_by_one : rule_for(dense_taken_back, letters).order};
+}
+
+// One row in the middle of a square matrix; x and y hold one dense column.
+template<class T> struct one_row {
+  int64_t at;
+  std::vector<T> values;
+  std::vector<int64_t> columns;
+
+  std::vector<T> product(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x) const {
+    std::vector<T> y(x.size());
+    const auto other_rows = [&](int64_t from, int64_t to) {                // they hold nothing but a unit diagonal
+      for (int64_t i = from; i < to && k.unit(); ++i) y[i] = y[i] + alpha * x[i];
+    };
+    other_rows(0, at);
+    multiply(k, o, vector, alpha, x, y);
+    other_rows(at + 1, std::ssize(y));
+    return y;
+  }
+  void multiply(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x, std::vector<T>& y) const {
+    const bool mirrors = k.kind == 's' || k.kind == 'h' || k.kind == 'a', transposes = k.transposes() && !mirrors, skew = k.kind == 'a';
+    const bool conjugate = k.kind == 'h' ? k.operation == 't' : k.conjugates();
+    const int64_t n = std::ssize(values);
+    const auto own = [&](int64_t i) { return conjugate ? conj(values[i]) : values[i]; };
+    const auto mirrored = [&](int64_t i) { return k.kind == 'h' ? conj(own(i)) : own(i); };
+    const auto side = [&](int64_t i) { return k.kind == 'g' ? 1 : k.fill == 'l' ? at - columns[i] : columns[i] - at; };
+    const auto counts = [&](int64_t i) { return side(i) > 0 || (side(i) == 0 && !k.unit() && !skew); };
+    const auto plain = [&](int64_t i) { return own(i) * x[columns[i]]; };
+    const auto scaled = [&](int64_t i) { return (alpha * own(i)) * x[columns[i]]; };
+    const T t = alpha * x[at];
+    T& mine = y[at];
+
+    if (transposes) {
+      const bool value_first = k.kind == 't' && (vector ? k.unit() && k.wide : !k.wide);     // (alpha v) x instead of v (alpha x)
+      for (int64_t i = 0; i < n; ++i) {
+        T& to = y[columns[i]];
+        if (vector && counts(i)) to = to + (value_first ? (alpha * own(i)) * x[at] : own(i) * t);
+        if (!vector) to = to + own(i) * t;
+        if (!vector && !counts(i)) to = to - (value_first ? (alpha * own(i)) * x[at] : own(i) * t);
+      }
+      if (k.unit()) mine = mine + t;
+      return;
+    }
+    if (mirrors)
+      for (int64_t i = 0; i < n; ++i)
+        if (side(i) > 0) {
+          T& to = y[columns[i]];
+          if (skew) to = to - (vector ? own(i) * t : (alpha * own(i)) * x[at]);
+          else to = to + mirrored(i) * t;
+        }
+
+    const sum_order order = o.own.order;
+    const bool filters = vector ? k.kind == 't' || (!skew && (k.base == 1 || (k.kind == 's' && k.operation == 'n' && !k.unit()))) : mirrors && !skew;
+    if (k.kind == 'g') mine = vector || !k.row_major() ? alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
+    else if (filters) {                                       // other entries are not read
+      const bool last = !vector && k.row_major();
+      T sum{};
+      if (order.lanes > 1) sum = naive_sum<T>(order, n, [&](int64_t i) { return counts(i) ? plain(i) : T{}; }, k.unit() ? x[at] : T{});
+      else {
+        if (k.unit() && !last) sum = x[at];
+        for (int64_t i = 0; i < n; ++i)
+          if (counts(i)) sum = sum + plain(i);
+        if (k.unit() && last) sum = sum + x[at];
+      }
+      mine = mirrors ? T{} + alpha * sum : alpha * sum;
+    } else if (vector && !skew && !k.unit()) {                // the other triangle leaves a negated sum
+      T rest = -naive_sum<T>(order, n, plain);
+      for (int64_t i = 0; i < n; ++i)
+        if (side(i) < 0) rest = rest + plain(i);
+      mine = mine - alpha * rest;
+    } else {                                                  // whole rows, then others are taken back
+      const T whole = vector ? T{} + alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
+      const T back = naive_sum<T>(o.taken_back, n, [&](int64_t i) { return counts(i) ? T{} : scaled(i); });
+      mine = !k.unit() ? whole - back : vector && k.wide ? (whole - back) + t : (whole + t) - back;
+    }
+  }
+};
+
+constexpr int64_t order = 61, widest = 21;
+
+template<class T, class Int>
+using run_kernel = void(const kernel&, Int n, T alpha, const T* values, const Int* columns, const Int* begin, const Int* end, const T* b, T* c);
+
+template<class T, class Int> void check(const char* name, bool vector, run_kernel<T, Int>* call) {
+  const kernel k = named<Int>(name);
+  const orders o = orders_of(k, vector);
+  const bool sums = !k.transposes() || k.kind == 'a';
+  inputs in(7);
+  std::vector<int64_t> shuffled(order);
+  for (const int64_t size : {0, 1, 2, 3, 5, 7, 8, 11, 15, 16, 19, 37, 54}) {
+    for (int64_t i = 0; i < order; ++i) shuffled[i] = i;
+    for (int64_t i = order - 1; i > 0; --i) std::swap(shuffled[i], shuffled[in.integer(0, i)]);
+    const one_row<T> row{order / 2, in.vector<T>(size), {shuffled.begin(), shuffled.begin() + size}};
+    std::vector<Int> columns, begin(order), end(order);
+    for (const int64_t c : row.columns) columns.push_back(Int(c + k.base));
+    for (int64_t r = 0; r < order; ++r) begin[r] = r <= row.at ? 0 : Int(size), end[r] = r < row.at ? 0 : Int(size);
+    const T alpha = in.next<T>();
+    const int64_t n = vector ? 1 : widest;
+    const bool by_rows = !vector && k.row_major();
+    const auto b = in.vector<T>(order * n);
+    std::vector<T> c(order * n, not_a_number<T>());
+    call(k, Int(n), alpha, row.values.data(), columns.data(), begin.data(), end.data(), b.data(), c.data());
+    for (int64_t j = 0; j < n; ++j) {
+      std::vector<T> x(order), got(order);
+      for (int64_t i = 0; i < order; ++i) {
+        const int64_t place = by_rows ? i * n + j : i + j * order;
+        x[i] = b[place], got[i] = c[place];
+      }
+      auto want = row.product(k, o, vector, alpha, x);
+      if (o.own.free && sums) want[row.at] = got[row.at];
+      for (int64_t i = 0; i < order; ++i)
+        ASSERT_TRUE(got[i] == want[i]) << name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, row " << i << " column " << j << ": got "
+                                       << written(got[i]) << ", want " << written(want[i]);
+    }
+  }
+}
+
+#define RUN_VECTOR(T, Int, symbol, name)                                                                                              \
+  check<T, Int>(name, true, [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
+    const Int first = 1, m = order;                                                                                                   \
+    const T beta{};                                                                                                                   \
+    symbol(&first, &m, &m, &m, &alpha, v, c, from, to, x, y, &beta);                                                                  \
+  });
+#define RUN_WHOLE(T, Int, symbol, name)                                                                                               \
+  check<T, Int>(name, true, [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
+    const Int m = order;                                                                                                              \
+    const T beta{};                                                                                                                   \
+    symbol(&m, &m, &alpha, v, c, from, to, x, y, &beta);                                                                              \
+  });
+#define RUN_DENSE(T, Int, symbol, name)                                                                                               \
+  check<T, Int>(name, false, [](const kernel& k, Int n, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
+    const Int first = 1, m = order, last = k.kind == 'g' && !k.transposes() && k.row_major() ? m : n, ld = k.row_major() ? n : m;     \
+    const T beta{};                                                                                                                   \
+    symbol(&first, &last, &m, &n, &m, &alpha, v, c, from, to, x, &ld, y, &ld, &beta);                                                 \
+  });
+#define BOTH(run, T, name) run(T, int64_t, qor_spblas_ry4_##name, #name) run(T, int32_t, qor_spblas_lp64_ry4_##name, #name)
+
+TEST(SparseOrders, TimesVector) {
+#define RUN(T, name) BOTH(RUN_VECTOR, T, name)
+  CSR_VECTOR_PIECES(RUN)
+#undef RUN
+}
+TEST(SparseOrders, TransposedTriangleTimesVector) {
+#define RUN(T, name) BOTH(RUN_WHOLE, T, name)
+  CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq)
+  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq) CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq)
+#undef RUN
+}
+TEST(SparseOrders, TimesDenseColumns) {
+#define RUN(T, name) BOTH(RUN_DENSE, T, name)
+  CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
+  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
+#undef RUN
+}
+
+}  // namespace
+}  // namespace qor
