@@ -118,6 +118,21 @@ inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& term
   return sum;
 }
 
+// The terms of N sums that go abreast.
+template<class Terms, int N> struct terms_abreast {
+  Terms each[N];
+  auto one(int64_t k) const {
+    abreast<decltype(each[0].one(k)), N> all;
+    for (int i = 0; i < N; ++i) all.each[i] = each[i].one(k);
+    return all;
+  }
+  template<int L> requires requires(const Terms& t) { t.template vector<L>(0); } auto vector(int64_t k) const {
+    abreast<decltype(each[0].template vector<L>(k)), N> all;
+    for (int i = 0; i < N; ++i) all.each[i] = each[i].template vector<L>(k);
+    return all;
+  }
+};
+
 // The usual terms of a dot product over two contiguous arrays: x_k * y_k, x conjugated on demand.
 template<class T, bool Conjugate = false> struct products {
   const T *x, *y;

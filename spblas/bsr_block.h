@@ -37,7 +37,7 @@ template<class T> inline constexpr sum_order long_line =       // sums that star
 template<class T> inline constexpr sum_order diagonal_line =   // sums within a diagonal block, from 0
     std::is_same_v<T, cdouble> ? sum_order{} : is_complex<T> ? detail::order('c', 2, 4) : sizeof(T) == 4 ? detail::order('s', 8, 8) : detail::order('d', 4, 8);
 template<class T> inline constexpr sum_order in_pairs =        // even and odd terms
-    std::is_same_v<T, cdouble> ? sum_order{} : detail::order(is_complex<T> ? 'c' : sizeof(T) == 4 ? 's' : 'd', 2, 2);
+    std::is_same_v<T, cdouble> ? sum_order{} : sum_order{1, 2, 2};
 
 // (alpha a_k) x_k
 template<class T, bool Conjugate = false> struct scaled_products {
@@ -51,24 +51,27 @@ template<class T, bool Conjugate = false> struct scaled_products {
   }
 };
 
+// body(count, l) for the lines of a block, four of them abreast while there are so many.
+template<class Body> inline void by_lines(int64_t n, const Body& body) {
+  int64_t l = 0;
+  for (; l + 4 <= n; l += 4) body(std::integral_constant<int, 4>(), l);
+  for (; l < n; ++l) body(std::integral_constant<int, 1>(), l);
+}
+
 // y[l] += sum along line l of (alpha a) x
 template<sum_order O, bool Conjugate, class T> void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
-  int64_t l = 0;
-  if constexpr (O.lanes * O.registers == 1)
-    for (; l + 4 <= n; l += 4) {              // four sums at a time hide the additions' latency
-      T sum[4] = {y[l], y[l + 1], y[l + 2], y[l + 3]};
-      for (int64_t e = 0; e < n; ++e)
-#pragma GCC unroll 4
-        for (int q = 0; q < 4; ++q) sum[q] = sum[q] + alpha * conj_if<Conjugate>(a[(l + q) * n + e]) * x[e];
-#pragma GCC unroll 4
-      for (int q = 0; q < 4; ++q) y[l + q] = sum[q];
-    }
-  for (; l < n; ++l) y[l] = ordered_sum<O, T>(n, scaled_products<T, Conjugate>{alpha, a + l * n, x}, y[l]);
+  by_lines(n, [&](auto count, int64_t l) {
+    terms_abreast<scaled_products<T, Conjugate>, count> terms;
+    abreast<T, count> sums;
+    for (int q = 0; q < count; ++q) terms.each[q] = {alpha, a + (l + q) * n, x}, sums.each[q] = y[l + q];
+    sums = ordered_sum<O, abreast<T, count>>(n, terms, sums);
+    for (int q = 0; q < count; ++q) y[l + q] = sums.each[q];
+  });
 }
 
 // y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
 template<sum_order O, bool Conjugate, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
-  by_columns<O.lanes * O.registers >= 8 ? 1 : 4 / std::min(4, O.lanes * O.registers), T>(0, n, [&](auto width, int64_t e) {
+  by_columns<O.lanes * O.registers >= 8 ? 1 : 4 / std::min(4, O.lanes * O.registers), T, true>(0, n, [&](auto width, int64_t e) {
     using View = dense_view<const T, width, true>;
     const View entries{a + e, n};
     const dense_view<T, width, true> out{y + e, n};

@@ -62,14 +62,15 @@ template<class T, class Int, class X> struct block_sweep {
     if constexpr (Base == 0) {
       constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>;
       const bool five = !is_complex<T> && size == 5;
-      for (int64_t r = 0; r < size; ++r) {
-        T sum{};
+      by_lines(size, [&](auto count, int64_t r) {
+        abreast<T, count> sums{};
         for (int64_t p = first; p < last; ++p) {
-          const products<T> terms{a.block(p) + r * size, x.place(a.column(p) * size)};
-          sum = five ? ordered_sum<sum_order{}, T>(size, terms, sum) : ordered_sum<O, T>(size, terms, sum);
+          terms_abreast<products<T>, count> terms;
+          for (int q = 0; q < count; ++q) terms.each[q] = {a.block(p) + (r + q) * size, x.place(a.column(p) * size)};
+          sums = five ? ordered_sum<sum_order{}, abreast<T, count>>(size, terms, sums) : ordered_sum<O, abreast<T, count>>(size, terms, sums);
         }
-        out[r] = out[r] - sum;
-      }
+        for (int q = 0; q < count; ++q) out[r + q] = out[r + q] - sums.each[q];
+      });
     } else {
       constexpr int64_t portion = 8;          // rows whose sums are kept at a time
       for (int64_t r = 0; r < size; r += portion) {
@@ -116,7 +117,7 @@ void sweep_blocks(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<
   if constexpr (Base == 1)
     for (int64_t v = 0; v < n; ++v) run(one_vector<T>{x + v * ldx, 1});
   else
-    by_columns<4, T>(0, n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
+    by_columns<4, T, true>(0, n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
 }
 
 // b / diagonal; a block row without a diagonal block stays as it is.

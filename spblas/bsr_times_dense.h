@@ -124,7 +124,7 @@ template<class T> struct dense_operands {
 template<int Base, class T, class Body> void over_columns(const dense_operands<T>& d, int64_t size, const Body& body) {
   if (d.columns == 1) body(block_column<T, Base, true>{size, d.b, d.c});
   else if constexpr (Base == 0)
-    by_columns<4, T>(0, d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
+    by_columns<4, T, true>(0, d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
   else
     for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, Base, false>{size, d.b + j * d.ldb, d.c + j * d.ldc});
 }
@@ -132,6 +132,17 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
 // Blocks small enough are summed before alpha meets them.
 template<bool Conjugate, term_order O, class T> void add_short_sums(const T* a, int64_t size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
   for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
+}
+
+// The same for all blocks of a row, N columns wide and stored by columns: its part of y stays in registers.
+template<int N, term_order O, class T, class Int> void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
+  T sum[N];
+  std::copy_n(y + i * N, N, sum);
+  a.each(i, [&](const T* block, int64_t j) {
+#pragma GCC unroll 3
+    for (int r = 0; r < N; ++r) sum[r] = sum[r] + alpha * short_sum<O>(block + r, N, x + j * N, N);
+  });
+  std::copy_n(sum, N, y + i * N);
 }
 
 template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
@@ -159,20 +170,23 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
 
   columns([&](const auto& out) {
     constexpr bool vector = requires { out.x + 0; };
+    if constexpr (Base == 1) {
+      constexpr term_order three = !is_complex<T> && sizeof(Int) == 4 ? term_order::falling : term_order::rising;
+      if (size == 2 || size == 3) {
+        for (int64_t i = 0; i < m; ++i)
+          size == 2 ? add_row_of_short_sums<2, term_order::rising>(a, i, alpha, out.x, out.y) : add_row_of_short_sums<3, three>(a, i, alpha, out.x, out.y);
+        return;
+      }
+    }
     each([&](const T* block, int64_t i, int64_t j) {
-      if constexpr (!vector) out.direct(block, i, j, alpha);
-      else if constexpr (Base == 0) {
+      if constexpr (vector && Base == 0) {
         const T* x = out.x + j * size;
         T* y = out.y + i * size;
         if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4)) add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
         else if (size == 4)
           for (int64_t r = 0; r < 4; ++r) y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
         else out.template direct<false, in_pairs<T>>(block, i, j, alpha);
-      } else {
-        constexpr term_order three = !is_complex<T> && sizeof(Int) == 4 ? term_order::falling : term_order::rising;
-        if (size == 2 || size == 3) add_short_sums<false, three>(block, size, 1, size, alpha, out.x + j * size, out.y + i * size);
-        else out.direct(block, i, j, alpha);
-      }
+      } else out.direct(block, i, j, alpha);
     });
   });
 }

@@ -94,13 +94,17 @@ template<class T, class View> void scale_rows(const View& y, int64_t first, int6
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
 }
 
-// Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold.
-template<int Registers, class T, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
-  constexpr int width = Registers * lanes_per_register<T>;
+// Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold; the
+// others one at a time, or by single registers before that.
+template<int Registers, class T, bool SingleRegisters = false, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
   int64_t j = first;
-  if constexpr (width > 1)
-    for (; j + width <= last; j += width) body(std::integral_constant<int, width>(), j);
-  for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
+  const auto run = [&]<int Width>() {
+    for (; j + Width <= last; j += Width) body(std::integral_constant<int, Width>(), j);
+  };
+  constexpr int lanes = lanes_per_register<T>;
+  if constexpr (Registers * lanes > 1) run.template operator()<Registers * lanes>();
+  if constexpr (SingleRegisters && Registers > 1 && lanes > 1) run.template operator()<lanes>();
+  run.template operator()<1>();
 }
 
 // The same for the n columns of one row, in strips of 8, 4, 2 and 1 registers; then single columns.
