@@ -25,43 +25,38 @@ template<transposition Op, triangle Stored, class T, class X> full_walk<Op, Stor
 template<transposition Op, triangle Stored, class T, class X> void multiply_block(const full_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
   if constexpr (Op == transposition::none) {
-    constexpr order_in_product in_pairs{{0, 1, 2, 3}, {0, 1, 2}, true};
-    const order_in_product& order = is_complex<T> && (upper ? walk.unit : !walk.unit || is_wide<T> || !unit_stride) ? diagonal_last
-                                    : std::is_same_v<T, float> && upper && unit_stride && !walk.unit                ? in_pairs
-                                                                                                                    : outwards;
-    walk.template multiply_by_columns<manner{}>(order, true, false);
-  } else if constexpr (is_complex<T> || unit_stride) walk.template multiply_by_rows<running>(outwards);
+    constexpr product_order in_pairs{{0, 1, 2, 3}, {0, 1, 2}, true};
+    constexpr product_order of_stored = is_complex<T> ? (upper ? outwards : diagonal_last) : std::is_same_v<T, float> && upper && unit_stride ? in_pairs : outwards;
+    constexpr product_order of_unit = is_complex<T> && (upper || is_wide<T> || !unit_stride) ? diagonal_last : outwards;
+    walk.template multiply_by_columns<manner{}, of_stored, of_unit>(true, false);
+  } else if constexpr (is_complex<T> || unit_stride) walk.template multiply_by_rows<running, outwards, outwards>();
   else
-    for (int64_t s = 0; s < walk.n; ++s) walk.template multiply_by_row<alone<T>>(upper ? walk.n - 1 - s : s);
+    for (int64_t s = 0; s < walk.n; ++s) walk.template multiply_by_row<alone<T>>(walk.template columns_from<1>(upper ? walk.n - 1 - s : s));
 }
 
 // The solution of op(A) x = b for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X> void solve_block(const full_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
-  const int64_t n = walk.n;
-  const X x = walk.x;
   if constexpr (Op == transposition::none) {
-    if constexpr (!is_wide<T>) walk.solve_by_columns(as_solved, false);
-    else walk.solve_by_columns(walk.unit ? (upper || !unit_stride ? as_solved : first_one_last) : upper && unit_stride ? as_solved : first_one_last, true);
+    if constexpr (!is_wide<T>) walk.template solve_by_columns<as_solved, as_solved>(false);
+    else walk.template solve_by_columns<upper && unit_stride ? as_solved : first_one_last, upper || !unit_stride ? as_solved : first_one_last>(true);
   } else if constexpr (is_wide<T>) walk.template solve_by_rows<running, !upper && !unit_stride>();
   else {
-    const auto lone = [&](int64_t j) {
-      T t[1] = {x[j]};
-      walk.template collect<true, !upper && !unit_stride, alone<T>>(j, t);
-      x[j] = walk.finished(j, t[0]);
-    };
+    const int64_t n = walk.n;
+    const X x = walk.x;
     int64_t s = 0;
     if constexpr (unit_stride)                         // two results share a pass over what is solved
       for (; s + 2 <= n; s += 2) {
-        const int64_t j = upper ? s : n - 2 - s;
         constexpr int leader = upper ? 0 : 1, trailer = 1 - leader;
-        T t[2] = {x[j], x[j + 1]};
-        walk.template collect<true, false, upper ? leading<T> : trailing<T>, upper ? trailing<T> : leading<T>>(j, t);
-        t[leader] = walk.finished(j + leader, t[leader]);
-        x[j + leader] = t[leader];
-        x[j + trailer] = walk.finished(j + trailer, t[trailer] - walk.entry(j, trailer, leader) * t[leader]);
+        const auto g = walk.template columns_from<2>(upper ? s : n - 2 - s);
+        T t[2] = {x[g.j], x[g.j + 1]};
+        walk.template collect<true, false, upper ? leading<T> : trailing<T>, upper ? trailing<T> : leading<T>>(g, t);
+        if (!walk.unit) t[leader] = quotient(t[leader], g(leader, leader));
+        t[trailer] = t[trailer] - g(trailer, leader) * t[leader];
+        if (!walk.unit) t[trailer] = quotient(t[trailer], g(trailer, trailer));
+        x[g.j] = t[0], x[g.j + 1] = t[1];
       }
-    for (; s < n; ++s) lone(upper ? s : n - 1 - s);
+    for (; s < n; ++s) walk.template solve_by_row<alone<T>, !upper && !unit_stride>(walk.template columns_from<1>(upper ? s : n - 1 - s));
   }
 }
 

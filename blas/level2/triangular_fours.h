@@ -41,16 +41,20 @@ template<int L, class T> inline auto load_rows(backwards<T> x, int64_t k) {
 
 // The order in which a result takes its terms from the group's own rows. Terms of a product are numbered by their
 // distance from the diagonal, those of a solution in the order in which the group is solved.
-struct order_in_product {
+struct product_order {
   int four[4], three[3];
   bool four_in_pairs = false;                        // the first two, the last two, then both sums
 };
-inline constexpr order_in_product outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
+inline constexpr product_order outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
 
-struct order_in_solution {
+struct solution_order {
   int three[3], two[2];
 };
-inline constexpr order_in_solution as_solved{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
+inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
+
+// From one column's element in some row to the next column's.
+template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
+template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) { return a.stored == triangle::upper ? j + 1 : a.n - 1 - j; }
 
 template<transposition Op, triangle Stored, class Columns, class X, bool Far = false> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
@@ -61,141 +65,160 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
   bool unit;
   X x;
 
-  // The rows of columns j .. j+k-1 outside the square on the diagonal.
-  static int64_t first(int64_t j, int64_t k) { return upper ? 0 : j + k; }
-  int64_t rows(int64_t j, int64_t k) const { return upper ? j : n - j - k; }
+  // Columns j .. j+K-1 from row j on. Their square stands on the diagonal, the other rows are outside.
+  template<int K> struct group {
+    int64_t j;
+    const T* column[K];
+    T operator()(int i, int k) const { return conj_if<Op == transposition::conjugated>(plain ? column[k][i] : column[i][k]); }   // op(A)
+    const T* outside(int k) const { return column[k] + (upper ? -j : K); }
+  };
+  template<int K> group<K> columns_from(int64_t j) const {
+    group<K> g;
+    g.j = j, g.column[0] = a(j) + j;
+    for (int k = 1; k < K; ++k) g.column[k] = g.column[k - 1] + apart(a, j + k - 1);
+    return g;
+  }
+  template<int K> int64_t first_outside(const group<K>& g) const { return upper ? 0 : g.j + K; }
+  template<int K> int64_t rows_outside(const group<K>& g) const { return upper ? g.j : n - g.j - K; }
 
-  // Runs group(j) for columns j .. j+3 and single(j) for the n mod 4 others, which come first or last.
+  // Runs group(..) for columns j .. j+3 and single(..) for the n mod 4 others, which come first or last.
   template<class Group, class Single> void in_fours(bool ascending, bool singles_first, const Group& group, const Single& single) const {
     int64_t s = 0;
-    for (const int64_t end = singles_first ? n % 4 : 0; s < end; ++s) single(ascending ? s : n - 1 - s);
-    for (; s + 4 <= n; s += 4) group(ascending ? s : n - 4 - s);
-    for (; s < n; ++s) single(ascending ? s : n - 1 - s);
+    for (const int64_t end = singles_first ? n % 4 : 0; s < end; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
+    for (; s + 4 <= n; s += 4) group(columns_from<4>(ascending ? s : n - 4 - s));
+    for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
-  // Element (i, k) of op(A), both counted from j on.
-  T entry(int64_t j, int i, int k) const { return conj_if<Op == transposition::conjugated>(plain ? a(j + k)[j + i] : a(j + i)[j + k]); }
-
-  // The K columns from j on give t to the rows outside, in the order of their numbers or backwards.
-  template<manner M, int K> void spread(int64_t j, const T (&t)[K], bool ascending) const {
+  // The columns give t to the rows outside, in the order of their numbers or from the last one back.
+  template<manner M, int K> void spread(const group<K>& g, const T (&t)[K], bool ascending) const {
+    constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .far = Far};
+    const int64_t rows = rows_outside(g);
+    if (rows <= 0) return;
     const T* columns[K];
     T factors[K];
     for (int c = 0; c < K; ++c) {
       const int k = ascending ? c : K - 1 - c;
-      columns[c] = a(j + k) + first(j, K), factors[c] = t[k];
+      columns[c] = g.outside(k), factors[c] = t[k];
     }
-    constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .far = Far};
-    update<how>(rows(j, K), columns, factors, from(x, first(j, K)));
+    update<how>(rows, columns, factors, from(x, first_outside(g)));
   }
 
-  // The K columns from j on take their products with the rows outside, the last row first if they go back.
-  template<bool Minus, bool Back, sum_order... O, int K> void collect(int64_t j, T (&sum)[K]) const {
+  // The columns take their products with the rows outside, the last row first if they go back.
+  template<bool Minus, bool Back, sum_order... O, int K> void collect(const group<K>& g, T (&sum)[K]) const {
     constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated, .far = Far && !Back};
-    const int64_t count = rows(j, K), start = first(j, K), last = start + count - 1;
-    if (count <= 0) return;
+    const int64_t rows = rows_outside(g), last = first_outside(g) + rows - 1;
+    if (rows <= 0) return;
     std::conditional_t<Back, backwards<const T>, const T*> columns[K];
-    for (int c = 0; c < K; ++c) columns[c] = {a(j + c) + (Back ? last : start)};
-    if constexpr (!Back) sums<how, O...>(count, columns, from(x, start), sum);
-    else if constexpr (std::is_same_v<X, contiguous<T>>) sums<how, O...>(count, columns, backwards<T>{&x[last]}, sum);
-    else sums<how, O...>(count, columns, strided<T>{&x[last], -step(x)}, sum);
+    for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + (Back ? rows - 1 : 0)};
+    if constexpr (!Back) sums<how, O...>(rows, columns, from(x, first_outside(g)), sum);
+    else if constexpr (std::is_same_v<X, contiguous<T>>) sums<how, O...>(rows, columns, backwards<T>{&x[last]}, sum);
+    else sums<how, O...>(rows, columns, strided<T>{&x[last], -step(x)}, sum);
   }
 
-  // The term that element k of a group gives to result i.
-  T term(int64_t j, int i, int k, const T (&t)[4]) const { return unit && i == k ? t[i] : entry(j, i, k) * t[k]; }
-  T diagonal_term(int64_t j) const { return unit ? x[j] : entry(j, 0, 0) * x[j]; }
+  T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
+  T finished(const group<1>& g, const T& sum) const { return unit ? sum : quotient(sum, g(0, 0)); }
 
-  // Result i of a product from the group's own elements t.
-  T own(int64_t j, int i, const T (&t)[4], const order_in_product& order) const {
-    const int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
-    T terms[4];
-    for (int d = 0; d < count; ++d) terms[d] = term(j, i, i + d * away, t);
-    if (count == 1) return terms[0];
-    if (count == 2) return terms[0] + terms[1];
-    if (count == 3) return terms[order.three[0]] + terms[order.three[1]] + terms[order.three[2]];
-    const T two = terms[order.four[0]] + terms[order.four[1]], &third = terms[order.four[2]], &fourth = terms[order.four[3]];
-    return order.four_in_pairs ? two + (third + fourth) : two + third + fourth;
+  // The group's own triangle times t. One order holds for a stored diagonal, the other for a unit one.
+  template<product_order OfStored, product_order OfUnit> void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) const {
+    unit ? multiply_own<OfUnit, true>(g, t, result) : multiply_own<OfStored, false>(g, t, result);
+  }
+  template<product_order O, bool Unit> static void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) {
+    detail::repeat<4>([&](auto i) {
+      constexpr int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
+      T term[count];
+      term[0] = Unit ? t[i] : g(i, i) * t[i];
+      detail::repeat<count - 1>([&](auto d) { term[d + 1] = g(i, i + (d + 1) * away) * t[i + (d + 1) * away]; });
+      if constexpr (count == 1) result[i] = term[0];
+      else if constexpr (count == 2) result[i] = term[0] + term[1];
+      else if constexpr (count == 3) result[i] = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
+      else if constexpr (O.four_in_pairs) result[i] = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
+      else result[i] = term[O.four[0]] + term[O.four[1]] + term[O.four[2]] + term[O.four[3]];
+    });
+  }
+
+  // Solves the group's own triangle, t in and out.
+  template<solution_order OfStored, solution_order OfUnit> void solve_own(const group<4>& g, T (&t)[4]) const {
+    unit ? solve_own<OfUnit, true>(g, t) : solve_own<OfStored, false>(g, t);
+  }
+  template<solution_order O, bool Unit> static void solve_own(const group<4>& g, T (&t)[4]) {
+    constexpr auto place = [](int turn) { return towards_end ? 3 - turn : turn; };
+    detail::repeat<4>([&](auto turn) {
+      constexpr int i = place(turn);
+      detail::repeat<turn>([&](auto q) {
+        constexpr int k = place(turn == 3 ? O.three[q] : turn == 2 ? O.two[q % 2] : 0);
+        t[i] = t[i] - g(i, k) * t[k];
+      });
+      if constexpr (!Unit) t[i] = quotient(t[i], g(i, i));
+    });
   }
 
   // x := A x. Rows outside a group take its columns in the order of their numbers or as the sweep meets them.
-  template<manner M> void multiply_by_columns(const order_in_product& order, bool singles_first, bool by_number) const {
+  template<manner M, product_order OfStored, product_order OfUnit> void multiply_by_columns(bool singles_first, bool by_number) const {
     in_fours(towards_end, singles_first,
-        [&](int64_t j) {
-          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-          spread<M>(j, t, by_number || upper);
-          for (int i = 0; i < 4; ++i) x[j + i] = own(j, i, t, order);
+        [&](const group<4>& g) {
+          const T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
+          T result[4];
+          spread<M>(g, t, by_number || upper);
+          multiply_own<OfStored, OfUnit>(g, t, result);
+          for (int i = 0; i < 4; ++i) x[g.j + i] = result[i];
         },
-        [&](int64_t j) { multiply_by_column(j); });
+        [&](const group<1>& g) { multiply_by_column(g); });
   }
-  void multiply_by_column(int64_t j) const {
-    const T t[1] = {x[j]};
-    spread<manner{}>(j, t, true);
-    x[j] = diagonal_term(j);
+  void multiply_by_column(const group<1>& g) const {
+    const T t[1] = {x[g.j]};
+    spread<manner{}>(g, t, true);
+    x[g.j] = diagonal_term(g);
   }
 
   // x := A^T x, or A^H x; Single is the order of the columns beside the groups.
-  template<sum_order Single, bool Back = false> void multiply_by_rows(const order_in_product& order) const {
+  template<sum_order Single, product_order OfStored, product_order OfUnit, bool Back = false> void multiply_by_rows() const {
     in_fours(towards_end, false,
-        [&](int64_t j) {
-          const T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+        [&](const group<4>& g) {
+          const T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           T sum[4];
-          for (int i = 0; i < 4; ++i) sum[i] = own(j, i, t, order);
-          collect<false, Back, of_four<T>>(j, sum);
-          for (int i = 0; i < 4; ++i) x[j + i] = sum[i];
+          multiply_own<OfStored, OfUnit>(g, t, sum);
+          collect<false, Back, of_four<T>>(g, sum);
+          for (int i = 0; i < 4; ++i) x[g.j + i] = sum[i];
         },
-        [&](int64_t j) { multiply_by_row<Single, Back>(j); });
+        [&](const group<1>& g) { multiply_by_row<Single, Back>(g); });
   }
-  template<sum_order O, bool Back = false> void multiply_by_row(int64_t j) const {
-    T sum[1] = {diagonal_term(j)};
-    collect<false, Back, O>(j, sum);
-    x[j] = sum[0];
-  }
-
-  T finished(int64_t j, const T& sum) const { return unit ? sum : quotient(sum, entry(j, 0, 0)); }
-
-  // Solves the group's own triangle, t in and out.
-  void solve_own(int64_t j, T (&t)[4], const order_in_solution& order) const {
-    const auto place = [](int k) { return towards_end ? 3 - k : k; };
-    for (int k = 0; k < 4; ++k) {
-      const int i = place(k);
-      T v = t[i];
-      for (int q = 0; q < k; ++q) {
-        const int other = place(k == 3 ? order.three[q] : k == 2 ? order.two[q] : 0);
-        v = v - entry(j, i, other) * t[other];
-      }
-      t[i] = finished(j + i, v);
-    }
+  template<sum_order O, bool Back = false> void multiply_by_row(const group<1>& g) const {
+    T sum[1] = {diagonal_term(g)};
+    collect<false, Back, O>(g, sum);
+    x[g.j] = sum[0];
   }
 
   // The solution of A x = b. Rows outside a group take its columns in the order of their numbers or as they were solved.
-  void solve_by_columns(const order_in_solution& order, bool by_number) const {
+  template<solution_order OfStored, solution_order OfUnit> void solve_by_columns(bool by_number) const {
     in_fours(!towards_end, false,
-        [&](int64_t j) {
-          T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-          solve_own(j, t, order);
-          for (int i = 0; i < 4; ++i) x[j + i] = t[i];
-          spread<manner{.minus = true}>(j, t, by_number || !upper);
+        [&](const group<4>& g) {
+          T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
+          solve_own<OfStored, OfUnit>(g, t);
+          for (int i = 0; i < 4; ++i) x[g.j + i] = t[i];
+          spread<manner{.minus = true}>(g, t, by_number || !upper);
         },
-        [&](int64_t j) {
-          const T t[1] = {finished(j, x[j])};
-          x[j] = t[0];
-          spread<manner{.minus = true}>(j, t, true);
+        [&](const group<1>& g) {
+          const T t[1] = {finished(g, x[g.j])};
+          x[g.j] = t[0];
+          spread<manner{.minus = true}>(g, t, true);
         });
   }
 
   // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
   template<sum_order Single, bool Back> void solve_by_rows() const {
     in_fours(!towards_end, true,
-        [&](int64_t j) {
-          T t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-          collect<true, Back, of_four<T>>(j, t);
-          solve_own(j, t, as_solved);
-          for (int i = 0; i < 4; ++i) x[j + i] = t[i];
+        [&](const group<4>& g) {
+          T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
+          collect<true, Back, of_four<T>>(g, t);
+          solve_own<as_solved, as_solved>(g, t);
+          for (int i = 0; i < 4; ++i) x[g.j + i] = t[i];
         },
-        [&](int64_t j) {
-          T t[1] = {x[j]};
-          collect<true, Back, Single>(j, t);
-          x[j] = finished(j, t[0]);
-        });
+        [&](const group<1>& g) { solve_by_row<Single, Back>(g); });
+  }
+  template<sum_order O, bool Back> void solve_by_row(const group<1>& g) const {
+    T t[1] = {x[g.j]};
+    collect<true, Back, O>(g, t);
+    x[g.j] = finished(g, t[0]);
   }
 };
 

@@ -9,17 +9,17 @@ namespace {
 template<transposition Op, triangle Stored, class T, class X, bool Far> using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X, Far>;
 
 // How the results of a group add up their own terms.
-template<class T, bool UnitStride> constexpr order_in_product order_of(transposition op, triangle stored, bool unit) {
-  constexpr order_in_product inwards{{3, 2, 1, 0}, {2, 1, 0}};
+template<class T, bool UnitStride> constexpr product_order order_of(transposition op, triangle stored, bool unit) {
+  constexpr product_order inwards{{3, 2, 1, 0}, {2, 1, 0}};
   const bool upper = stored == triangle::upper;
   if (op == transposition::none) {
     if (upper) return UnitStride ? diagonal_last : outwards;
-    if (is_wide<T> && UnitStride) return unit ? order_in_product{{2, 1, 3, 0}, {2, 1, 0}} : order_in_product{{2, 1, 0, 3}, {2, 1, 0}};
+    if (is_wide<T> && UnitStride) return unit ? product_order{{2, 1, 3, 0}, {2, 1, 0}} : product_order{{2, 1, 0, 3}, {2, 1, 0}};
     return inwards;
   }
   if (!upper) return outwards;
-  if (UnitStride) return unit ? order_in_product{{0, 2, 1, 3}, {0, 1, 2}} : order_in_product{{2, 1, 0, 3}, {0, 1, 2}};
-  return unit ? order_in_product{{0, 3, 2, 1}, {0, 2, 1}} : inwards;
+  if (UnitStride) return unit ? product_order{{0, 2, 1, 3}, {0, 1, 2}} : product_order{{2, 1, 0, 3}, {0, 1, 2}};
+  return unit ? product_order{{0, 3, 2, 1}, {0, 2, 1}} : inwards;
 }
 
 // Single complex columns of an upper triangle, strided: in pairs as far as there are groups of four.
@@ -27,12 +27,14 @@ template<class X, bool Far> void multiply_in_pairs(const packed_walk<transpositi
   const X x = walk.x;
   int64_t j = 0;
   for (; j < walk.n / 4 * 4; j += 2) {
+    const auto g = walk.template columns_from<2>(j);
     const cfloat t[2] = {x[j], x[j + 1]};
-    walk.template spread<manner{.terms_first = true}>(j, t, true);
-    x[j] = walk.diagonal_term(j) + walk.entry(j, 0, 1) * t[1];
-    x[j + 1] = walk.diagonal_term(j + 1);
+    const auto diagonal_term = [&](int i) { return walk.unit ? t[i] : g(i, i) * t[i]; };
+    walk.template spread<manner{.terms_first = true}>(g, t, true);
+    x[j] = diagonal_term(0) + g(0, 1) * t[1];
+    x[j + 1] = diagonal_term(1);
   }
-  for (; j < walk.n; ++j) walk.multiply_by_column(j);
+  for (; j < walk.n; ++j) walk.multiply_by_column(walk.template columns_from<1>(j));
 }
 
 // Single complex rows of an upper triangle, contiguous: the sum over the rows outside a group joins its own terms
@@ -40,44 +42,46 @@ template<class X, bool Far> void multiply_in_pairs(const packed_walk<transpositi
 template<transposition Op, class X, bool Far> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X, Far>& walk) {
   const X x = walk.x;
   walk.in_fours(false, false,
-      [&](int64_t j) {
+      [&](const auto& g) {
+        const int64_t j = g.j;
         const cfloat t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
         cfloat outside[4] = {};
-        walk.template collect<false, false, of_four<cfloat>>(j, outside);
-        const auto term = [&](int i, int k) { return walk.term(j, i, k, t); };
+        walk.template collect<false, false, of_four<cfloat>>(g, outside);
+        const auto term = [&](int i, int k) { return walk.unit && i == k ? t[i] : g(i, k) * t[k]; };
         const cfloat p = term(3, 0), q = term(3, 1), r = term(3, 2), s = term(3, 3);
         x[j] = outside[0] + term(0, 0);
         x[j + 1] = term(1, 1) + outside[1] + term(1, 0);
         x[j + 2] = term(2, 1) + term(2, 2) + outside[2] + term(2, 0);
         x[j + 3] = (walk.unit ? s + q + r + p : Op == transposition::transposed ? (r + p) + (s + q) : q + r + s + p) + outside[3];
       },
-      [&](int64_t j) { walk.template multiply_by_row<of_four<cfloat>>(j); });
+      [&](const auto& g) { walk.template multiply_by_row<of_four<cfloat>>(g); });
 }
 
 template<transposition Op, triangle Stored, class T, class X, bool Far> void multiply_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, single_complex = std::is_same_v<T, cfloat>;
-  const order_in_product order = order_of<T, unit_stride>(Op, Stored, walk.unit);
+  constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false), of_unit = order_of<T, unit_stride>(Op, Stored, true);
   if constexpr (Op == transposition::none) {
     if constexpr (single_complex && upper && !unit_stride) multiply_in_pairs(walk);
-    else walk.template multiply_by_columns<manner{.terms_first = true}>(order, false, true);
-  } else if constexpr (!single_complex) walk.template multiply_by_rows<running>(order);
+    else walk.template multiply_by_columns<manner{.terms_first = true}, of_stored, of_unit>(false, true);
+  } else if constexpr (!single_complex) walk.template multiply_by_rows<running, of_stored, of_unit>();
   else if constexpr (upper && unit_stride) multiply_around(walk);
-  else walk.template multiply_by_rows<of_four<T>, upper>(order);
+  else walk.template multiply_by_rows<of_four<T>, of_stored, of_unit, upper>();
 }
 
 template<transposition Op, triangle Stored, class T, class X, bool Far> void solve_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, one_by_one = is_wide<T> && !unit_stride;
   if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
-  else if constexpr (one_by_one) walk.solve_by_columns(as_solved, false);
-  else walk.solve_by_columns(!upper ? latest_first : unit_stride ? as_solved : first_one_last, true);
+  else {
+    constexpr solution_order order = one_by_one || (upper && unit_stride) ? as_solved : upper ? first_one_last : latest_first;
+    walk.template solve_by_columns<order, order>(!one_by_one);
+  }
 }
 
 template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
   if (n <= 0) return;
   with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-    const packed_columns<const T> columns{ap, n, Stored};
-    if (incx == 1 && is_far<T>(n * n / 2)) work(packed_walk<Op, Stored, T, contiguous<T>, true>{columns, n, o.unit, {x}});
-    else with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X, false>{columns, n, o.unit, x}); });
+    if (incx == 1 && is_far<T>(n * n / 2)) work(packed_walk<Op, Stored, T, contiguous<T>, true>{{ap, n, Stored}, n, o.unit, {x}});
+    else with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X, false>{{ap, n, Stored}, n, o.unit, x}); });
   });
 }
 
