@@ -7,19 +7,7 @@
 namespace qor {
 namespace {
 
-// Elements s .. e-1 of a vector, as a vector of their own in the form that a routine is given.
-template<class T> struct segments {
-  T* x;
-  int64_t n, inc;
-  T* operator()(int64_t s, int64_t e) const { return x + (inc > 0 ? s * inc : (e - n) * inc); }
-};
-
-template<class T> constexpr int64_t product_block = is_wide<T> || sizeof(T) == 4 ? 32 : 64;
-
 template<transposition Op, triangle Stored, class T, class X> using full_walk = triangular_walk<Op, Stored, full_columns<const T>, X>;
-template<transposition Op, triangle Stored, class T, class X> full_walk<Op, Stored, T, X> on_diagonal(int64_t n, const T* a, int64_t lda, bool unit, X x) {
-  return {{a, lda, n, Stored}, n, unit, x};
-}
 
 // x := op(A) x for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X> void multiply_block(const full_walk<Op, Stored, T, X>& walk) {
@@ -60,57 +48,57 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
   }
 }
 
-// The first or last npart of n results. The panel holds their triangle and, beside it, the rectangle that brings in the
-// other n - npart elements. `old` are the n elements as they were; where they are x itself, the order of the blocks
-// keeps alive what is still needed.
-template<class T> void trmv(const triangular_options& o, int64_t n, const T* panel, int64_t lda, T* x, int64_t incx, int64_t npart, const T* old, int64_t inc_old) {
-  if (n <= 0) return;
-  constexpr T one{1};
-  constexpr int64_t block = product_block<T>;
-  const bool plain = o.op == transposition::none, upper = o.stored == triangle::upper, triangle_first = plain == upper;
-  const int64_t beside = n - npart, shift = triangle_first ? 0 : beside;
-  const T* const a = panel + shift * (plain ? lda : 1);
-  const segments<T> result{x, npart, incx};
-  const segments<const T> given{old, n, inc_old};
-
-  // Rows first .. end-1 of columns s .. e-1, all counted in the triangle.
-  const auto rectangle = [&](int64_t first, int64_t end, int64_t s, int64_t e) {
-    if (first >= end) return;
-    const T* const k = a + first + s * lda;
-    if (plain) gemv(o.op, end - first, e - s, one, k, lda, given(shift + s, shift + e), inc_old, one, result(first, end), incx);
-    else gemv(o.op, end - first, e - s, one, k, lda, given(shift + first, shift + end), inc_old, one, result(s, e), incx);
-  };
-  for (int64_t done = 0; done < npart; done += block) {
-    const int64_t size = std::min(block, npart - done), s = triangle_first ? done : npart - done - size, e = s + size;
-    const auto outside = [&] { upper ? rectangle(0, s, s, e) : rectangle(e, npart, s, e); };
-    if (plain) outside();
-    with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-      with_walk(size, result(s, e), incx, [&](auto part) { multiply_block(on_diagonal<Op, Stored>(size, a + s * (lda + 1), lda, o.unit, part)); });
+template<bool Solves, class T> void on_diagonal(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+  with_case<T>(o, [=, unit = o.unit]<transposition Op, triangle Stored>() {
+    with_walk(n, x, incx, [=]<class X>(X x) {
+      const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
+      if constexpr (Solves) solve_block(walk);
+      else multiply_block(walk);
     });
-    if (!plain) outside();
-  }
-  if (beside == 0 || npart == 0) return;
-  const T* const k = panel + (triangle_first ? npart * (plain ? lda : 1) : 0);
-  const T* const rest = given(triangle_first ? npart : 0, triangle_first ? n : beside);
-  gemv(o.op, plain ? npart : beside, plain ? beside : npart, one, k, lda, rest, inc_old, one, x, incx);
+  });
 }
 
-// Solved blocks leave the elements that are still to be solved, at once or (transposed) when these have their turn.
-template<class T> void trsv(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
-  constexpr T one{1}, minus_one{-1};
-  constexpr int64_t block = 32;
-  const bool plain = o.op == transposition::none, upper = o.stored == triangle::upper, ascending = plain != upper;
-  const segments<T> part{x, n, incx};
+// Elements s .. e-1 of a vector, as a vector of their own in the form that a routine is given.
+template<class T> struct segments {
+  T* x;
+  int64_t n, inc;
+  T* operator()(int64_t s, int64_t e) const { return x + (inc > 0 ? s * inc : (e - n) * inc); }
+};
+
+// The order of the blocks keeps alive what the rectangles read: solved elements, or those that x had before. `old` is x
+// itself or a copy.
+template<bool Solves, class T> void by_blocks(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx, const T* old, int64_t inc_old) {
+  constexpr int64_t block = Solves || is_wide<T> || sizeof(T) == 4 ? 32 : 64;
+  if (n <= block) return on_diagonal<Solves>(o, n, a, lda, x, incx);
+  constexpr T one{1}, factor{Solves ? -1 : 1};
+  const bool plain = o.op == transposition::none, upper = o.stored == triangle::upper, ascending = (plain == upper) != Solves;
+  const segments<T> result{x, n, incx};
+  const segments<const T> given{old, n, inc_old};
   for (int64_t done = 0; done < n; done += block) {
     const int64_t size = std::min(block, n - done), s = ascending ? done : n - done - size, e = s + size;
     const int64_t first = upper ? 0 : e, end = upper ? s : n;              // the rows outside the block
-    const T* const rectangle = a + first + s * lda;
-    if (!plain && first < end) gemv(o.op, end - first, size, minus_one, rectangle, lda, part(first, end), incx, one, part(s, e), incx);
-    with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-      with_walk(size, part(s, e), incx, [&](auto x) { solve_block(on_diagonal<Op, Stored>(size, a + s * (lda + 1), lda, o.unit, x)); });
-    });
-    if (plain && first < end) gemv(o.op, end - first, size, minus_one, rectangle, lda, part(s, e), incx, one, part(first, end), incx);
+    const auto rectangle = [&] {
+      if (first == end) return;
+      const T* const corner = a + first + s * lda;
+      if (plain) gemv(o.op, end - first, size, factor, corner, lda, given(s, e), inc_old, one, result(first, end), incx);
+      else gemv(o.op, end - first, size, factor, corner, lda, given(first, end), inc_old, one, result(s, e), incx);
+    };
+    if (plain != Solves) rectangle();
+    on_diagonal<Solves>(o, size, a + s * (lda + 1), lda, result(s, e), incx);
+    if (plain == Solves) rectangle();
   }
+}
+
+// The first or last npart of n results. The panel holds their triangle and the rectangle beside it that brings in the
+// other elements of `old`.
+template<class T> void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t lda, T* x, int64_t incx, int64_t npart, const T* old) {
+  if (n <= 0) return;
+  const bool plain = o.op == transposition::none, triangle_first = plain == (o.stored == triangle::upper);
+  const int64_t others = n - npart, next = plain ? lda : 1;                // the step from one element of `old` to the next
+  const int64_t own = triangle_first ? 0 : others, beside = triangle_first ? npart : 0;
+  by_blocks<false>(o, npart, panel + own * next, lda, x, incx, old + own, 1);
+  constexpr T one{1};
+  gemv(o.op, plain ? npart : others, plain ? others : npart, one, panel + beside * next, lda, old + beside, 1, one, x, incx);
 }
 
 }  // namespace
@@ -118,15 +106,15 @@ template<class T> void trsv(const triangular_options& o, int64_t n, const T* a, 
 #define FULL(p, T)                                                                                                                  \
   void qor_blas_ry4_x##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
                                const int64_t* incx) {                                                                               \
-    trmv({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, *n, x, *incx);                                                              \
+    by_blocks<false>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, x, *incx);                                                      \
   }                                                                                                                                 \
   void qor_blas_ry4_x##p##trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,       \
                                          const int64_t* lda, T* x, const int64_t* incx, const int64_t* npart, const T* xorig) {     \
-    trmv({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, *npart, xorig, 1);                                                          \
+    trmv_piece({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, *npart, xorig);                                                       \
   }                                                                                                                                 \
   void qor_blas_ry4_x##p##trsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
                                const int64_t* incx) {                                                                               \
-    trsv({*uplo, *trans, *diag}, *n, a, *lda, x, *incx);                                                                            \
+    by_blocks<true>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, x, *incx);                                                       \
   }
 FOR_ALL(FULL)
 
