@@ -1,6 +1,7 @@
 // Complex products by three real ones: with T1 = Xr Yr, T2 = Xi Yi and T3 = (Xr + Xi)(Yr + Yi) the product is
 // (T1 - T2) + i (T3 - T1 - T2).
 #include <algorithm>
+#include <memory>
 
 #include "gemm.h"
 #include "numeric/options.h"
@@ -27,13 +28,9 @@ void split(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld,
 
 constexpr int64_t block = 1000, depth = 128;
 
-template<class R> struct work {                        // three real matrices of equal size in one block
-  R* part[3] = {};
-  explicit work(int64_t count) : part{static_cast<R*>(qor_serv_allocate(3 * count * sizeof(R), 128))} {
-    if (part[0]) part[1] = part[0] + count, part[2] = part[1] + count;
-  }
-  ~work() { if (part[0]) qor_serv_deallocate(part[0]); }
-  work(const work&) = delete;
+template<class R> struct parts {                       // three real matrices of equal size, side by side
+  R* of[3];
+  parts(R*& memory, int64_t count) : of{memory, memory + count, memory + 2 * count} { memory += 3 * count; }
 };
 
 template<class R>
@@ -52,24 +49,27 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
   split_fn<R> *const split_a = splitter(*transa), *const split_b = splitter(*transb);
   if (!split_a || !split_b) return;
   const auto in_parts = [&] {
-    const work<R> x(std::min(m, block) * std::min(k, depth)), y(std::min(k, depth) * std::min(n, block)), t(std::min(m, block) * n);
-    for (const work<R>* w : {&x, &y, &t})
-      if (qor_serv_check_ptr_and_warn(w->part[0], name)) return false;
+    const int64_t strip = std::min(m, block), layer = std::min(k, depth);
+    const int64_t a_size = strip * layer, b_size = layer * std::min(n, block), c_size = strip * n;
+    const std::unique_ptr<void, void (*)(void*)> memory(qor_serv_allocate(3 * (a_size + b_size + c_size) * sizeof(R), 128), [](void* p) { qor_serv_deallocate(p); });
+    if (qor_serv_check_ptr_and_warn(memory.get(), name)) return false;
+    R* next = static_cast<R*>(memory.get());
+    const parts<R> x(next, a_size), y(next, b_size), t(next, c_size);
     for (int64_t i = 0; i < m; i += block) {
       const int64_t rows = std::min(block, m - i);
       for (int64_t l = 0; l < k; l += depth) {
         const int64_t steps = std::min(depth, k - l);
-        split_a(rows, steps, a, lda, i, l, x.part[0], x.part[1], x.part[2]);
+        split_a(rows, steps, a, lda, i, l, x.of[0], x.of[1], x.of[2]);
         for (int64_t j = 0; j < n; j += block) {
           const int64_t columns = std::min(block, n - j);
-          split_b(steps, columns, b, ldb, l, j, y.part[0], y.part[1], y.part[2]);
+          split_b(steps, columns, b, ldb, l, j, y.of[0], y.of[1], y.of[2]);
           for (int p = 0; p < 3; ++p)
-            gemm("n", "n", rows, columns, steps, R(1), x.part[p], rows, y.part[p], steps, R(l > 0), t.part[p] + rows * j, rows);
+            gemm("n", "n", rows, columns, steps, R(1), x.of[p], rows, y.of[p], steps, R(l > 0), t.of[p] + rows * j, rows);
         }
       }
       const bool fresh = is_zero(beta);
       for (int64_t j = 0; j < n; ++j) {
-        const R *t1 = t.part[0] + rows * j, *t2 = t.part[1] + rows * j, *t3 = t.part[2] + rows * j;
+        const R *t1 = t.of[0] + rows * j, *t2 = t.of[1] + rows * j, *t3 = t.of[2] + rows * j;
         complex_value<R>* to = c + i + j * ldc;
         for (int64_t r = 0; r < rows; ++r) {
           const R re = t1[r] - t2[r], im = (t3[r] - t1[r]) - t2[r];

@@ -252,15 +252,13 @@ template<class T> void check_three(decltype(interface<T>::gemm) three, const cha
       p.c = old.c;
       call("x");
       EXPECT_TRUE(same(p.c, old.c));
-      for (int nth = 1; nth <= 3; ++nth) {                   // short of memory it is the plain product
-        p.c = old.c;
-        core::qor_test_last_warning();
-        core::qor_test_fail_allocation(nth);
-        call(&ta);
-        core::qor_test_fail_allocation(0);
-        EXPECT_TRUE(same(p.c, expected(old)));
-        EXPECT_NE(std::string(core::qor_test_last_warning()).find(name), std::string::npos);
-      }
+      p.c = old.c;                                           // short of memory it is the plain product
+      core::qor_test_last_warning();
+      core::qor_test_fail_allocation(1);
+      call(&ta);
+      core::qor_test_fail_allocation(0);
+      EXPECT_TRUE(same(p.c, expected(old)));
+      EXPECT_NE(std::string(core::qor_test_last_warning()).find(name), std::string::npos);
     }
 }
 TEST(GemmByThree, MatchesThePlainProduct) {
