@@ -20,8 +20,45 @@
   TOOL(prefix##t##split_symu_par, split_symu_par, (const Int* n, const Int* stride, const Int* count, const void*, const T* const* buffers, T* y), \
        (*n, *stride, *count, buffers, y))
 
+// A matrix in compressed rows; those that may be sorted and those that are formed are not constant.
+#define QOR_CSR(T, Int, x) const T *x, const Int *j##x, const Int *i##x
+#define QOR_CSR_SORTED(T, Int, x) T *x, Int *j##x, const Int *i##x
+#define QOR_CSR_FORMED(T, Int, x) T *x, Int *j##x, Int *i##x
+
+#define QOR_SPBLAS_SUMS_AND_PRODUCTS(TOOL, prefix, t, T, Int)                                                                         \
+  TOOL(prefix##t##sortrow, sortrow, (const Int* first, const Int* last, const Int* ia, Int* ja, T* val), (*first, *last, ia, ja, val)) \
+  /* C := A + beta B, A + beta op(B)' */                                                                                              \
+  TOOL(prefix##t##mcsradd_notr, mcsradd_notr,                                                                                         \
+       (const Int* first, const Int* last, const Int* request, const Int* sort, QOR_CSR_SORTED(T, Int, a), const T* beta,             \
+        QOR_CSR_SORTED(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, Int* info),                                           \
+       (*first, *last, *request, *sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, *info))                                         \
+  TOOL(prefix##t##mcsradd_tr, mcsradd_tr,                                                                                             \
+       (const Int* conj, const Int* m, const Int* n, const Int* request, const Int* sort, QOR_CSR_SORTED(T, Int, a), const T* beta,   \
+        QOR_CSR_SORTED(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, const Int*, Int* info),                               \
+       (conj, *m, *n, *request, *sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, *info))                                          \
+  /* C := A B, op(A)' B without zeros, op(A)' B */                                                                                    \
+  TOOL(prefix##t##mcsr_notr, mcsr_notr,                                                                                               \
+       (const Int* first, const Int* last, const Int* n, const Int* request, const void*, QOR_CSR(T, Int, a), QOR_CSR(T, Int, b),     \
+        QOR_CSR_FORMED(T, Int, c), const Int* nzmax, const Int* base, const void*, Int* info),                                        \
+       (*first, *last, *n, *request, a, ja, ia, b, jb, ib, c, jc, ic, nzmax, base, *info))                                            \
+  TOOL(prefix##t##multcsr_tr, multcsr_tr,                                                                                             \
+       (const Int* conj, const Int* m, const Int* n, const Int* k, const Int* request, const Int*, QOR_CSR(T, Int, a),                \
+        QOR_CSR(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, Int* info),                                                  \
+       (conj, *m, *n, *k, *request, a, ja, ia, b, jb, ib, c, jc, ic, nzmax, *info))                                                   \
+  TOOL(prefix##t##multcsr_trom, multcsr_trom,                                                                                         \
+       (const Int* conj, const Int* m, const Int* n, const Int* k, const Int* request, const Int* sort, const Int* block,             \
+        QOR_CSR(T, Int, a), QOR_CSR(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, Int* hint, Int* info),                   \
+       (conj, *m, *n, *k, *request, *sort, *block, a, ja, ia, b, jb, ib, c, jc, ic, nzmax, *hint, *info))                             \
+  /* dense, by columns: rows of op(A) B, all of op(A)' B */                                                                           \
+  TOOL(prefix##t##csrmultd_ker, csrmultd_ker,                                                                                         \
+       (const Int* conj, const Int* first, const Int* last, const Int* k, QOR_CSR(T, Int, a), QOR_CSR(T, Int, b), T* c, const Int* ldc), \
+       (conj, *first, *last, *k, a, ja, ia, b, jb, ib, c, *ldc))                                                                      \
+  TOOL(prefix##t##csrmultd_ker_t, csrmultd_ker_t,                                                                                     \
+       (const Int* conj, const Int* m, const Int* n, const Int* k, QOR_CSR(T, Int, a), QOR_CSR(T, Int, b), T* c, const Int* ldc),     \
+       (conj, *m, *n, *k, a, ja, ia, b, jb, ib, c, *ldc))
+
 #define QOR_SPBLAS_TOOLS(TOOL, prefix, t, T, Int) \
-  QOR_SPBLAS_VECTOR_TOOLS(TOOL, prefix, t, T, Int)
+  QOR_SPBLAS_VECTOR_TOOLS(TOOL, prefix, t, T, Int) QOR_SPBLAS_SUMS_AND_PRODUCTS(TOOL, prefix, t, T, Int)
 
 // Every tool in every precision and both index widths.
 #define QOR_SPBLAS_ALL_TOOLS(TOOL)                                                                                                 \
