@@ -107,6 +107,78 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     }
   }
 
+  // Packed Hermitian matrices. A row of a block adds up in an order of its own: y is its old value, d its diagonal term,
+  // s its mirrored sum, and a digit the product with that column of the block.
+  struct block_rows { const char* row[4]; };
+  static constexpr block_rows order_of_rows(bool upper) {
+    if (upper) return {{is_wide<T> ? unit_stride ? "y123sd" : "ysd123" : unit_stride ? "y123ds" : "yds123", "yd23s", "yd3s", "yds"}};
+    if (is_wide<T>) return {{"yds", "yd0s", "y10ds", "y102ds"}};
+    return unit_stride ? block_rows{{"yds", "0dys", "01dys", "012dys"}} : block_rows{{"yds", "y0ds", "y01ds", "y012ds"}};
+  }
+  void four_packed(int64_t j, int64_t n) const {
+    constexpr bool narrow_unit = unit_stride && !is_wide<T>;
+    constexpr manner terms_first{.conjugate = true, .terms_first = true};
+    const auto at = [&](int64_t r, int64_t c) { return column(j + c)[j + r]; };
+    const auto sum = [&](int64_t r, int64_t c) { return mirror(at(r, c), x[j + r]); };
+    const int64_t all[4] = {j, j + 1, j + 2, j + 3};
+    const T t[4] = {alpha * x[j], alpha * x[j + 1], alpha * x[j + 2], alpha * x[j + 3]};
+    T s[4] = {};
+    if (stored == triangle::upper) {
+      pass<narrow_unit ? of_four<T> : running, narrow_unit ? mirrored<T> : terms_first>(0, j, all, t, s);
+      s[1] = s[1] + sum(0, 1);
+      s[2] = unit_stride ? (sum(1, 2) + sum(0, 2)) + s[2] : (sum(1, 2) + s[2]) + sum(0, 2);
+      s[3] = unit_stride ? ((sum(1, 3) + sum(2, 3)) + sum(0, 3)) + s[3] : ((sum(1, 3) + sum(2, 3)) + s[3]) + sum(0, 3);
+    } else {
+      s[0] = (sum(1, 0) + sum(2, 0)) + sum(3, 0), s[1] = sum(2, 1) + sum(3, 1), s[2] = sum(3, 2);
+      if constexpr (narrow_unit) {
+        const int64_t pairs = n - (n - j) % 2;
+        pass<of_four<T>>(j + 4, pairs, all, t, s);
+        pass<running, terms_first>(pairs, n, all, t, s);
+      } else if constexpr (is_wide<T>) {
+        const int64_t second_first[4] = {j + 1, j, j + 2, j + 3};
+        const T u[4] = {t[1], t[0], t[2], t[3]};
+        T sums[4] = {s[1], s[0], s[2], s[3]};
+        pass<running>(j + 4, n, second_first, u, sums);
+        s[0] = sums[1], s[1] = sums[0], s[2] = sums[2], s[3] = sums[3];
+      } else pass<running>(j + 4, n, all, t, s);
+    }
+    const block_rows order = order_of_rows(stored == triangle::upper);
+    for (int r = 0; r < 4; ++r) {
+      const auto part = [&](char what) {
+        return what == 'y' ? y[j + r] : what == 'd' ? on_diagonal(at(r, r), t[r]) : what == 's' ? alpha * s[r] : t[what - '0'] * at(r, what - '0');
+      };
+      T total = part(order.row[r][0]);
+      for (const char* next = order.row[r] + 1; *next; ++next) total = total + part(*next);
+      y[j + r] = total;
+    }
+  }
+  void one_packed(int64_t j, int64_t n) const {
+    const bool upper = stored == triangle::upper;
+    const int64_t only[1] = {j};
+    const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
+    T s[1] = {};
+    upper ? pass<unit_stride ? leading<T> : running>(0, j, only, t, s) : pass<running>(j + 1, n, only, t, s);
+    y[j] = upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0];
+  }
+  void two_below(int64_t a, int64_t n) const {
+    const int64_t b = a + 1, both[2] = {a, b};
+    const T t[2] = {alpha * x[a], alpha * x[b]}, c = column(a)[b];
+    T s[2] = {mirror(c, x[b]), T{}};
+    pass<running, manner{.conjugate = true, .terms_first = true}>(b + 1, n, both, t, s);
+    y[a] = (y[a] + on_diagonal(column(a)[a], t[0])) + alpha * s[0];
+    y[b] = ((on_diagonal(column(b)[b], t[1]) + t[0] * c) + y[b]) + alpha * s[1];
+  }
+  void packed_hermitian(int64_t n) const {
+    int64_t j = 0;
+    if (is_wide<T> && !unit_stride && stored == triangle::lower) {
+      for (; j + 2 <= n; j += 2) two_below(j, n);
+      if (j < n) y[j] = y[j] + on_diagonal(column(j)[j], alpha * x[j]);
+      return;
+    }
+    for (; j + 4 <= n; j += 4) four_packed(j, n);
+    for (; j < n; ++j) one_packed(j, n);
+  }
+
   // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
   void two_banded(int64_t j, int64_t k) const {
     const int64_t both[2] = {j, j + 1};
@@ -183,7 +255,8 @@ void multiply(triangle stored, int64_t n, int64_t k, const T& alpha_at, const Co
   with_walks(n, x, incx, n, y, incy, [&](auto from, auto to) {
     const symmetric<T, Columns, decltype(from), decltype(to)> a{columns, stored, alpha, from, to};
     constexpr bool unit_stride = decltype(a)::unit_stride;
-    if constexpr (S == storage_kind::full || (S == storage_kind::packed && is_complex<T>)) a.in_fours(0, n);
+    if constexpr (S == storage_kind::full) a.in_fours(0, n);
+    else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
     else if constexpr (is_complex<T>) {
       for (int64_t j = 0; j < n; ++j)
         if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);

@@ -90,6 +90,44 @@ TEST(SymmetricProduct, SumsInOrder) {
   check_order<double>(qor_blas_ry4_xdsymv, {2, 1, 2}, {2, 2, 8});
 }
 
+// One block of a packed Hermitian matrix: how each row and each mirrored sum adds up.
+template<class T, class Routine> void check_packed_block(const Routine& routine, int64_t inc, char uplo, const auto& rows) {
+  inputs in(11);
+  const int64_t n = 4;
+  const matrix<T> a(in, n, n);
+  const auto array = storage::packed(triangle_of(uplo), n).array(a);
+  stored_vector<T> x(in, n, inc), y(in, n, inc), old = y;
+  const T alpha = in.next<T>(), one{1};
+  routine(&uplo, &n, &alpha, array.data(), x.x, &inc, &one, y.x, &inc);
+  T t[4], d[4], zero{};
+  for (int i = 0; i < 4; ++i) t[i] = alpha * x[i], d[i] = a(i, i).re * t[i];
+  const auto p = [&](int r, int c) { return t[c] * a(r, c); };
+  const auto i = [&](int r, int c) { return conj(a(r, c)) * x[r]; };
+  const T want[4] = {rows(0, old[0], d, p, i, alpha, zero), rows(1, old[1], d, p, i, alpha, zero), rows(2, old[2], d, p, i, alpha, zero), rows(3, old[3], d, p, i, alpha, zero)};
+  for (int r = 0; r < 4; ++r) EXPECT_TRUE(same(T(y[r]), want[r])) << uplo << " row " << r << " increment " << inc;
+}
+TEST(SymmetricProduct, PackedHermitianBlocksAddInOrder) {
+  check_packed_block<cfloat>(qor_blas_ry4_chpmv, 1, 'U', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+    if (r == 0) return ((((y + p(0, 1)) + p(0, 2)) + p(0, 3)) + d[0]) + alpha * zero;
+    if (r == 1) return (((y + d[1]) + p(1, 2)) + p(1, 3)) + alpha * (zero + i(0, 1));
+    if (r == 2) return ((y + d[2]) + p(2, 3)) + alpha * ((i(1, 2) + i(0, 2)) + zero);
+    return (y + d[3]) + alpha * (((i(1, 3) + i(2, 3)) + i(0, 3)) + zero);
+  });
+  check_packed_block<cdouble>(qor_blas_ry4_zhpmv, 1, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+    if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
+    if (r == 1) return ((y + d[1]) + p(1, 0)) + alpha * (i(2, 1) + i(3, 1));
+    if (r == 2) return (((y + p(2, 1)) + p(2, 0)) + d[2]) + alpha * i(3, 2);
+    return ((((y + p(3, 1)) + p(3, 0)) + p(3, 2)) + d[3]) + alpha * zero;
+  });
+  check_packed_block<cdouble>(qor_blas_ry4_zhpmv, 2, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+    const auto first = (p(2, 0) + p(2, 1)) + y, second = (p(3, 0) + p(3, 1)) + y;
+    if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
+    if (r == 1) return ((d[1] + p(1, 0)) + y) + alpha * ((zero + i(2, 1)) + i(3, 1));
+    if (r == 2) return (first + d[2]) + alpha * i(3, 2);
+    return ((d[3] + p(3, 2)) + second) + alpha * zero;
+  });
+}
+
 TEST(SymmetricProduct, PiecesAddUp) {
   inputs in(5);
   const int64_t n = 21, inc = 1;
