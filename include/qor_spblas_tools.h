@@ -57,8 +57,32 @@
        (const Int* conj, const Int* m, const Int* n, const Int* k, QOR_CSR(T, Int, a), QOR_CSR(T, Int, b), T* c, const Int* ldc),     \
        (conj, *m, *n, *k, a, ja, ia, b, jb, ib, c, *ldc))
 
-#define QOR_SPBLAS_TOOLS(TOOL, prefix, t, T, Int) \
-  QOR_SPBLAS_VECTOR_TOOLS(TOOL, prefix, t, T, Int) QOR_SPBLAS_SUMS_AND_PRODUCTS(TOOL, prefix, t, T, Int)
+// Compressed rows to another storage or back, as the six numbers of `job` say.
+#define QOR_SPBLAS_CONVERSIONS(TOOL, prefix, t, T, Int)                                                                               \
+  TOOL(prefix##qor_##t##csrcsc, csrcsc,                                                                                               \
+       (const Int* job, const Int* n, QOR_CSR_FORMED(T, Int, a), T* csc_val, Int* csc_row, Int* csc_ptr, Int* info),                  \
+       (job, *n, a, ja, ia, csc_val, csc_row, csc_ptr, *info))                                                                        \
+  TOOL(prefix##qor_##t##csrcoo, csrcoo,                                                                                               \
+       (const Int* job, const Int* n, QOR_CSR_FORMED(T, Int, a), Int* nnz, T* coo_val, Int* coo_row, Int* coo_col, Int* info),        \
+       (job, *n, a, ja, ia, *nnz, coo_val, coo_row, coo_col, *info))                                                                  \
+  TOOL(prefix##qor_##t##dnscsr, dnscsr,                                                                                               \
+       (const Int* job, const Int* m, const Int* n, T* dense, const Int* ld, QOR_CSR_FORMED(T, Int, a), Int* info),                   \
+       (job, *m, *n, dense, *ld, a, ja, ia, *info))                                                                                   \
+  TOOL(prefix##qor_##t##csrbsr, csrbsr,                                                                                               \
+       (const Int* job, const Int* m, const Int* block_size, const Int* block_stride, QOR_CSR_FORMED(T, Int, a), T* bsr_val,          \
+        Int* bsr_col, Int* bsr_ptr, Int* info),                                                                                       \
+       (job, *m, *block_size, *block_stride, a, ja, ia, bsr_val, bsr_col, bsr_ptr, *info))                                            \
+  TOOL(prefix##qor_##t##csrdia, csrdia,                                                                                               \
+       (const Int* job, const Int* n, QOR_CSR_FORMED(T, Int, a), T* dia_val, const Int* dia_ld, Int* dia_dist, Int* dia_count,        \
+        T* rem_val, Int* rem_col, Int* rem_ptr, Int* info),                                                                           \
+       (job, *n, a, ja, ia, dia_val, *dia_ld, dia_dist, *dia_count, rem_val, rem_col, rem_ptr, *info))                                \
+  TOOL(prefix##qor_##t##csrsky, csrsky,                                                                                               \
+       (const Int* job, const Int* m, QOR_CSR_FORMED(T, Int, a), T* sky_val, Int* sky_ptr, Int* info),                                \
+       (job, *m, a, ja, ia, sky_val, sky_ptr, *info))
+
+#define QOR_SPBLAS_TOOLS(TOOL, prefix, t, T, Int)                                                          \
+  QOR_SPBLAS_VECTOR_TOOLS(TOOL, prefix, t, T, Int) QOR_SPBLAS_SUMS_AND_PRODUCTS(TOOL, prefix, t, T, Int) \
+  QOR_SPBLAS_CONVERSIONS(TOOL, prefix, t, T, Int)
 
 // Every tool in every precision and both index widths.
 #define QOR_SPBLAS_ALL_TOOLS(TOOL)                                                                                                 \

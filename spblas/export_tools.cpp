@@ -1,5 +1,5 @@
 // The tools under all their names.
-#include "csr_sums_and_products.h"
+#include "convert.h"
 #include "qor_core.h"
 #include "qor_spblas_tools.h"
 #include "vector_utilities.h"
