@@ -14,16 +14,16 @@ template<class T, class Int> struct compressed {
   // visit(r, index from 0, place) for every entry, in order.
   template<class Visit> void each(int64_t rows, const Visit& visit) const {
     for (int64_t r = 0; r < rows; ++r)
-      for (int64_t p = positions[r] - base; p < positions[r + 1] - base; ++p) visit(r, indices[p] - base, p);
+      for (int64_t p = positions[r] - base, end = positions[r + 1] - base; p < end; ++p) visit(r, indices[p] - base, p);
   }
   // Sorts entries into rows, in the order in which they come: each(visit) calls visit(r, rest...) for all of them,
   // put(place, rest...) stores one.
   template<class Each, class Put> void form(int64_t rows, const Each& each, const Put& put) const {
     rows = std::max<int64_t>(rows, 0);
     std::fill_n(positions, rows + 1, 0);
-    each([&](int64_t r, auto...) { ++positions[r + 1]; });
+    each([next = positions + 1](int64_t r, auto...) { ++next[r]; });
     for (int64_t r = 0; r < rows; ++r) positions[r + 1] += positions[r];
-    each([&](int64_t r, auto... rest) { put(int64_t(positions[r]++), rest...); });
+    each([next = positions, put](int64_t r, auto... rest) { put(int64_t(next[r]++), rest...); });
     for (int64_t r = rows; r > 0; --r) positions[r] = positions[r - 1] + base;
     positions[0] = base;
   }
@@ -33,13 +33,13 @@ template<class T, class Int> struct compressed {
 template<class T, class Int>
 void csrcsc(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* csc_val, Int* csc_row, Int* csc_ptr, Int& info) {
   const compressed<T, Int> rows{csr_val, csr_col, csr_ptr, job[1]}, columns{csc_val, csc_row, csc_ptr, job[2]};
-  const auto& from = job[0] == 0 ? rows : columns;
-  const auto& to = job[0] == 0 ? columns : rows;
+  const auto from = job[0] == 0 ? rows : columns, to = job[0] == 0 ? columns : rows;
+  const bool with_values = job[5] != 0;
   info = 0;
-  to.form(n, [&](const auto& visit) { from.each(n, [&](int64_t r, int64_t index, int64_t p) { visit(index, r, p); }); },
-          [&](int64_t at, int64_t r, int64_t p) {
+  to.form(n, [=](const auto& visit) { from.each(n, [=](int64_t r, int64_t index, int64_t p) { visit(index, r, p); }); },
+          [=](int64_t at, int64_t r, int64_t p) {
             to.indices[at] = r + to.base;
-            if (job[5] != 0) to.values[at] = from.values[p];
+            if (with_values) to.values[at] = from.values[p];
           });
 }
 

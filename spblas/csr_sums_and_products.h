@@ -5,6 +5,7 @@
 #pragma once
 #include <bit>
 #include <limits>
+#include <numeric>
 #include <utility>
 
 #include "numeric/complex.h"
@@ -171,7 +172,7 @@ void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int
 template<class T, class Int>
 void multiply_rows(int64_t first, int64_t last, int64_t n, int64_t request, const one_based_rows<T, Int>& a, const one_based_rows<T, Int>& b,
                    T* c, Int* jc, Int* ic, int64_t capacity, int64_t before, Int& info) {
-  const auto met = take_cleared_work<Int>(n);              // by column: the row that counted it last, or its position in C
+  const auto met = take_cleared_work<Int>(n);              // by column: the row that counted it last, or its last position
   info = met ? 0 : -1;
   if (!met) return;
   if (request == one_pass) ic[0] = before + 1;
@@ -196,14 +197,13 @@ void multiply_rows(int64_t first, int64_t last, int64_t n, int64_t request, cons
       for (int64_t l = 0; l < other.size; ++l) {
         const Int column = other.column(l);
         const T product = alpha * other.value(l);
-        if (Int& at = met[column - 1]; at) c[at - 1] = c[at - 1] + product;
+        if (Int& at = met[column - 1]; at > begin) c[at - 1] = c[at - 1] + product;
         else if (next >= capacity) {
           info = r;
           return;
         } else c[next] = product, jc[next] = column, at = ++next;
       }
     }
-    for (int64_t k = begin; k < next; ++k) met[jc[k] - 1] = 0;
     if (request == one_pass) ic[r] = next + 1;
   }
 }
@@ -238,24 +238,30 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
   const int64_t capacity = request == fill ? no_limit : nzmax ? *nzmax : 0, words = (k + 63) / 64;
   const auto sums = take_cleared_work<T>(k);
   const auto reached = take_cleared_work<uint64_t>(words);       // a bit a column
-  if (!sums || !reached) return;
+  const auto met = take_work<Int>(words + 1);                    // the words that have any, and one place more
+  if (!sums || !reached || !met) return;
   info = 0;
   ic[0] = 1;
   int64_t next = 0;
   for (int64_t r = 1; r <= n; ++r) {
     const auto row = t.rows()[r];
+    Int* met_end = met.get();
     for (int64_t p = 0; p < row.size; ++p) {
       const auto other = rows_b[row.column(p)];
       const T alpha = row.value(p);
       for (int64_t q = 0; q < other.size; ++q) {
         const int64_t j = other.column(q) - 1;
         sums[j] = sums[j] + alpha * other.value(q);
-        reached[j / 64] |= uint64_t(1) << j % 64;
+        uint64_t& word = reached[j / 64];
+        *met_end = j / 64, met_end += word == 0;                   // no branch: none could be foretold
+        word |= uint64_t(1) << j % 64;
       }
     }
-    for (int64_t w = 0; w < words; ++w)
-      for (uint64_t bits = std::exchange(reached[w], 0); bits; bits &= bits - 1) {
-        const int64_t j = w * 64 + std::countr_zero(bits);
+    if (met_end - met.get() > words / 8) met_end = met.get() + words, std::iota(met.get(), met_end, 0);
+    else std::sort(met.get(), met_end);
+    for (const Int* word = met.get(); word < met_end; ++word)
+      for (uint64_t bits = std::exchange(reached[*word], 0); bits; bits &= bits - 1) {
+        const int64_t j = int64_t(*word) * 64 + std::countr_zero(bits);
         const T sum = std::exchange(sums[j], T{});
         if (is_zero(sum)) continue;
         if (next >= capacity) {

@@ -322,7 +322,7 @@ TYPED_TEST(SparseMatrices, RefusedMemoryIsReported) {
   Int hint = 1;
   EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::mcsradd_tr(&zero, &n, &n, &zero, &zero, CSR(a), &beta, CSR(b), CSR(c), &room, &block, info); }), (std::vector<Int>{-1, -1, -1}));
   EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::mcsr_notr(&first, &n, &n, &zero, nullptr, CSR(a), CSR(b), CSR(c), &room, &zero, nullptr, info); }), (std::vector<Int>{-1}));
-  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::multcsr_tr(&zero, &n, &n, &n, &zero, &block, CSR(a), CSR(b), CSR(c), &room, info); }), (std::vector<Int>{-1, -1, -1, -1, -1}));
+  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::multcsr_tr(&zero, &n, &n, &n, &zero, &block, CSR(a), CSR(b), CSR(c), &room, info); }), (std::vector<Int>{-1, -1, -1, -1, -1, -1}));
   EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::multcsr_trom(&zero, &n, &n, &n, &zero, &zero, &block, CSR(a), CSR(b), CSR(c), &room, &hint, info); }), (std::vector<Int>{-1, -1, -3, -1}));
 }
 
