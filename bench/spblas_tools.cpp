@@ -1,5 +1,5 @@
-// Sums, products and conversions of sparse matrices beside what one would write first: markers for a product, a
-// dense block of rows for a transposed one, lists of entries for a transposed sum.
+// Sums, products and conversions of sparse matrices beside what one would write first: markers for a product, dense
+// blocks of rows for a transposed one, lists of entries for a transposed sum.
 #include "bench.h"
 
 #include <cstdio>
@@ -127,6 +127,16 @@ BENCH(spblas_tools) {
   const int64_t one = 1, zero = 0, block = 64;
   const double beta = 2;
   const auto& limits = bench::machine();
+  for (const int64_t n : {1000, 1000000}) {
+    const int64_t parts = 5;
+    std::vector<double> partials(n * (parts - 1), 1), y(n);
+    const auto [ours, plain] = bench::side_by_side([&] { qor_spblas_ry4_dsplit_par(&one, &n, &parts, &n, partials.data(), y.data()); }, [&] {
+      for (int64_t p = 0; p < parts - 1; ++p)
+        for (int64_t i = 0; i < n; ++i) y[i] += partials[p * n + i];
+    });
+    bench::row("add up 4 threads", std::to_string(n), ours, 8. * double(n * (parts + 1)), bench::unit::bytes, n > 10000 ? limits.read : limits.load,
+               times(plain, ours, "a plain loop"));
+  }
   for (const auto& [name, input] : inputs) {
     matrix m = input;
     int64_t pairs = 0, info = 0;

@@ -21,14 +21,16 @@ template<class T, class Int> struct one_based_rows {
     const T* values;
     const Int* columns;
     int64_t from, size;
+    bool conjugated;
     Int column(int64_t k) const { return columns[from + k]; }
-    T value(int64_t k) const { return values[from + k]; }
+    T value(int64_t k) const { return conjugated ? conj(values[from + k]) : values[from + k]; }
   };
   const T* values;                            // counting reads none
   const Int *columns, *positions;
+  bool conjugated = false;
 
   row operator[](int64_t r) const {           // r from 1
-    return {values, columns, int64_t(positions[r - 1]) - 1, int64_t(positions[r]) - positions[r - 1]};
+    return {values, columns, int64_t(positions[r - 1]) - 1, int64_t(positions[r]) - positions[r - 1], conjugated};
   }
 };
 
@@ -116,13 +118,13 @@ void mcsradd_notr(int64_t first, int64_t last, int64_t request, int64_t sort, T*
   }
 }
 
-// The transpose of `rows` rows, or its conjugate: `columns` rows, whose entries come in the order of the rows before.
-// Entries beyond them stay out. Rows need no order.
+// The transpose of `row_count` rows: `column_count` rows, whose entries come in the order of the rows before. Entries
+// in further columns stay out. The rows need no order.
 template<class T, class Int> struct transposed_rows {
   work_array<Int> positions, columns;
   work_array<T> values;
 
-  transposed_rows(int64_t row_count, int64_t column_count, const one_based_rows<T, Int>& rows, bool with_values, bool conjugate)
+  transposed_rows(int64_t row_count, int64_t column_count, const one_based_rows<T, Int>& rows, bool with_values)
       : positions(take_cleared_work<Int>(column_count + 2)) {
     if (!positions) return;
     const auto each = [&](const auto& visit) {
@@ -143,17 +145,15 @@ template<class T, class Int> struct transposed_rows {
     each([&](int64_t q, int64_t r, const auto& row, int64_t k) {
       const int64_t at = positions[q]++ - 1;
       columns[at] = r;
-      if (with_values) values[at] = conjugate ? conj(row.value(k)) : row.value(k);
+      if (with_values) values[at] = row.value(k);
     });
   }
   bool complete(bool with_values) const { return positions && columns && (values || !with_values); }
   one_based_rows<T, Int> rows() const { return {values.get(), columns.get(), positions.get()}; }
 };
 
-template<class T, class Int> bool flagged(const Int* flag) {        // real kernels have no use for it
-  if constexpr (is_complex<T>) return *flag != 0;
-  else return false;
-}
+// The flag of complex kernels; real ones do not read it.
+template<class T, class Int> bool conjugates(const Int* flag) { return is_complex<T> && *flag != 0; }
 
 // C := A + beta op(B)', where A has m rows and B has n.
 template<class T, class Int>
@@ -161,7 +161,7 @@ void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int
                 Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   if ((request == one_pass || request == count_only) && (sort == 2 || sort == 3)) sortrow(1, n, ib, jb, b);
   const bool with_values = request != count_only;
-  const transposed_rows<T, Int> t(n, m, {b, jb, ib}, with_values, flagged<T>(conjugate));
+  const transposed_rows<T, Int> t(n, m, {b, jb, ib, conjugates<T>(conjugate)}, with_values);
   if (t.complete(with_values))
     mcsradd_notr(1, m, request, sort == 1 || sort == 3, a, ja, ia, beta, t.values.get(), t.columns.get(), t.positions.get(), c, jc, ic, nzmax, info);
   else info = -1;
@@ -227,7 +227,7 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
                 const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   const bool with_values = request == one_pass || request == fill;
   const one_based_rows<T, Int> rows_b{b, jb, ib};
-  const transposed_rows<T, Int> t(m, n, {a, ja, ia}, with_values, flagged<T>(conjugate));
+  const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate)}, with_values);
   info = -1;
   if (!t.complete(with_values)) return;
   if (!with_values) {
@@ -280,7 +280,7 @@ template<class T, class Int>
 void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t request, int64_t sort, int64_t block, const T* a, const Int* ja,
                   const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& hint, Int& info) {
   const bool with_values = request != count_only;
-  const transposed_rows<T, Int> t(m, n, {a, ja, ia}, with_values, is_complex<T> && flagged<T>(conjugate) && *conjugate == 1);
+  const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate) && *conjugate == 1}, with_values);
   info = t.complete(with_values) ? 0 : t.complete(false) ? -3 : -1;
   if (info) return;
   block = std::max<int64_t>(block, 1);
@@ -316,12 +316,11 @@ template<class Row, class T> void add_scaled_row(const Row& row, T alpha, int64_
 template<class T, class Int>
 void csrmultd_ker(const Int* conjugate, int64_t first, int64_t last, int64_t k, const T* a, const Int* ja, const Int* ia, const T* b,
                   const Int* jb, const Int* ib, T* c, int64_t ldc) {
-  const one_based_rows<T, Int> rows_a{a, ja, ia}, rows_b{b, jb, ib};
-  const bool conjugated = flagged<T>(conjugate);
+  const one_based_rows<T, Int> rows_a{a, ja, ia, conjugates<T>(conjugate)}, rows_b{b, jb, ib};
   clear_rows(first, last, k, c, ldc);
   for (int64_t r = first; r <= last; ++r) {
     const auto row = rows_a[r];
-    for (int64_t p = 0; p < row.size; ++p) add_scaled_row(rows_b[row.column(p)], conjugated ? conj(row.value(p)) : row.value(p), r, c, ldc);
+    for (int64_t p = 0; p < row.size; ++p) add_scaled_row(rows_b[row.column(p)], row.value(p), r, c, ldc);
   }
 }
 
@@ -329,12 +328,11 @@ void csrmultd_ker(const Int* conjugate, int64_t first, int64_t last, int64_t k, 
 template<class T, class Int>
 void csrmultd_ker_t(const Int* conjugate, int64_t m, int64_t n, int64_t k, const T* a, const Int* ja, const Int* ia, const T* b, const Int* jb,
                     const Int* ib, T* c, int64_t ldc) {
-  const one_based_rows<T, Int> rows_a{a, ja, ia}, rows_b{b, jb, ib};
-  const bool conjugated = flagged<T>(conjugate);
+  const one_based_rows<T, Int> rows_a{a, ja, ia, conjugates<T>(conjugate)}, rows_b{b, jb, ib};
   clear_rows(1, n, k, c, ldc);
   for (int64_t i = 1; i <= m; ++i) {
     const auto row = rows_a[i];
-    for (int64_t p = 0; p < row.size; ++p) add_scaled_row(rows_b[i], conjugated ? conj(row.value(p)) : row.value(p), row.column(p), c, ldc);
+    for (int64_t p = 0; p < row.size; ++p) add_scaled_row(rows_b[i], row.value(p), row.column(p), c, ldc);
   }
 }
 

@@ -19,25 +19,31 @@ template<class T> void matcopy(int64_t m, int64_t n, T* c, int64_t ldc, const T*
       for (int64_t i = 0; i < m; ++i) c[i] = c[i] * beta + b[i];
 }
 
-// y[i] + slice(0)[i] + slice(1)[i] + ..., one after another. Strips of y stay in the first cache.
-template<class T, class Slice> void add_in_order(int64_t n, int64_t count, const Slice& slice, T* y) {
-  constexpr int64_t strip = 8192 / sizeof(T);
-  for (int64_t from = 0; from < n; from += strip)
-    for (int64_t k = 0; k < count; ++k) {
-      const T* x = slice(k);
-      for (int64_t i = from, to = std::min(from + strip, n); i < to; ++i) y[i] = y[i] + x[i];
+// y[i] + slice(0)[i] + slice(1)[i] + ..., one after another: four slices at a time, then one.
+template<int Together = 4, class T, class Slice> void add_in_order(int64_t n, int64_t first, int64_t count, const Slice& slice, T* y) {
+  int64_t k = first;
+  for (; k + Together <= count; k += Together) {
+    const T* x[Together];
+    for (int t = 0; t < Together; ++t) x[t] = slice(k + t);
+    for (int64_t i = 0; i < n; ++i) {
+      T sum = y[i];
+#pragma GCC unroll 4
+      for (int t = 0; t < Together; ++t) sum = sum + x[t][i];
+      y[i] = sum;
     }
+  }
+  if constexpr (Together > 1) add_in_order<1>(n, k, count, slice, y);
 }
 
 // The same sums; short blocks, and what is left of long ones after whole groups of four, add in order O.
 template<sum_order O, class T, class Slice> void add_block(int64_t n, int64_t count, const Slice& slice, T* y) {
   const int64_t grouped = n >= 100 ? n / 4 * 4 : 0;
-  add_in_order(grouped, count, slice, y);
+  add_in_order(grouped, 0, count, slice, y);
   for (int64_t i = grouped; i < n; ++i) y[i] = ordered_sum<O>(count, [&](int64_t k) { return slice(k)[i]; }, y[i]);
 }
 
 template<class T> void split_par(int64_t first, int64_t last, int64_t nparts, int64_t ld, const T* partials, T* y) {
-  add_in_order(last - first + 1, nparts - 1, [=](int64_t k) { return partials + k * ld + first - 1; }, y + first - 1);
+  add_in_order(last - first + 1, 0, nparts - 1, [=](int64_t k) { return partials + k * ld + first - 1; }, y + first - 1);
 }
 
 // One block of y from the same place of every buffer.
