@@ -59,16 +59,11 @@ template<class T> struct matrix {
 
 template<class Tools> struct SparseConversions : ::testing::Test {};
 TYPED_TEST_SUITE(SparseConversions, all_tools);
-#define NAMES                        \
-  using Tools = TypeParam;           \
-  using T = typename Tools::value;   \
-  using Int = typename Tools::index; \
-  using storage = rows_storage<T, Int>; \
-  inputs in;                         \
-  const Int bases[] = {0, 1}
 
 TYPED_TEST(SparseConversions, RowsAndColumns) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   for (const Int n : {0, 1, 13})
     for (const Int base : bases)
       for (const Int column_base : bases)
@@ -89,7 +84,9 @@ TYPED_TEST(SparseConversions, RowsAndColumns) {
 }
 
 TYPED_TEST(SparseConversions, Coordinates) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   const Int n = 9;
   const matrix<T> a(in, n, n);
   for (const Int base : bases)
@@ -130,7 +127,9 @@ TYPED_TEST(SparseConversions, Coordinates) {
 }
 
 TYPED_TEST(SparseConversions, DenseMatrices) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   const struct { Int m, n; } sizes[] = {{7, 7}, {5, 9}, {9, 5}, {0, 4}};
   for (const auto [m, n] : sizes)
     for (const Int by_columns : {0, 1})
@@ -178,7 +177,9 @@ TYPED_TEST(SparseConversions, DenseMatrices) {
 }
 
 TYPED_TEST(SparseConversions, Blocks) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   for (const Int size : {1, 2, 3})
     for (const Int base : bases)
       for (const Int block_base : bases) {
@@ -245,7 +246,9 @@ TYPED_TEST(SparseConversions, Blocks) {
 }
 
 TYPED_TEST(SparseConversions, Diagonals) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   const Int n = 7, ld = 8, untouched = -9;
   const matrix<T> a(in, n, n);
   for (const Int base : bases)
@@ -313,7 +316,9 @@ TYPED_TEST(SparseConversions, Diagonals) {
 }
 
 TYPED_TEST(SparseConversions, Skylines) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using storage = rows_storage<T, Int>;
+  const Int bases[] = {0, 1};
   for (const Int n : {0, 1, 12})
     for (const Int upper : {0, 1})
       for (const Int base : bases)

@@ -104,17 +104,11 @@ void check_requests(const entries<T, Int>& want, bool makes_positions, const For
 
 template<class Tools> struct SparseMatrices : ::testing::Test {};
 TYPED_TEST_SUITE(SparseMatrices, all_tools);
-#define NAMES                        \
-  using Tools = TypeParam;           \
-  using T = typename Tools::value;   \
-  using Int = typename Tools::index; \
-  inputs in;                         \
-  const auto same_row = [](Int r) { return r; }
+const auto same_row = [](auto r) { return r; };
 #define CSR(m) (m).values.data(), (m).columns.data(), (m).rows.data()
 
 TYPED_TEST(SparseMatrices, RowsAreSortedWithTheirValues) {
-  using T = typename TypeParam::value;
-  using Int = typename TypeParam::index;
+  TOOLS_UNDER_TEST;
   const struct { std::vector<Int> columns; std::vector<int> order; } cases[] = {
       {{3, 1, 2}, {1, 2, 0}}, {{1, 2, 3, 4, 9}, {0, 1, 2, 3, 4}}, {{4, 4}, {1, 0}}, {{4, 4, 4}, {2, 1, 0}}, {{1, 2, 2, 3}, {0, 2, 1, 3}}, {{5, -1}, {1, 0}}};
   for (const auto& c : cases)
@@ -126,24 +120,23 @@ TYPED_TEST(SparseMatrices, RowsAreSortedWithTheirValues) {
       std::sort(sorted.begin(), sorted.end() - 1);
       std::vector<T> values, want;
       for (Int i = 0; i <= n; ++i) values.push_back(T{real_of<T>(i)}), want.push_back(T{real_of<T>(i < n ? c.order[i] : n)});
-      TypeParam::sortrow(&first, &none, rows.data(), columns.data(), values.data());
-      TypeParam::sortrow(&first, &last, rows.data(), columns.data(), values.data());
+      Tools::sortrow(&first, &none, rows.data(), columns.data(), values.data());
+      Tools::sortrow(&first, &last, rows.data(), columns.data(), values.data());
       EXPECT_EQ(columns, sorted);
       EXPECT_TRUE(same(values, want));
     }
-  inputs in;
   const Int n = 5000, row = 1;
   const std::vector<Int> rows{1, n + 1};
   std::vector<Int> columns(n);
   std::vector<T> values(n);
   for (Int i = 0; i < n; ++i) columns[i] = in.integer(1, 900), values[i] = T{real_of<T>(columns[i])};
-  TypeParam::sortrow(&row, &row, rows.data(), columns.data(), values.data());
+  Tools::sortrow(&row, &row, rows.data(), columns.data(), values.data());
   EXPECT_TRUE(std::is_sorted(columns.begin(), columns.end()));
   for (Int i = 0; i < n; ++i) ASSERT_EQ(real(values[i]), columns[i]);
 }
 
 TYPED_TEST(SparseMatrices, SumsMergeTheirRows) {
-  NAMES;
+  TOOLS_UNDER_TEST;
   const Int rows = 13, columns = 9;
   const T beta{3};
   // Row by row: equal columns meet, everything else stays in order.
@@ -175,8 +168,7 @@ TYPED_TEST(SparseMatrices, SumsMergeTheirRows) {
 }
 
 TYPED_TEST(SparseMatrices, SumsSortOnDemand) {
-  NAMES;
-  (void)same_row;
+  TOOLS_UNDER_TEST;
   const Int rows = 5, first = 1, one = 1, room = 1000, other_request = 3;
   const T beta{1};
   const auto a = sample_rows<T, Int>(in, rows, rows, false), b = sample_rows<T, Int>(in, rows, rows, false);
@@ -199,7 +191,7 @@ TYPED_TEST(SparseMatrices, SumsSortOnDemand) {
 }
 
 TYPED_TEST(SparseMatrices, ProductsIntoRows) {
-  NAMES;
+  TOOLS_UNDER_TEST;
   constexpr bool narrow = sizeof(Int) == 4;
   const Int rows = 11, inner = 7, columns = 70, first = 1, before = 0, block = 3, conjugations[] = {0, 1, 2};
   const auto a = sample_rows<T, Int>(in, rows, inner, false), b = sample_rows<T, Int>(in, inner, columns, false);
@@ -247,8 +239,7 @@ TYPED_TEST(SparseMatrices, ProductsIntoRows) {
 }
 
 TYPED_TEST(SparseMatrices, BigProductsKeepToTheirCapacityAndBlocksMayBeTooLarge) {
-  NAMES;
-  (void)same_row;
+  TOOLS_UNDER_TEST;
   const Int rows = 8001, inner = 8, columns = 5, request = 0, none = 0, one = 1, sort = 0, large = 100;
   const auto a = sample_rows<T, Int>(in, rows, inner, true), b = sample_rows<T, Int>(in, rows, columns, true);
   const csr<T, Int> x(a), y(b);
@@ -268,8 +259,7 @@ TYPED_TEST(SparseMatrices, BigProductsKeepToTheirCapacityAndBlocksMayBeTooLarge)
 }
 
 TYPED_TEST(SparseMatrices, ProductsIntoDenseRows) {
-  NAMES;
-  (void)same_row;
+  TOOLS_UNDER_TEST;
   const Int rows = 9, inner = 6, columns = 8, ldc = 11, first = 2, last = 7;
   const auto a = sample_rows<T, Int>(in, rows, inner, false), b = sample_rows<T, Int>(in, inner, columns, false), long_b = sample_rows<T, Int>(in, rows, columns, false);
   const csr<T, Int> x(a), y(b), z(long_b);
@@ -297,8 +287,7 @@ TYPED_TEST(SparseMatrices, ProductsIntoDenseRows) {
 }
 
 TYPED_TEST(SparseMatrices, RefusedMemoryIsReported) {
-  NAMES;
-  (void)same_row;
+  TOOLS_UNDER_TEST;
   const Int n = 6, first = 1, zero = 0, room = 1000, block = 2;
   const T beta{1};
   const auto rows = sample_rows<T, Int>(in, n, n, true);

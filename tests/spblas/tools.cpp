@@ -10,12 +10,6 @@ using namespace test;
 
 template<class Tools> struct SparseTools : ::testing::Test {};
 TYPED_TEST_SUITE(SparseTools, all_tools);
-#define NAMES                      \
-  using Tools = TypeParam;         \
-  using T = typename Tools::value; \
-  using Int = typename Tools::index; \
-  using R = real_of<T>;            \
-  [[maybe_unused]] constexpr R nan = std::numeric_limits<R>::quiet_NaN()
 
 template<class T> T complex_or_real(real_of<T> re, real_of<T> im) {
   if constexpr (is_complex<T>) return {re, im};
@@ -23,7 +17,9 @@ template<class T> T complex_or_real(real_of<T> re, real_of<T> im) {
 }
 
 TYPED_TEST(SparseTools, SetNegateTestAndClear) {
-  NAMES;
+  TOOLS_UNDER_TEST;
+  using R = real_of<T>;
+  constexpr R nan = std::numeric_limits<R>::quiet_NaN();
   T x = complex_or_real<T>(nan, nan);
   Tools::ones(&x);
   EXPECT_TRUE(same(x, T{1}));
@@ -46,10 +42,10 @@ TYPED_TEST(SparseTools, SetNegateTestAndClear) {
 }
 
 TYPED_TEST(SparseTools, DenseBlocksAreScaledAndAdded) {
-  NAMES;
-  inputs in;
+  TOOLS_UNDER_TEST;
+  using R = real_of<T>;
   const Int m = 5, n = 3, ldc = 7, ldb = 6;
-  for (const T beta : {T{}, complex_or_real<T>(0, R(-0.)), complex_or_real<T>(R(.5), 1), complex_or_real<T>(nan, 0)}) {
+  for (const T beta : {T{}, complex_or_real<T>(0, R(-0.)), complex_or_real<T>(R(.5), 1), complex_or_real<T>(std::numeric_limits<R>::quiet_NaN(), 0)}) {
     const auto b = in.vector<T>(ldb * n);
     auto c = is_zero(beta) ? std::vector<T>(ldc * n, not_a_number<T>()) : in.vector<T>(ldc * n), want = c;
     for (int j = 0; j < n; ++j)
@@ -61,8 +57,7 @@ TYPED_TEST(SparseTools, DenseBlocksAreScaledAndAdded) {
 }
 
 TYPED_TEST(SparseTools, PartialVectorsAreAddedInOrder) {
-  NAMES;
-  inputs in;
+  TOOLS_UNDER_TEST;
   const Int ld = 6000, first = 2, last = 5003;
   for (const Int parts : {0, 1, 2, 4, 5}) {
     const auto partials = in.vector<T>(ld * 4);
@@ -77,11 +72,10 @@ TYPED_TEST(SparseTools, PartialVectorsAreAddedInOrder) {
 }
 
 TYPED_TEST(SparseTools, BlocksAddTheirBuffersInTheirOrder) {
-  NAMES;
+  TOOLS_UNDER_TEST;
   constexpr bool single = std::is_same_v<T, float>;
   const sum_order lower = is_complex<T> ? sum_order{1, 2, 8} : single ? sum_order{4, 4, 16} : sum_order{2, 4, 8};
   const sum_order upper = is_complex<T> ? sum_order{1, 2, 8} : sum_order{4, 1, 4, join::in_order, join::in_order};
-  inputs in;
   for (const Int n : {0, 1, 7, 99, 100, 103})
     for (const Int count : {-1, 0, 1, 3, 4, 8, 17, 35}) {
       const Int part = 3, end = part + count, stride = n + 2;

@@ -17,4 +17,11 @@ FOR_ALL(TOOLS)
 using all_tools = ::testing::Types<tools<float, int64_t>, tools<double, int64_t>, tools<cfloat, int64_t>, tools<cdouble, int64_t>,
                                    tools<float, int32_t>, tools<double, int32_t>, tools<cfloat, int32_t>, tools<cdouble, int32_t>>;
 
+// What every typed test over them begins with.
+#define TOOLS_UNDER_TEST                              \
+  using Tools = TypeParam;                            \
+  using T = typename Tools::value;                    \
+  using Int [[maybe_unused]] = typename Tools::index; \
+  [[maybe_unused]] inputs in
+
 }  // namespace qor::test
