@@ -19,14 +19,25 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   X x;                                        // both count rows from the index base
   Y y;
   T alpha, beta;
-  int64_t lower = 1;                          // -1: the upper triangle counts
+  bool lower = K.fill != 'u';                 // which triangle counts
 
   // The value of an entry in its own row, and in the row it is mirrored to.
   static T own(T v) { return conj_if<conj_own>(v); }
   static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
-  // Where an entry lies: above 0 inside the triangle that counts, 0 on the diagonal.
-  int64_t side(int64_t r, int64_t column) const { return (r - column) * lower; }
-  bool counts(int64_t r, int64_t column) const { return K.unit() ? side(r, column) > 0 : side(r, column) >= 0; }
+  // The columns from .. end-1 of a row lie in its triangle; one comparison tells.
+  struct column_range {
+    int64_t from, end;
+    bool holds(int64_t column) const {
+      if constexpr (K.fill == 'l') return column < end;
+      else if constexpr (K.fill == 'u') return column >= from;
+      else return uint64_t(column - from) < uint64_t(end - from);
+    }
+  };
+  column_range strict_triangle(int64_t r) const { return lower ? column_range{0, r} : column_range{r + 1, INT64_MAX}; }
+  column_range triangle(int64_t r) const {                  // as far as it counts
+    if (K.unit()) return strict_triangle(r);
+    return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
+  }
 
   struct products {                           // the terms of a row
     const row& a;
@@ -93,12 +104,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = triangle(at);
       const auto entry = [&](int64_t k) { return own(entries.values[k]) * x(entries.columns[k]); };
       E total = K.unit() ? x(at) : E{};
-      if constexpr (O.lanes > 1) total = sum<O>(entries.size, [&](int64_t k) { return counts(at, entries.columns[k]) ? entry(k) : E{}; }, total);
+      if constexpr (O.lanes > 1) total = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? entry(k) : E{}; }, total);
       else
         for (int64_t k = 0; k < entries.size; ++k)
-          if (counts(at, entries.columns[k])) total = total + entry(k);
+          if (inside.holds(entries.columns[k])) total = total + entry(k);
       y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
     }
   }
@@ -107,9 +119,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
       for (int64_t k = 0; k < entries.size; ++k) {
-        if (!counts(at, entries.columns[k])) continue;
+        if (!inside.holds(entries.columns[k])) continue;
         const T v = own(entries.values[k]);
         const E term = K.unit() && K.wide ? (alpha * v) * value : v * t;
         y.put(entries.columns[k], y(entries.columns[k]) + term);
@@ -124,12 +137,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = strict_triangle(at);
       const E value = x(at), t = alpha * value;
       E total = K.unit() && !unit_last ? value : E{};
       for (int64_t k = 0; k < entries.size; ++k) {
-        const int64_t column = entries.columns[k], where = side(at, column);
-        if (where < 0 || (K.unit() && where == 0)) continue;
-        if (where > 0) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+        const int64_t column = entries.columns[k];
+        if (inside.holds(column)) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+        else if (K.unit() || column != at) continue;
         total = total + own(entries.values[k]) * x(column);
       }
       if (unit_last) total = total + value;
@@ -143,12 +157,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
       y.put(at, y(at) + alpha * sum<order_of(K, step::whole_row)>(entries.size, products{entries, x}));
       E back{};
       for (int64_t k = 0; k < entries.size; ++k) {
         const int64_t column = entries.columns[k];
-        if (side(at, column) > 0) {
+        if (inside.holds(column)) {
           const E term = mirrored(entries.values[k]) * t;
           y.put(column, skew ? y(column) - term : y(column) + term);
         } else back = back + (alpha * own(entries.values[k])) * x(column);
@@ -162,12 +177,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
       E rest = -sum<order_of(K, step::whole_row)>(entries.size, products{entries, x});
       for (int64_t k = 0; k < entries.size; ++k) {
-        const int64_t column = entries.columns[k], where = side(at, column);
-        if (where > 0) y.put(column, y(column) + mirrored(entries.values[k]) * t);
-        else if (where < 0) rest = rest + own(entries.values[k]) * x(column);
+        const int64_t column = entries.columns[k];
+        if (inside.holds(column)) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+        else if (column != at) rest = rest + own(entries.values[k]) * x(column);
       }
       y.put(at, y(at) - alpha * rest);
     }
@@ -189,14 +205,15 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = triangle(at);
       const scaled_products term{*this, entries};
       y.put(at, scaled(y, at, beta));
       add_whole_row(r);
       E back{};
-      if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return counts(at, entries.columns[k]) ? E{} : term(k); });
+      if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
       else
         for (int64_t k = 0; k < entries.size; ++k)
-          if (!counts(at, entries.columns[k])) back = back + term(k);
+          if (!inside.holds(entries.columns[k])) back = back + term(k);
       y.put(at, (K.unit() ? y(at) + alpha * x(at) : y(at)) - back);
     }
   }
@@ -205,12 +222,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = strict_triangle(at);
       const scaled_products term{*this, entries};
       const E value = x(at);
       E back{};
       for (int64_t k = 0; k < entries.size; ++k) {
         const int64_t column = entries.columns[k];
-        if (side(at, column) > 0) y.put(column, y(column) - (alpha * own(entries.values[k])) * value);
+        if (inside.holds(column)) y.put(column, y(column) - (alpha * own(entries.values[k])) * value);
         else back = back + term(k);
       }
       y.put(at, y(at) - back);
@@ -220,10 +238,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
+      const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
       for (int64_t k = 0; k < entries.size; ++k) y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t);
       for (int64_t k = 0; k < entries.size; ++k) {
-        if (counts(at, entries.columns[k])) continue;
+        if (inside.holds(entries.columns[k])) continue;
         const T v = own(entries.values[k]);
         y.put(entries.columns[k], y(entries.columns[k]) - (K.wide ? v * t : (alpha * v) * value));
       }
@@ -247,12 +266,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 // y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
 // elements of y on every call: each piece needs a y of its own.
 template<kernel K, class Int>
-__attribute__((noinline)) void csr_vector_any(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x,
-                                              value_of<K>* y, value_of<K> beta, int64_t lower, int64_t row_of_x) {
+void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
   using T = value_of<K>;
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
-  const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(K.base + row_of_x), Y{y, 1}.shifted(K.base + row_of_x), alpha, beta, lower};
+  // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
+  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
+  const int64_t shift = K.base + (windowed ? first - 1 : 0);
+  const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == 'g' && !K.transposes()) return p.sum_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
   else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
@@ -264,12 +285,6 @@ __attribute__((noinline)) void csr_vector_any(int64_t first, int64_t last, int64
     else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n')) p.correct_negated(first - 1, last);
     else p.mirror_triangle(first - 1, last);
   }
-}
-template<kernel K, class Int>
-void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
-  // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
-  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
-  csr_vector_any<for_any_triangle(K), Int>(first, last, k, alpha, a, x, y, beta, K.fill == 'u' ? -1 : 1, windowed ? first - 1 : 0);
 }
 
 // A piece of rows, where row-major operands meet a general matrix: a row of C stays in registers while its entries
@@ -319,8 +334,8 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
 // C := beta C + alpha op(A) B for the dense columns first .. last; only a general matrix that isn't transposed takes
 // pieces of rows, if the operands are row-major.
 template<kernel K, class Int>
-__attribute__((noinline)) void csr_dense_any(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
-                                             const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, int64_t lower) {
+__attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+                                             const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
   using T = value_of<K>;
   constexpr bool sums = K.kind == 'a' || (K.kind == 't' && !K.transposes());
   by_columns<sums ? column_registers(order_of(K, step::dense_whole_row)) : 4, T>(first - 1, last, [&](auto width, int64_t j) {
@@ -346,7 +361,7 @@ void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t 
   if constexpr (K.kind == 'g' && !K.transposes()) {
     if constexpr (K.row_major()) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
     else csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
-  } else csr_dense_any<for_any_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill == 'u' ? -1 : 1);
+  } else csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
 }
 
 }  // namespace qor::sparse

@@ -2,6 +2,10 @@
 //   <type><format><base><operation><kind><fill><diagonal><layout>__<call>
 // dcsr0nslnc__mvout_par: double, CSR, columns counted from 0, A itself, symmetric, of which the lower triangle is
 // stored with its diagonal, row-major, one thread's piece of a product with a vector.
+//
+// A family of kernels is a list X(type, name) in include/qor_spblas_FORMAT.h. Its export_FORMAT.cpp defines both
+// widths of integers from that list, with parse<Int>("name") as the argument of the template that does the work;
+// tests go through the same list. export_csr_vector.cpp is the shortest example.
 #pragma once
 #include <string_view>
 
@@ -33,9 +37,10 @@ template<class Int> consteval kernel parse(std::string_view name) {        // an
 // Outside the family, names with cspblas in them count from 0.
 consteval int base_of(std::string_view name) { return name.find("cspblas") == name.npos; }
 
-// Kernels that differ only in the triangle that counts share one body, which is told at run time.
-constexpr kernel for_any_triangle(kernel k) {
-  if (k.fill == 'u') k.fill = 'l';
+// Large kernels that differ only in the triangle that counts share one body, which is told at run time.
+constexpr char either_triangle = '*';
+constexpr kernel for_either_triangle(kernel k) {
+  if (k.fill != '_') k.fill = either_triangle;
   return k;
 }
 

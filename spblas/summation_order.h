@@ -1,5 +1,6 @@
 // The order in which each kernel adds up a row. Nothing but these orders tells many kernels apart, and
-// results depend on them to the last bit.
+// results depend on them to the last bit. Kernels ask with order_of(K, step) and add with ordered_sum; what is new
+// about a format is a step of its own here.
 #pragma once
 #include "kernel_name.h"
 #include "numeric/ordered_sum.h"

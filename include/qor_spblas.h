@@ -1,0 +1,4 @@
+// All kernels for sparse matrices in classic storage, one header a format.
+#pragma once
+#include "qor_spblas_bsr.h"
+#include "qor_spblas_csr.h"
