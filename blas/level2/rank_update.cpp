@@ -14,6 +14,7 @@ template<class T, class X, class Y, class Formula> inline void for_rows(int64_t 
   constexpr int L = lanes_per_register<T>;
   const contiguous<T> a{column};
   int64_t i = from;
+#pragma GCC unroll 2
   for (; i + L <= to; i += L) store_rows<L>(a, i, formula(load_rows<L>(a, i), load_rows<L>(x, i), load_rows<L>(y, i)));
   for (; i < to; ++i) store_rows<1>(a, i, formula(load_rows<1>(a, i), load_rows<1>(x, i), load_rows<1>(y, i)));
 }
@@ -22,18 +23,33 @@ template<class T, class X> inline void add_column(int64_t from, int64_t to, T* c
   for_rows(from, to, column, x, x, [&](auto a, auto v, auto) { return a + f * v; });
 }
 
+// The same at unit stride in complex precisions, where the products with re(t) and im(t) join an element one after the
+// other, as in AXPY; short columns are done before that would begin.
+template<class T> inline void add_complex(int64_t n, T t, const T* x, T* a) {
+  if (n > 24) return axpy(n, t, x, 1, a, 1);
+  if (is_zero(t)) return;
+  const factor<T> f(t);
+  const bool forms_last_product = std::is_same_v<T, cfloat> && n % 2 == 1;
+  if (forms_last_product) --n;
+  const contiguous<const T> from{x};
+  for_rows(0, n, a, from, from, [&](auto old, auto v, auto) { return subtract_add(old + f.re * v, f.im * swap_parts(v)); });
+  if (forms_last_product) a[n] += t * x[n];
+}
+
 template<bool SkipZeros, bool Conjugate, class T>
 void general(int64_t m, int64_t n, const T& alpha_at, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
   if (m <= 0 || n <= 0 || is_zero(alpha_at)) return;
   const T alpha = alpha_at;
   const strided<const T> columns = standard_walk(y, n, incy);
-  for (int64_t j = 0; j < n; ++j, a += lda) {
-    const T y_j = columns[j];
-    if (SkipZeros && is_zero(y_j)) continue;
-    const T t = alpha * conj_if<Conjugate>(y_j);
-    if (is_complex<T> && incx == 1) axpy(m, t, x, 1, a, 1);
-    else with_walk(m, x, incx, [&](auto rows) { add_column(0, m, a, rows, t); });
-  }
+  with_walk(m, x, incx, [&](auto rows) {
+    for (int64_t j = 0; j < n; ++j, a += lda) {
+      const T y_j = columns[j];
+      if (SkipZeros && is_zero(y_j)) continue;
+      const T t = alpha * conj_if<Conjugate>(y_j);
+      if constexpr (is_complex<T> && std::is_same_v<decltype(rows), contiguous<const T>>) add_complex(m, t, x, a);
+      else add_column(0, m, a, rows, t);
+    }
+  });
 }
 
 // The columns of a triangle that one call works on, as a range of a larger one: `outer` rows lie above them in
@@ -61,7 +77,7 @@ void one_vector(const part& p, real_of<T> alpha, const T* x_at, int64_t incx, co
       else {
         const T t = alpha * conj(x_j);
         const auto beside = [&](int64_t from, int64_t to) {
-          if (incx == 1) axpy(to - from, t, x_at + from, 1, a + from, 1);
+          if (incx == 1) add_complex(to - from, t, x_at + from, a + from);
           else add_column(from, to, a, x, t);
         };
         beside(p.first(j), own), beside(own + 1, p.end(j));
