@@ -1,5 +1,6 @@
-// Conversions between compressed rows and other storages. A job array of the caller says which way, with which
-// index bases, and what is wanted; job[0] = 0 always leaves compressed rows.
+// Conversions between compressed rows and other storages. The caller's job array says which way, with which index
+// bases, and what is wanted: job[0] = 0 goes from compressed rows to the other storage, but for dense matrices, where
+// it goes to compressed rows.
 #pragma once
 #include "csr_sums_and_products.h"
 
@@ -79,8 +80,8 @@ void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, I
 // job[4] is the room, if not negative; job[5] = 0 asks for positions alone.
 template<class T, class Int>
 void dnscsr(const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_val, Int* csr_col, Int* csr_ptr, Int& info) {
-  const int64_t base = job[2] != 0, part = job[3];
-  const auto element = [&](int64_t r, int64_t c) -> T& { return dense[job[1] == 0 ? r * ld + c : r + c * ld]; };
+  const int64_t base = job[2] != 0, part = job[3], row_step = job[1] == 0 ? ld : 1, column_step = job[1] == 0 ? 1 : ld;
+  const auto element = [=](int64_t r, int64_t c) -> T& { return dense[r * row_step + c * column_step]; };
   const auto begin = [&](int64_t r) { return part == 1 ? r : 0; };
   const auto end = [&](int64_t r) { return part == 0 ? std::min(r + 1, n) : part == 1 || part == 2 ? n : 0; };
   info = 0;
@@ -122,21 +123,22 @@ void dnscsr(const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_v
 // blocks, job[3] = 1 leaves zeros out, and job[5] = 0 values.
 template<class T, class Int>
 void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val, Int* csr_col, Int* csr_ptr, T* bsr_val, Int* bsr_col, Int* bsr_ptr, Int& info) {
-  const int64_t csr_base = job[1], bsr_base = job[2];
-  const auto element = [&](int64_t block, int64_t r, int64_t c) -> T& { return bsr_val[block * stride + (bsr_base == 0 ? r * size + c : c * size + r)]; };
+  const int64_t csr_base = job[1], bsr_base = job[2], row_step = bsr_base == 0 ? size : 1, column_step = bsr_base == 0 ? 1 : size;
+  const auto element = [=](int64_t block, int64_t r, int64_t c) -> T& { return bsr_val[block * stride + r * row_step + c * column_step]; };
   info = 0;
   if (job[0] != 0) {
     int64_t count = 0;
     csr_ptr[0] = csr_base;
-    for (int64_t r = 0; r < m * size; ++r) {
-      for (int64_t block = bsr_ptr[r / size] - bsr_base; block < bsr_ptr[r / size + 1] - bsr_base; ++block)
-        for (int64_t c = 0; c < size; ++c) {
-          if (job[3] == 1 && is_zero(element(block, r % size, c))) continue;
-          if (job[5] != 0) csr_val[count] = element(block, r % size, c);
-          csr_col[count++] = (bsr_col[block] - bsr_base) * size + c + csr_base;
-        }
-      csr_ptr[r + 1] = count + csr_base;
-    }
+    for (int64_t row = 0; row < m; ++row)
+      for (int64_t r = 0; r < size; ++r) {
+        for (int64_t block = bsr_ptr[row] - bsr_base, end = bsr_ptr[row + 1] - bsr_base; block < end; ++block)
+          for (int64_t c = 0; c < size; ++c) {
+            if (job[3] == 1 && is_zero(element(block, r, c))) continue;
+            if (job[5] != 0) csr_val[count] = element(block, r, c);
+            csr_col[count++] = (bsr_col[block] - bsr_base) * size + c + csr_base;
+          }
+        csr_ptr[row * size + r + 1] = count + csr_base;
+      }
     return;
   }
   if (size < 1 || stride < size * size) {
@@ -145,7 +147,7 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
   }
   const bool counting = job[5] == -1, filling = job[5] > 0;
   const int64_t rows_of_blocks = (m - 1) / size + 1;
-  const auto last = take_cleared_work<Int>(rows_of_blocks);      // by column of blocks: how many blocks there were with its last
+  const auto last = take_cleared_work<Int>(rows_of_blocks);      // by column of blocks: the block there that came last, counted from 1
   if (!last) {
     info = -1;
     return;
