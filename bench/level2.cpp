@@ -119,7 +119,7 @@ BENCH(gem2v) {
 // Triangles, held against plain loops down the columns and against general products: percent of their speed.
 BENCH(triangular) {
   in_each_precision([]<class T>(const std::string& p, T) {
-    for (const int64_t n : {4, 16, 32, 100, 1000, 4000})
+    for (const int64_t n : {8, 32, 1000, 4000})
       for (const bool upper : {true, false}) {
         const char* const uplo = upper ? "U" : "L";
         problem<T> q(n);
@@ -146,8 +146,9 @@ BENCH(triangular) {
             }
           };
         };
-        const auto times = bench::side_by_side(full(0, "N"), full(0, "T"), packed(0, "N"), packed(0, "T"), full(1, "N"), full(1, "T"), packed(1, "N"),
-                                               packed(1, "T"), general(transposition::none), general(transposition::transposed), plain(false), plain(true));
+        const auto times = bench::side_by_side(full(0, "N"), full(0, "T"), packed(0, "N"), packed(0, "T"), full(1, "N"), full(1, "T"),
+                                               packed(1, "N"), packed(1, "T"), general(transposition::none),
+                                               general(transposition::transposed), plain(false), plain(true));
         const char* const names[] = {"trmv ", "tpmv ", "trsv ", "tpsv "};
         for (int i = 0; i < 8; ++i) {
           char remark[60];

@@ -14,9 +14,10 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_bloc
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
   if constexpr (Op == transposition::none) {
     constexpr product_order in_pairs{{0, 1, 2, 3}, {0, 1, 2}, true};
-    constexpr product_order of_stored = is_complex<T> ? (upper ? outwards : diagonal_last) : std::is_same_v<T, float> && upper && unit_stride ? in_pairs : outwards;
+    constexpr bool pairs = std::is_same_v<T, float> && upper && unit_stride;
+    constexpr product_order of_stored = pairs ? in_pairs : is_complex<T> && !upper ? diagonal_last : outwards;
     constexpr product_order of_unit = is_complex<T> && (upper || is_wide<T> || !unit_stride) ? diagonal_last : outwards;
-    walk.template multiply_by_columns<manner{}, of_stored, of_unit>(true, false);
+    walk.template multiply_by_columns<of_stored, of_unit>();
   } else if constexpr (is_complex<T> || unit_stride) walk.template multiply_by_rows<running, outwards, outwards>();
   else
     for (int64_t s = 0; s < walk.n; ++s) walk.template multiply_by_row<alone<T>>(walk.template columns_from<1>(upper ? walk.n - 1 - s : s));
@@ -26,8 +27,9 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_bloc
 template<transposition Op, triangle Stored, class T, class X> void solve_block(const full_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
   if constexpr (Op == transposition::none) {
-    if constexpr (!is_wide<T>) walk.template solve_by_columns<as_solved, as_solved>(false);
-    else walk.template solve_by_columns<upper && unit_stride ? as_solved : first_one_last, upper || !unit_stride ? as_solved : first_one_last>(true);
+    constexpr solution_order of_stored = !is_wide<T> ? as_solved : upper && unit_stride ? first_one_first : first_one_last;
+    constexpr solution_order of_unit = !is_wide<T> ? as_solved : upper || !unit_stride ? first_one_first : first_one_last;
+    walk.template solve_by_columns<of_stored, of_unit>();
   } else if constexpr (is_wide<T>) walk.template solve_by_rows<running, !upper && !unit_stride>();
   else {
     const int64_t n = walk.n;
@@ -67,7 +69,8 @@ template<class T> struct segments {
 
 // The order of the blocks keeps alive what the rectangles read: solved elements, or those that x had before. `old` is x
 // itself or a copy.
-template<bool Solves, class T> void by_blocks(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx, const T* old, int64_t inc_old) {
+template<bool Solves, class T>
+void by_blocks(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx, const T* old, int64_t inc_old) {
   constexpr int64_t block = Solves || is_wide<T> || sizeof(T) == 4 ? 32 : 64;
   if (n <= block) return on_diagonal<Solves>(o, n, a, lda, x, incx);
   constexpr T one{1}, factor{Solves ? -1 : 1};
@@ -91,7 +94,8 @@ template<bool Solves, class T> void by_blocks(const triangular_options& o, int64
 
 // The first or last npart of n results. The panel holds their triangle and the rectangle beside it that brings in the
 // other elements of `old`.
-template<class T> void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t lda, T* x, int64_t incx, int64_t npart, const T* old) {
+template<class T>
+void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t lda, T* x, int64_t incx, int64_t npart, const T* old) {
   if (n <= 0) return;
   const bool plain = o.op == transposition::none, triangle_first = plain == (o.stored == triangle::upper);
   const int64_t others = n - npart, next = plain ? lda : 1;                // the step from one element of `old` to the next

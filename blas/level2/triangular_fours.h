@@ -19,8 +19,9 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
     if (o.stored == triangle::upper) work.template operator()<Op, triangle::upper>();
     else work.template operator()<Op, triangle::lower>();
   };
+  constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
   if (o.op == transposition::none) of.template operator()<transposition::none>();
-  else if (is_complex<T> && o.op == transposition::conjugated) of.template operator()<is_complex<T> ? transposition::conjugated : transposition::transposed>();
+  else if (o.op == transposition::conjugated) of.template operator()<conjugated>();
   else of.template operator()<transposition::transposed>();
 }
 
@@ -49,8 +50,10 @@ inline constexpr product_order outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{
 
 struct solution_order {
   int three[3], two[2];
+  bool by_number = true;                             // how rows outside take the four columns; else as solved
 };
-inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
+inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_first{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}},
+    latest_first{{2, 1, 0}, {1, 0}};
 
 // From one column's element in some row to the next column's.
 template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
@@ -60,6 +63,7 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;
   static constexpr bool towards_end = plain == upper;              // result i needs the elements from i on, not up to i
+  static constexpr bool packed = std::is_same_v<Columns, packed_columns<const T>>;
   Columns a;
   int64_t n;
   bool unit;
@@ -152,13 +156,14 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
     });
   }
 
-  // x := A x. Rows outside a group take its columns in the order of their numbers or as the sweep meets them.
-  template<manner M, product_order OfStored, product_order OfUnit> void multiply_by_columns(bool singles_first, bool by_number) const {
-    in_fours(towards_end, singles_first,
+  // x := A x. A full triangle begins with the columns beside the groups, and rows outside a group take its terms as the
+  // sweep meets them. A packed one ends with those columns, and the rows add up four terms before they take them.
+  template<product_order OfStored, product_order OfUnit> void multiply_by_columns() const {
+    in_fours(towards_end, !packed,
         [&](const group<4>& g) {
           const T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           T result[4];
-          spread<M>(g, t, by_number || upper);
+          spread<manner{.terms_first = packed}>(g, t, packed || upper);
           multiply_own<OfStored, OfUnit>(g, t, result);
           for (int i = 0; i < 4; ++i) x[g.j + i] = result[i];
         },
@@ -188,14 +193,14 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
     x[g.j] = sum[0];
   }
 
-  // The solution of A x = b. Rows outside a group take its columns in the order of their numbers or as they were solved.
-  template<solution_order OfStored, solution_order OfUnit> void solve_by_columns(bool by_number) const {
+  // The solution of A x = b
+  template<solution_order OfStored, solution_order OfUnit> void solve_by_columns() const {
     in_fours(!towards_end, false,
         [&](const group<4>& g) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           solve_own<OfStored, OfUnit>(g, t);
           for (int i = 0; i < 4; ++i) x[g.j + i] = t[i];
-          spread<manner{.minus = true}>(g, t, by_number || !upper);
+          spread<manner{.minus = true}>(g, t, OfStored.by_number || !upper);
         },
         [&](const group<1>& g) {
           const T t[1] = {finished(g, x[g.j])};

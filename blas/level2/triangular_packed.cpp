@@ -6,7 +6,8 @@
 namespace qor {
 namespace {
 
-template<transposition Op, triangle Stored, class T, class X, bool Far> using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X, Far>;
+template<transposition Op, triangle Stored, class T, class X, bool Far>
+using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X, Far>;
 
 // How the results of a group add up their own terms.
 template<class T, bool UnitStride> constexpr product_order order_of(transposition op, triangle stored, bool unit) {
@@ -62,18 +63,18 @@ template<transposition Op, triangle Stored, class T, class X, bool Far> void mul
   constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false), of_unit = order_of<T, unit_stride>(Op, Stored, true);
   if constexpr (Op == transposition::none) {
     if constexpr (single_complex && upper && !unit_stride) multiply_in_pairs(walk);
-    else walk.template multiply_by_columns<manner{.terms_first = true}, of_stored, of_unit>(false, true);
+    else walk.template multiply_by_columns<of_stored, of_unit>();
   } else if constexpr (!single_complex) walk.template multiply_by_rows<running, of_stored, of_unit>();
   else if constexpr (upper && unit_stride) multiply_around(walk);
   else walk.template multiply_by_rows<of_four<T>, of_stored, of_unit, upper>();
 }
 
 template<transposition Op, triangle Stored, class T, class X, bool Far> void solve_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, one_by_one = is_wide<T> && !unit_stride;
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
   if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
   else {
-    constexpr solution_order order = one_by_one || (upper && unit_stride) ? as_solved : upper ? first_one_last : latest_first;
-    walk.template solve_by_columns<order, order>(!one_by_one);
+    constexpr solution_order order = is_wide<T> && !unit_stride ? as_solved : !upper ? latest_first : unit_stride ? first_one_first : first_one_last;
+    walk.template solve_by_columns<order, order>();
   }
 }
 

@@ -153,7 +153,8 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
     };
     if (!packed) {
       const int64_t next = rising ? at.first + at.size : at.first - 1;
-      if (std::is_same_v<T, float> && up && one && !unit && at.size == 4 && at.own == 0) return later((term(i) + term(i + 1)) + (term(i + 2) + term(i + 3)), next);
+      if (std::is_same_v<T, float> && up && one && !unit && at.size == 4 && at.own == 0)
+        return later((term(i) + term(i + 1)) + (term(i + 2) + term(i + 3)), next);
       const bool diagonal_last = is_complex<T> && (up ? unit : !(single_complex && unit && one));
       return later(own(!diagonal_last ? near_first : up ? "1230" : "2103", three), next);
     }
@@ -177,13 +178,16 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
   const int64_t outside = up ? at.first : p.n - at.first - at.size, start = up ? 0 : at.first + at.size;
   const auto ascending = [&](int64_t k) { return term(start + k); };
   if (!packed) {
-    if (!is_complex<T> && !one) return naive_sum<T>(by_itself.of<T>(), up ? i : p.n - 1 - i, [&](int64_t k) { return term(up ? k : i + 1 + k); }, term(i));
+    if (!is_complex<T> && !one)
+      return naive_sum<T>(by_itself.of<T>(), up ? i : p.n - 1 - i, [&](int64_t k) { return term(up ? k : i + 1 + k); }, term(i));
     return naive_sum<T>(at.size == 4 ? among_four.of<T>() : one_by_one, outside, ascending, own(near_first, three));
   }
   const sum_order order = at.size == 4 || single_complex ? among_four.of<T>() : one_by_one;
   if (!up) return naive_sum<T>(order, outside, ascending, own("0123", "123"));
   if (single_complex && one && at.size == 4) {
-    const T e = naive_sum<T>(order, outside, ascending), t[4] = {term(at.first), at.own > 0 ? term(at.first + 1) : T{}, at.own > 1 ? term(at.first + 2) : T{}, at.own > 2 ? term(at.first + 3) : T{}};
+    const T e = naive_sum<T>(order, outside, ascending);
+    T t[4] = {};
+    for (int m = 0; m <= at.own; ++m) t[m] = term(at.first + m);
     if (at.own == 0) return e + t[0];
     if (at.own == 1) return (t[1] + e) + t[0];
     if (at.own == 2) return ((t[1] + t[2]) + e) + t[0];
@@ -209,7 +213,8 @@ template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, 
     if (!one) return finished(naive_sum<T>(by_itself.of<T>(), turn, [&](int64_t s) { return minus(solved(s)); }, x[i]));
     const bool lone = turn == n - 1 && n % 2, second = turn % 2;
     const int64_t terms = turn - second, from = up ? 0 : i + 1 + second;
-    T sum = naive_sum<T>((lone ? by_itself : second ? second_of_pair : first_of_pair).of<T>(), terms, [&](int64_t k) { return minus(from + k); }, x[i]);
+    const sum_order& order = (lone ? by_itself : second ? second_of_pair : first_of_pair).of<T>();
+    T sum = naive_sum<T>(order, terms, [&](int64_t k) { return minus(from + k); }, x[i]);
     if (second) sum = sum + minus(solved(turn - 1));
     return finished(sum);
   }
