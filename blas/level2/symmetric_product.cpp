@@ -21,6 +21,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
   T alpha;
   X x;
   Y y;
+  bool far = false;                           // A comes from memory
   static constexpr bool unit_stride = std::is_same_v<X, contiguous<const T>>;
   static constexpr sum_order in_block = unit_stride || is_complex<T> ? of_four<T> : running;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
@@ -32,7 +33,9 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     if (end <= first) return;
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
-    update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
+    constexpr manner ahead = [] { manner m = M; m.far = true; return m; }();
+    if (unit_stride && far) update_and_sum<ahead, O>(end - first, a, t, from(y, first), from(x, first), s);
+    else update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
   // Four columns: the rows beside their square, and the square by itself.
@@ -253,7 +256,7 @@ void multiply(triangle stored, int64_t n, int64_t k, const T& alpha_at, const Co
   with_walk(n, y, incy, [&](auto to) { scale(n, beta, to); });
   if (is_zero(alpha)) return;
   with_walks(n, x, incx, n, y, incy, [&](auto from, auto to) {
-    const symmetric<T, Columns, decltype(from), decltype(to)> a{columns, stored, alpha, from, to};
+    const symmetric<T, Columns, decltype(from), decltype(to)> a{columns, stored, alpha, from, to, is_far<T>(n * (S == storage_kind::banded ? k : n / 2))};
     constexpr bool unit_stride = decltype(a)::unit_stride;
     if constexpr (S == storage_kind::full) a.in_fours(0, n);
     else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
@@ -279,7 +282,7 @@ template<class T> void piece(triangle stored, int64_t n, int64_t first, int64_t 
     else std::fill(y + std::min(first - 1, n), y + n, T{});
   }
   const full_columns<const T> columns{a, lda, n, stored};
-  symmetric<T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, stored, alpha, {x}, {y}}.in_fours(first - 1, last);
+  symmetric<T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, stored, alpha, {x}, {y}, is_far<T>(n * n / 2)}.in_fours(first - 1, last);
 }
 
 }  // namespace
