@@ -39,27 +39,40 @@ template<class T, class Columns, class X, class Y> struct symmetric {
   }
 
   // Four columns: the rows beside their square, and the square by itself.
-  void four(int64_t j) const {
+  template<bool Upper> void four(int64_t j) const {
     const int64_t all[4] = {j, j + 1, j + 2, j + 3};
-    const T t[4] = {alpha * x[j], alpha * x[j + 1], alpha * x[j + 2], alpha * x[j + 3]};
-    const bool upper = stored == triangle::upper;
+    const T* const a[4] = {column(j) + j, column(j + 1) + j, column(j + 2) + j, column(j + 3) + j};
+    const T own_x[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
+    const T t[4] = {alpha * own_x[0], alpha * own_x[1], alpha * own_x[2], alpha * own_x[3]};
     T s[4] = {};
-    for (int c = 0; c < 4; ++c)
-      for (int r = upper ? 0 : c + 1, first = r; r < (upper ? c : 4); ++r) {
-        const T term = mirror(column(j + c)[j + r], x[j + r]);
-        s[c] = r == first ? term : s[c] + term;
-      }
+    detail::repeat<4>([&](auto c) {
+      constexpr int first = Upper ? 0 : c + 1, end = Upper ? int(c) : 4;
+      detail::repeat<end - first>([&](auto k) {
+        const T term = mirror(a[c][first + k], own_x[first + k]);
+        s[c] = k == 0 ? term : s[c] + term;
+      });
+    });
+    T total[4];
     const auto square = [&] {
-      for (int r = 0; r < 4; ++r) {
-        T sum = y[j + r];
-        for (int c = upper ? r : 0; c < (upper ? 4 : r + 1); ++c)
-          sum = sum + (c == r ? on_diagonal(column(j + r)[j + r], t[r]) : t[c] * column(j + c)[j + r]);
-        y[j + r] = sum;
-      }
+      detail::repeat<4>([&](auto r) {
+        constexpr int first = Upper ? int(r) : 0, end = Upper ? 4 : r + 1;
+        total[r] = y[j + r];
+        detail::repeat<end - first>([&](auto k) {
+          constexpr int c = first + k;
+          total[r] = total[r] + (c == r ? on_diagonal(a[c][r], t[r]) : t[c] * a[c][r]);
+        });
+      });
     };
-    if (upper) pass<in_block>(column.first(j), j, all, t, s), square();
-    else square(), pass<in_block>(j + 4, column.end(j), all, t, s);
-    for (int r = 0; r < 4; ++r) y[j + r] = y[j + r] + alpha * s[r];
+    square();
+    if (Upper) pass<in_block>(column.first(j), j, all, t, s);
+    else pass<in_block>(j + 4, column.end(j), all, t, s);
+    // The next columns read these rows by whole registers: they wait less for whole stores.
+    constexpr int L = lanes_per_register<T>;
+    detail::repeat<4 / L>([&](auto i) {
+      register_of<T> rows;
+      detail::repeat<L>([&](auto q) { set_lane<T, L>(rows, q, total[i * L + q] + alpha * s[i * L + q]); });
+      store_rows<L>(y, j + i * L, rows);
+    });
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
@@ -77,7 +90,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
   }
 
   void in_fours(int64_t first, int64_t last) const {
-    for (; first + 4 <= last; first += 4) four(first);
+    for (; first + 4 <= last; first += 4) stored == triangle::upper ? four<true>(first) : four<false>(first);
     for (; first < last; ++first) one(first);
   }
 
