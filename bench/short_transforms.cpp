@@ -18,10 +18,9 @@ template<class R, class Work> void row(const char* name, int n, double share, co
 template<class R> void codelets(const char* interleaved, const char* split, const char* real) {
   std::vector<R> x(64, R(1)), y(64);
   for (const int n : {3, 4, 5, 8, 12, 15, 16, 32}) {
-    const auto entry = [&](int group) { return n == 32 ? pum_dft_codelet_table_pow2<R>[group * 6 + 5] : pum_dft_codelet_table<R>[group * 16 + n - 1]; };
-    row<R>(interleaved, n, 1, [&, run = entry(codelet_complex + codelet_forward).plain] { run(x.data(), y.data()); });
-    row<R>(split, n, 1, [&, run = entry(codelet_split + codelet_forward).split] { run(x.data(), x.data() + n, y.data(), y.data() + n); });
-    row<R>(real, n, 0.5, [&, run = entry(codelet_real + codelet_forward).plain] { run(x.data(), y.data()); });
+    row<R>(interleaved, n, 1, [&, run = codelet_of<R>(n, codelet_complex + codelet_forward).plain] { run(x.data(), y.data()); });
+    row<R>(split, n, 1, [&, run = codelet_of<R>(n, codelet_split + codelet_forward).split] { run(x.data(), x.data() + n, y.data(), y.data() + n); });
+    row<R>(real, n, 0.5, [&, run = codelet_of<R>(n, codelet_real + codelet_forward).plain] { run(x.data(), y.data()); });
   }
 }
 

@@ -1,8 +1,9 @@
-// A complex transform of any length: by passes over its factors, or, when these are too large, as a convolution with
-// a chirp, for which a longer transform serves.
+// A complex transform of any length: by one codelet, by passes over its factors, or, when these are too large, as a
+// convolution with a chirp, for which a longer transform serves.
 #pragma once
 #include <algorithm>
 
+#include "codelets.h"
 #include "dft/fft/complex_plan.h"
 #include "qor_dft.h"
 
@@ -18,11 +19,12 @@ template<class T> class any_length {
     chirped = !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
   }
-  int64_t table_bytes() const { return plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return plan.buffer_length() + (chirped ? plan.length : 0); }
+  int64_t table_bytes() const { return has_codelet(length) ? 0 : plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t buffer_length() const { return has_codelet(length) ? 0 : plan.buffer_length() + (chirped ? plan.length : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
+    if (has_codelet(length)) return;
     plan.fill_tables(at);
     if (!chirped) return;
     T* const c = reinterpret_cast<T*>(at + (plan.table_bytes() + 63) / 64 * 64);
@@ -40,6 +42,7 @@ template<class T> class any_length {
   }
 
   void run(const T* in, T* out, T* buffer, bool inverse) const {
+    if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
     if (!chirped) return plan.run(in, out, buffer, inverse);
     T *const x = buffer, *const rest = buffer + plan.length;
     x[0] = in[0] * chirp[0];

@@ -28,4 +28,9 @@ template<class R> struct codelet_tables {
 template<class R> inline constexpr auto& pum_dft_codelet_table = codelet_tables<R>::orders;              // [group * 16 + n - 1]
 template<class R> inline constexpr auto& pum_dft_codelet_table_pow2 = codelet_tables<R>::powers_of_two;  // [group * 6 + log2 n]
 
+constexpr bool has_codelet(int64_t n) { return n <= 16 || n == 32; }
+template<class R> codelet<R> codelet_of(int64_t n, int group) {
+  return n == 32 ? pum_dft_codelet_table_pow2<R>[group * 6 + 5] : pum_dft_codelet_table<R>[group * 16 + n - 1];
+}
+
 }  // namespace qor

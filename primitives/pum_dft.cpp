@@ -31,6 +31,9 @@ template<class T> struct spec : pum_dft_spec {
 
 constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) / 64 * 64; }
 
+// Whether one codelet is the whole transform. Single-precision reals of length 32 have always gone by halves.
+template<class T> constexpr bool whole_codelet(layout l, int64_t n) { return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>); }
+
 struct sizes { int64_t block, work; };
 
 // Everything about a specification but its tables.
@@ -46,7 +49,8 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.transform.choose(halved ? n / 2 : n);
   const bool beside = l == split_layout || (l == real_layout && !halved);   // the data pass through a complex array
   size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (halved ? whole_lines((n / 4 + 1) * int64_t(sizeof(T))) : 0);
-  size.work = whole_lines((s.transform.buffer_length() + (beside ? n : 0)) * int64_t(sizeof(T))) + 64;
+  const int64_t work = s.transform.buffer_length() + (beside && !whole_codelet<T>(l, n) ? n : 0);
+  size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
   s.work_bytes = int32_t(size.work);
   return pum_ok;
@@ -58,8 +62,8 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   sizes size;
   if (const int32_t status = prepare(s, l, n, scaling, hint, size)) return status;
   char* const block = static_cast<char*>(qor_dft_pumMalloc(int32_t(size.block)));
-  void* const buffer = block ? qor_dft_pumMalloc(int32_t(size.work)) : nullptr;
-  if (!buffer) {
+  void* const buffer = block && size.work ? qor_dft_pumMalloc(int32_t(size.work)) : nullptr;
+  if (!block || (size.work && !buffer)) {
     qor_dft_pumFree(block);
     return pum_no_memory;
   }
@@ -101,10 +105,11 @@ template<class R> void scale_by(R factor, R* x, int64_t n) {
   for (int64_t k = 0; k < n; ++k) x[k] *= factor;
 }
 
-// A call's work buffer: the caller's from its first cache line on, or one of its own.
+// A call's work buffer: the caller's from its first cache line on, or one of its own. Short transforms need none.
 template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given, const Work& run) {
-  char* const own = given ? nullptr : static_cast<char*>(qor_dft_pumMalloc(s.work_bytes));
-  if (!given && !own) return pum_no_memory;
+  const bool allocates = !given && s.work_bytes;
+  char* const own = allocates ? static_cast<char*>(qor_dft_pumMalloc(s.work_bytes)) : nullptr;
+  if (allocates && !own) return pum_no_memory;
   run(reinterpret_cast<T*>(whole_lines(reinterpret_cast<int64_t>(given ? given : own))));
   qor_dft_pumFree(own);
   return pum_ok;
@@ -112,10 +117,21 @@ template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given,
 
 template<class T> bool scales(const spec<T>& s, bool forward) { return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n); }
 
+template<class T> codelet<real_of<T>> codelet_for(const spec<T>& s, codelet_group layout, bool forward) {
+  const codelet_group scaled = forward ? codelet_forward_scaled : codelet_inverse_scaled;
+  return codelet_of<real_of<T>>(s.length, layout + scaled + !scales(s, forward));
+}
+// Interleaved complex or real data.
+template<class T> void run_codelet(const spec<T>& s, codelet_group layout, const real_of<T>* in, real_of<T>* out, bool forward) {
+  const auto c = codelet_for(s, layout, forward);
+  scales(s, forward) ? c.scaled(in, out, s.scale) : c.plain(in, out);
+}
+
 template<class T> int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, bool forward) {
   if (const int32_t status = check(given, kind_of<T>(complex_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
+  if (has_codelet(s.length)) return run_codelet(s, codelet_complex, &in->re, &out->re, forward), pum_ok;
   return with_buffer(s, buffer, [&](T* work) {
     s.transform.run(in, out, work, !forward);
     if (scales(s, forward)) scale_by(s.scale, &out->re, 2 * int64_t(s.length));
@@ -127,6 +143,11 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
   if (const int32_t status = check(given, kind_of<T>(split_layout))) return status;
   if (!re || !im || !out_re || !out_im) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
+  if (has_codelet(s.length)) {
+    const auto c = codelet_for(s, codelet_split, forward);
+    scales(s, forward) ? c.split_scaled(re, im, out_re, out_im, s.scale) : c.split(re, im, out_re, out_im);
+    return pum_ok;
+  }
   return with_buffer(s, buffer, [&](T* work) {
     const int64_t n = s.length;
     T* const x = work + s.transform.buffer_length();
@@ -140,6 +161,7 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
 // Half spectra in PERM order.
 template<class T> void forward_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
   const int64_t n = s.length;
+  if (whole_codelet<T>(real_layout, n)) return run_codelet(s, codelet_real, in, out, true);
   if (n % 2 == 0) {
     T* const half = reinterpret_cast<T*>(out);
     s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
@@ -156,6 +178,7 @@ template<class T> void forward_perm(const spec<T>& s, const real_of<T>* in, real
 
 template<class T> void inverse_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
   const int64_t n = s.length;
+  if (whole_codelet<T>(real_layout, n)) return run_codelet(s, codelet_real, in, out, false);
   if (n % 2 == 0) {
     T* const half = reinterpret_cast<T*>(out);
     step_between_halves<false>(reinterpret_cast<const T*>(in), half, n / 2, s.turns);

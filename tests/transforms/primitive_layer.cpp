@@ -1,5 +1,6 @@
 // The primitive layer: transforms of any length, its packed formats and statuses, and the linear convolution.
 #include "core/test_control.h"
+#include "primitives/codelets.h"
 #include "primitives/linear_convolution.h"
 #include "primitives/pum_dft.h"
 #include "transforms/reference.h"
@@ -80,6 +81,43 @@ TEST(PrimitiveLayer, TransformsEveryLengthAccurately) {
     check_length<cdouble>(n), check_length<cfloat>(n);
 }
 
+// Callers rely on the rounding of codelets, scaled ones among them, and on their needing no memory.
+template<class T> void check_short_length(int32_t n, int32_t scaling) {
+  using R = real_of<T>;
+  using call = routines<T>;
+  pum_dft_spec *spec, *split, *real;
+  ASSERT_EQ(call::init(&spec, n, scaling, 0) | call::split_init(&split, n, scaling, 0) | call::real_init(&real, n, scaling, 0), 0);
+  test::inputs random;
+  const auto x = random.vector<R>(2 * n);
+  const R scale = scaling == pum_both_by_root ? R(1 / std::sqrt(double(n))) : 1 / R(n);
+  core::qor_test_fail_allocation(1);
+  for (const bool forward : {true, false}) {
+    const bool scaled = scaling == pum_both_by_root || scaling == (forward ? pum_forward_by_n : pum_inverse_by_n);
+    const int variant = (forward ? codelet_forward_scaled : codelet_inverse_scaled) + !scaled;
+    const auto entry = [&](int layout) { return codelet_of<R>(n, layout + variant); };
+    const auto check = [&](const std::vector<R>& want, const auto& run) {
+      std::vector<R> got(2 * n);
+      EXPECT_EQ(run(got.data()), 0);
+      EXPECT_TRUE(test::same(got, want)) << n << (forward ? " forward" : " inverse") << ", scaling " << scaling;
+    };
+    std::vector<R> z(2 * n), parts(2 * n), reals(2 * n);
+    scaled ? entry(codelet_complex).scaled(x.data(), z.data(), scale) : entry(codelet_complex).plain(x.data(), z.data());
+    scaled ? entry(codelet_split).split_scaled(x.data(), &x[n], parts.data(), &parts[n], scale) : entry(codelet_split).split(x.data(), &x[n], parts.data(), &parts[n]);
+    check(z, [&](R* y) { return (forward ? call::fwd : call::inv)(reinterpret_cast<const T*>(x.data()), reinterpret_cast<T*>(y), spec, nullptr); });
+    check(parts, [&](R* y) { return (forward ? call::split_fwd : call::split_inv)(x.data(), &x[n], y, y + n, split, nullptr); });
+    if (n == 32 && std::is_same_v<R, float>) continue;             // reals go by halves there
+    scaled ? entry(codelet_real).scaled(x.data(), reals.data(), scale) : entry(codelet_real).plain(x.data(), reals.data());
+    check(reals, [&](R* y) { return (forward ? call::perm : call::inv_perm)(x.data(), y, real, nullptr); });
+  }
+  core::qor_test_fail_allocation(0);
+  call::free(spec), call::split_free(split), call::real_free(real);
+}
+
+TEST(PrimitiveLayer, RunsOneCodeletForShortLengths) {
+  for (const int32_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 32})
+    for (const int32_t scaling : {pum_forward_by_n, pum_inverse_by_n, pum_both_by_root, pum_unscaled}) check_short_length<cdouble>(n, scaling), check_short_length<cfloat>(n, scaling);
+}
+
 TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
   pum_dft_spec* spec = nullptr;
   int32_t a, b, c;
@@ -92,9 +130,9 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
     core::qor_test_fail_allocation(failing);
     EXPECT_EQ(pum_dft_d_init(&spec, 100, 8, 0), pum_no_memory);
   }
-  ASSERT_EQ(pum_dft_z_init(&spec, 8, 8, 0), 0);
-  cdouble x[8] = {};
-  double y[8] = {};
+  ASSERT_EQ(pum_dft_z_init(&spec, 20, 8, 0), 0);
+  cdouble x[20] = {};
+  double y[20] = {};
   EXPECT_EQ(pum_dft_d_fwd_perm(nullptr, y, spec, nullptr), pum_other_kind);
   EXPECT_EQ(pum_dft_z_fwd(nullptr, x, spec, nullptr), pum_null_pointer);
   EXPECT_EQ(pum_dft_z_fwd(x, x, nullptr, nullptr), pum_null_pointer);
