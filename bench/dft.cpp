@@ -49,6 +49,27 @@ BENCH(dft_planes) {
   }
 }
 
+// Many short vectors, one after another or element by element.
+BENCH(dft_short) {
+  constexpr int64_t many = 1000;
+  for (const int64_t n : {8, 12, 15, 32, 60, 64})
+    for (const int32_t domain : {int32_t(dft_complex), int32_t(dft_real)})
+      for (const bool adjacent : {false, true}) {
+        const int64_t row = domain == dft_real ? n + 2 : n, strides[] = {0, adjacent ? many : 1};
+        dft_descriptor* d;
+        qor_dft_dfticreatedescriptor_d_1d(&d, domain, n);
+        const dft_param_ops& set = *d->param_ops;
+        set.set_number_of_transforms(d, many), set.set_input_strides(d, strides), set.set_output_strides(d, strides);
+        set.set_input_distance(d, adjacent ? 1 : row), set.set_output_distance(d, adjacent ? 1 : row);
+        core::qor_test_set_threads(1);
+        qor_dft_dfticommitdescriptor(d);
+        std::vector<cdouble> x(many * row);
+        const std::string name = std::string(domain == dft_real ? "dft d" : "dft z") + (adjacent ? ", adjacent vectors" : ", vectors in a row");
+        row_of(name, std::to_string(many) + " of " + std::to_string(n), double(n), many * (domain == dft_real ? 0.5 : 1), [&] { qor_dft_dfticomputeforward(d, x.data()); });
+        qor_dft_dftifreedescriptor(&d);
+      }
+}
+
 // What the descriptor costs beside a bare transform.
 BENCH(dft_vectors) {
   for (const int64_t n : {64, 256, 1000, 4096, 65536}) {

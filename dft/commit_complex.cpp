@@ -36,14 +36,13 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
 
 template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
-  node->uses_pum_spec = 1;
   if (root->complex_storage == dft_split) {
+    node->uses_pum_spec = 1;
     set_kernels<R>(node, split_kernel_pum<T, forward>, split_kernel_pum<T, backward>);
     return node_create_spec<R>(pum<R>::split, node, root);
   }
   if (four_step_takes<T>(node, root)) return dft_ok;
-  set_kernels<R>(node, kernel_pum<T, forward>, kernel_pum<T, backward>);
-  return node_create_spec<R>(pum<R>::complex, node, root);
+  return set_complex_kernels<T>(node, root);
 }
 
 // ---- compute entries

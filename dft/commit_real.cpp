@@ -37,13 +37,26 @@ template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_de
   return dft_ok;
 }
 
+// Powers of two up to 64 have kernels that need no specification, where rows have no gaps. These read packed_format.
+template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
+#define CASE(p, r, length) \
+  if (std::is_same_v<R, r> && n == length) return way ? dft_##p##_r2c_codelet_fwd_n##length : dft_##p##_r2c_codelet_bwd_n##length;
+  FOR_DFT_REAL_CODELETS(CASE)
+#undef CASE
+  return nullptr;
+}
+template<class R> bool small_kernel_takes(dft_descriptor* node, dft_descriptor* root) {
+  const bool single_plane = std::is_same_v<R, float> && root->internal_rank > 1;
+  if (root->input_stride != 1 || root->output_stride != 1 || node->length > (single_plane ? 32 : 64) || format_of(node) != node->packed_format) return false;
+  for (const direction way : {forward, backward}) slots<R>::real_kernel(node, way) = small_kernel<R>(node->length, way);
+  return slots<R>::real_kernel(node, forward);
+}
+
 template<class R> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {
   using T = complex_value<R>;
-  if (node != root) {
-    slots<R>::complex_kernel(node, forward) = kernel_pum<T, forward>;
-    slots<R>::complex_kernel(node, backward) = kernel_pum<T, backward>;
-    if (const int32_t status = node_create_spec<R>(pum<R>::complex, node, root)) return status;
-  }
+  if (node != root)
+    if (const int32_t status = set_complex_kernels<T>(node, root)) return status;
+  if (small_kernel_takes<R>(node, root)) return node->uses_pum_spec = 0, dft_ok;
   slots<R>::real_kernel(node, forward) = kernel_real<R, forward>;
   slots<R>::real_kernel(node, backward) = kernel_real<R, backward>;
   node->uses_pum_spec = 1;

@@ -6,6 +6,7 @@
 #include "memory.h"
 #include "numeric/complex.h"
 #include "plan_memory.h"
+#include "small/small_kernels.h"
 #include "slots.h"
 
 namespace qor {
@@ -87,6 +88,23 @@ template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_des
   if (status != pum_ok) return dft_status_from_pum(status);
   if (const R scale = slots<R>::scale(node, Way); scale != 1) dft_scale(2 * node->length, scale, static_cast<R*>(out), 1);
   return dft_ok;
+}
+
+// Complex kernels of both directions: straight-line ones for short vectors, else those of a specification.
+template<class T> int32_t set_complex_kernels(dft_descriptor* node, dft_descriptor* root) {
+  using R = real_of<T>;
+  const int64_t n = node->length;
+  dft_node_kernel &fwd = slots<R>::complex_kernel(node, forward), &bwd = slots<R>::complex_kernel(node, backward);
+  node->uses_pum_spec = 0;
+  if constexpr (std::is_same_v<R, double>) {
+    if (has_small_kernel(n)) return fwd = dft_z_small_fwd_table[n - 2], bwd = dft_z_small_bwd_table[n - 2], dft_ok;
+  } else if (root->input_stride == 1 && root->output_stride == 1) {
+    if (n == 2) return fwd = dft_s_c2c_codelet_fwd_n2, bwd = dft_s_c2c_codelet_bwd_n2, dft_ok;
+    if (n == 4) return fwd = dft_s_c2c_codelet_fwd_n4, bwd = dft_s_c2c_codelet_bwd_n4, dft_ok;
+  }
+  fwd = kernel_pum<T, forward>, bwd = kernel_pum<T, backward>;
+  node->uses_pum_spec = 1;
+  return node_create_spec<R>(pum<R>::complex, node, root);
 }
 
 }  // namespace qor

@@ -1,10 +1,9 @@
 // The fields of a descriptor that belong to one precision, so that nothing is written twice.
 #pragma once
 #include "dft_descriptor.h"
+#include "direction.h"
 
 namespace qor {
-
-enum direction { backward, forward };
 
 template<class Real> struct slots;
 #define DFT_SLOTS(Real, c, r, f)                                                                                            \

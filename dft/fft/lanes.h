@@ -18,6 +18,7 @@
 #pragma once
 #include <utility>
 
+#include "dft/direction.h"
 #include "numeric/registers.h"
 #include "roots.h"
 
@@ -53,8 +54,6 @@ template<class V> struct planar {
   ALWAYS_INLINE planar times_minus_i() const { return {im, -re}; }
   ALWAYS_INLINE planar turned_by(scalar cosine, scalar sine) const { return {cosine * re + sine * im, cosine * im - sine * re}; }
 };
-
-enum direction { forward, backward };
 
 template<class T, direction D = forward> struct packed {
   using scalar = real_of<T>;

@@ -10,6 +10,9 @@ namespace qor {
 // Complex double transforms: length n in slot n - 2, for n = 2 .. 64.
 extern const std::array<dft_node_kernel, 64> dft_z_small_fwd_table, dft_z_small_bwd_table;
 
+// Powers of two up to 32 are left to the codelets of the primitive layer, whose rounding callers rely on.
+constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && ((n & (n - 1)) != 0 || n == 64); }
+
 // dft_d_r2c_codelet_fwd_n8 and so on.
 #define FOR_DFT_REAL_CODELETS(X)                                                            \
   X(d, double, 2) X(d, double, 4) X(d, double, 8) X(d, double, 16) X(d, double, 32) X(d, double, 64) \
