@@ -1,30 +1,32 @@
-// A complex transform of any length: by one codelet, by passes over its factors, or, when these are too large, as a
+// A complex transform of any length: by one straight sequence of operations, by passes over its factors, or, when these are too large, as a
 // convolution with a chirp, for which a longer transform serves.
 #pragma once
 #include <algorithm>
 
 #include "codelets.h"
 #include "dft/fft/complex_plan.h"
+#include "dft/small/small_kernels.h"
 #include "qor_dft.h"
 
 namespace qor {
 
 template<class T> class any_length {
  public:
+  static constexpr bool in_double = std::is_same_v<T, cdouble>;
   // Largest prime factors that passes are still faster for.
-  static constexpr int largest_prime = std::is_same_v<T, cdouble> ? 90 : 50;
+  static constexpr int largest_prime = in_double ? 90 : 50;
 
   void choose(int64_t n) {
     length = n;
     chirped = !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
   }
-  int64_t table_bytes() const { return has_codelet(length) ? 0 : plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return has_codelet(length) ? 0 : plan.buffer_length() + (chirped ? plan.length : 0); }
+  int64_t table_bytes() const { return is_short() ? 0 : plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t buffer_length() const { return is_short() ? 0 : plan.buffer_length() + (chirped ? plan.length : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
-    if (has_codelet(length)) return;
+    if (is_short()) return;
     plan.fill_tables(at);
     if (!chirped) return;
     T* const c = reinterpret_cast<T*>(at + (plan.table_bytes() + 63) / 64 * 64);
@@ -43,6 +45,8 @@ template<class T> class any_length {
 
   void run(const T* in, T* out, T* buffer, bool inverse) const {
     if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
+    if constexpr (in_double)
+      if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return plan.run(in, out, buffer, inverse);
     T *const x = buffer, *const rest = buffer + plan.length;
     x[0] = in[0] * chirp[0];
@@ -55,6 +59,8 @@ template<class T> class any_length {
   }
 
  private:
+  bool is_short() const { return has_codelet(length) || (in_double && has_small_kernel(length)); }
+
   // The next length without larger factors than 5 that passes are quick for.
   static int64_t convolution_length(int64_t least) {
     int64_t power = 16;

@@ -8,7 +8,8 @@
 namespace qor {
 namespace {
 
-template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out, double scale, f64x2 signs) {
+template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out, double scale, direction way) {
+  const f64x2 signs = way == forward ? f64x2{0., -0.} : f64x2{-0., 0.};       // of -i and i
   f64x2 x[N];
   half_spectrum<N, f64x2> X;
   each<N>([&](auto k) { x[k] = load<f64x2>(in + k); });
@@ -22,18 +23,22 @@ template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* 
   });
 }
 
-template<int N, bool Forward> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
-  const f64x2 signs = Forward ? f64x2{0., -0.} : f64x2{-0., 0.};       // of -i and i
-  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out), Forward ? node->forward_scale : node->backward_scale, signs);
+template<int N, direction Way> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
+  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out), Way ? node->forward_scale : node->backward_scale, Way);
   return 0;
 }
 
-template<bool Forward> constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
-  return std::array<dft_node_kernel, 64>{kernel<I + 2, Forward>...};
+template<direction Way> constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
+  return std::array<dft_node_kernel, 64>{kernel<I + 2, Way>...};
+}(std::make_integer_sequence<int, 63>{});
+
+constexpr auto transforms = []<int... I>(std::integer_sequence<int, I...>) {
+  return std::array<small_transform, 63>{transform<I + 2>...};
 }(std::make_integer_sequence<int, 63>{});
 
 }  // namespace
 
-const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<true>, dft_z_small_bwd_table = kernels<false>;
+const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<forward>, dft_z_small_bwd_table = kernels<backward>;
+const std::array<small_transform, 63> dft_z_small_transforms = transforms;
 
 }  // namespace qor

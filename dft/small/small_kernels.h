@@ -3,12 +3,18 @@
 #pragma once
 #include <array>
 
+#include "dft/direction.h"
 #include "dft_descriptor.h"
+#include "numeric/complex.h"
 
 namespace qor {
 
 // Complex double transforms: length n in slot n - 2, for n = 2 .. 64.
 extern const std::array<dft_node_kernel, 64> dft_z_small_fwd_table, dft_z_small_bwd_table;
+
+// The same without a node.
+using small_transform = void (*)(const cdouble* in, cdouble* out, double scale, direction way);
+extern const std::array<small_transform, 63> dft_z_small_transforms;
 
 // Powers of two up to 32 are left to the codelets of the primitive layer, whose rounding callers rely on.
 constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && ((n & (n - 1)) != 0 || n == 64); }
