@@ -157,26 +157,32 @@ template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::
 
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
-  int odd[most_passes], odds = 0, twos = 0;
+  int twos = 0, threes_and_fives = 0;
+  const auto take = [&](int r) { radix[passes++] = uint8_t(r); };
   for (; n % 2 == 0; n /= 2) ++twos;
   for (int p = 3; n > 1; p += 2)
     for (; n % p == 0; n /= p) {
       if (p > largest_prime) return false;
-      odd[odds++] = p;
+      take(p), threes_and_fives += p <= 5;
     }
-  // An even radix comes first, so that the inner loops of all later passes are even; measured, the order
-  // 4 .. 4, 3, 5 .., 8 was best or close to it, and 6 and 10 beat a pass of radix 2.
-  const auto take = [&](int r) { radix[passes++] = uint8_t(r); };
-  const bool eight = twos % 2 && twos >= 3;
-  if (eight) twos -= 3;
-  const bool eight_last = eight && twos;
-  if (eight && !eight_last) take(8);
-  const int* next = odd;
-  if (twos % 2) take(odds && odd[0] <= 5 ? 2 * *next++ : 2);
-  for (; twos >= 2; twos -= 2) take(4);
-  while (next < odd + odds) take(*next++);
-  if (eight_last) take(8);
+  // Fewer and larger radices: 6 and 10 take the twos, unless a lone one would be left. Rows that lie a multiple of 4 KB
+  // apart meet in one set of the cache, though, which has no room for so many.
+  constexpr bool pairs = lanes_per_register<T> == 2;
+  int joined = !pairs && length % 1024 == 0 ? 0 : std::min(twos, threes_and_fives);
+  if (joined && twos - joined == 1) --joined;
+  twos -= joined;
+  for (int i = 0; i < joined; ++i) radix[i] *= 2;
+  if (pairs && !joined && twos >= 6 && length <= 2048) take(16), twos -= 4;
+  if (twos == 1) take(2), twos = 0;
+  if (twos % 2) take(8), twos -= 3;
+  for (; twos; twos -= 2) take(4);
   if (!passes) take(1);
+  std::sort(radix, radix + passes);
+  if constexpr (pairs) {
+    // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even.
+    const auto even = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), [](int r) { return r % 2 == 0; });
+    if (even.base() != radix) std::rotate(radix, even.base() - 1, even.base());
+  }
   return true;
 }
 
