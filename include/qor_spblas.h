@@ -2,3 +2,4 @@
 #pragma once
 #include "qor_spblas_bsr.h"
 #include "qor_spblas_csr.h"
+#include "qor_spblas_dia.h"

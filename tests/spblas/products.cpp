@@ -83,15 +83,12 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
   }
 }
 
-#define BOTH(check, T, name, call) \
-  { check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name)); check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); }
-
 TEST(SparseProducts, PiecesTimesVector) {
 #define CALL(T, Int, kernel)                                                                                                  \
   [](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                         \
     kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta);       \
   }, false
-#define RUN(T, name) BOTH(check_vector, T, name, CALL)
+#define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
   CSR_VECTOR_PIECES(RUN)
 #undef CALL
 }
@@ -111,7 +108,7 @@ TEST(SparseProducts, PiecesTimesDenseColumns) {
   [](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) { \
     kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, &beta); \
   }, false
-#define RUN(T, name) BOTH(check_dense, T, name, CALL)
+#define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
   CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
   CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
 #undef CALL

@@ -57,7 +57,7 @@ template<class T, class Int> struct sample {
     if (k.unit())
       for (int64_t r = 0; r < rows; ++r) d[r * columns + r] += wider<T>{1};
     // Where a triangle is mirrored, c of a symmetric or skew matrix and t of a Hermitian one conjugate it.
-    const bool mirrored = k.kind == 's' || k.kind == 'h' || k.kind == 'a', transposes = k.transposes() && !mirrored;
+    const bool mirrored = k.kind == 's' || k.kind == 'h' || k.kind == 'a', transposes = mirrored ? k.kind == 'a' && k.operation == 't' : k.transposes();
     std::vector<wider<T>> op(rows * columns);
     for (int64_t r = 0; r < rows; ++r)
       for (int64_t c = 0; c < columns; ++c) {
@@ -73,5 +73,9 @@ template<class Int> kernel named(const char* name) {
   const std::string_view n(name);
   return {n[0], n[4] - '0', n[5], n[6], n[7], n[8], n[9], sizeof(Int) == 8};
 }
+
+// Checks a name in both widths; call(T, Int, kernel) makes one signature of them all.
+#define IN_BOTH_WIDTHS(check, T, name, call) \
+  { check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name)); check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); }
 
 }  // namespace qor::test

@@ -53,13 +53,11 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
     else ASSERT_TRUE(near(shifted[i], widen(x[i]), 20 * epsilon<T>)) << name;
 }
 
-#define BOTH(check, T, name, call) \
-  { check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name)); check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); }
 #define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
 
 TEST(SparseSolves, OneVector) {
 #define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
-#define RUN(T, name) BOTH(check_vector, T, name, CALL)
+#define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
   CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
@@ -70,7 +68,7 @@ TEST(SparseSolves, ManyColumns) {
   [](Int first, Int last, Int m, Int n, T alpha, const sample<T, Int>& a, T* c, Int ldc, Int shift) {              \
     kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                                \
   }
-#define RUN(T, name) BOTH(check_dense, T, name, CALL)
+#define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
   CSR_DENSE_SOLVES(RUN)
 #undef CALL
 #undef RUN

@@ -1,0 +1,133 @@
+// Products of a matrix stored by its diagonals with a vector or with dense columns. A diagonal is walked in runs,
+// where its entries, x and y all lie side by side. The letters of a kernel's name are looked at once a run, so that
+// all kernels of a type share one body.
+#pragma once
+#include "kernel_name.h"
+#include "numeric/registers.h"
+
+namespace qor::sparse {
+
+template<class T, class Int> struct dia_matrix {
+  const T* values;
+  int64_t ld;
+  const Int* distances;                       // column minus row, a number for each stored diagonal
+  int64_t count;
+  const T* diagonal(int64_t d) const { return values + d * ld; }
+};
+
+// What an entry goes through before it meets x.
+struct entry_use {
+  bool conjugated, subtracted;
+};
+
+// y := y +- (alpha v) x along a run of n entries, for W dense columns.
+template<int W, bool Scaled, class T>
+void add_run(entry_use use, int64_t n, const T* v, const factor<T>& alpha, const T* x, int64_t ldx, T* y, int64_t ldy) {
+  using V = register_of<T>;
+  constexpr int L = lanes_per_register<T>;
+  const auto run = [&]<bool Conjugated, bool Subtracted>() {
+    const auto step = [&](int64_t i, auto read, auto write) __attribute__((always_inline)) {
+      V entry = read(v + i);
+      if constexpr (Conjugated) entry = conj_parts(entry);
+      if constexpr (Scaled) entry = alpha * entry;
+#pragma GCC unroll 4
+      for (int j = 0; j < W; ++j) {
+        const V product = multiply<T>(entry, read(x + i + j * ldx)), old = read(y + i + j * ldy);
+        write(y + i + j * ldy, Subtracted ? old - product : old + product);
+      }
+    };
+    int64_t i = 0;
+#pragma GCC unroll 2
+    for (; i + L <= n; i += L) step(i, [](const T* at) { return load<V>(at); }, [](T* at, V value) { store(at, value); });
+    for (; i < n; ++i) step(i, load_one<T>, store_one<T>);
+  };
+  if constexpr (is_complex<T>)
+    if (use.conjugated) return use.subtracted ? run.template operator()<true, true>() : run.template operator()<true, false>();
+  use.subtracted ? run.template operator()<false, true>() : run.template operator()<false, false>();
+}
+
+// Blocks of `length`, of which the last takes the rest too: body(from, to).
+template<class Body> void by_blocks(int64_t size, int64_t length, const Body& body) {
+  for (int64_t from = 0, to; from < size; from = to) body(from, to = size - from < 2 * length ? size : from + length);
+}
+
+template<class T, class Int> struct dia_product {
+  kernel k;
+  int64_t m, n;                               // rows and columns of op(A)
+  T alpha;
+  dia_matrix<T, Int> a;
+  int64_t ldx, ldy;
+  bool dense;
+
+  bool mirrors() const { return k.kind == 's' || k.kind == 'h' || k.kind == 'a'; }
+  // c of a mirrored kind only conjugates; t of a Hermitian one does too.
+  bool transposes() const { return k.kind == 'a' ? k.operation == 't' : !mirrors() && k.transposes(); }
+  bool counts(int64_t distance) const {
+    if (k.kind == 'g') return true;
+    if (distance == 0) return k.diagonal == 'n';
+    return k.kind != 'd' && (distance < 0) == (k.fill == 'l');
+  }
+
+  template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
+    const bool hermitian = k.kind == 'h', main = offset == 0;
+    const entry_use own{hermitian ? k.operation == 't' && !main : k.conjugates(), false};
+    const entry_use mirrored{hermitian ? k.operation == 'n' : k.conjugates(), k.kind == 'a'};
+    const T* v = a.diagonal(d) + from + (transposes() ? offset : 0);
+    const factor<T> scale(alpha);
+    const auto add = [&] { add_run<W, true>(own, to - from, v, scale, x + from + offset, ldx, y + from, ldy); };
+    const auto mirror = [&] { add_run<W, true>(mirrored, to - from, v, scale, x + from, ldx, y + from + offset, ldy); };
+    if (!mirrors() || main) return add();
+    // Dense columns take both terms row by row: right of the main diagonal an element's mirrored term comes first.
+    if (dense && offset > 0) mirror(), add();
+    else add(), mirror();
+  }
+
+  // The blocks decide in which order terms reach an element of y; those of rows only where entries are mirrored.
+  template<int W> void add_blocks(const T* x, T* y) const {
+    by_blocks(m, mirrors() ? 20000 : 2000, [&](int64_t top, int64_t bottom) {
+      by_blocks(n, 5000, [&](int64_t left, int64_t right) {
+        for (int64_t d = 0; d < a.count; ++d) {
+          const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
+          const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
+          if (from < to && counts(distance)) add_diagonal<W>(d, from, to, offset, x, y);
+        }
+      });
+    });
+  }
+
+  // A diagonal matrix has m rows, whatever n says.
+  template<int W> void add_main(const T* x, T* y) const {
+    for (int64_t d = 0; d < a.count; ++d) {
+      if (a.distances[d] != 0) continue;
+      if (dense) add_diagonal<W>(d, 0, m, 0, x, y);
+      else
+        for (int64_t i = 0; i < m; ++i) {
+          const T v = a.diagonal(d)[i];
+          y[i] = y[i] + (k.conjugates() ? conj(v) : v) * (alpha * x[i]);
+        }
+    }
+  }
+
+  template<int W> void run(const T* x, T* y) const {
+    if (k.kind == 'd') return add_main<W>(x, y);
+    if (m == 0 || n == 0) return;
+    if (k.unit())
+      for (int j = 0; j < W; ++j)
+        for (int64_t i = 0; i < m; ++i) y[i + j * ldy] = y[i + j * ldy] + alpha * x[i + j * ldx];
+    add_blocks<W>(x, y);
+  }
+};
+
+template<class T, class Int> void dia_vector(const kernel& k, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* x, T* y) {
+  dia_product<T, Int>{k, m, n, alpha, a, 0, 0, false}.template run<1>(x, y);
+}
+
+template<class T, class Int>
+void dia_dense(const kernel& k, int64_t first, int64_t last, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  const dia_product<T, Int> product{k, m, n, alpha, a, ldb, ldc, true};
+  int64_t j = first - 1;
+  for (; j + 4 <= last; j += 4) product.template run<4>(b + j * ldb, c + j * ldc);
+  for (; j < last; ++j) product.template run<1>(b + j * ldb, c + j * ldc);
+}
+
+}  // namespace qor::sparse
