@@ -20,16 +20,19 @@ struct entry_use {
   bool conjugated, subtracted;
 };
 
+struct unscaled {
+  template<class V> V operator*(V v) const { return v; }
+};
+
 // y := y +- (alpha v) x along a run of n entries, for W dense columns.
-template<int W, bool Scaled, class T>
-void add_run(entry_use use, int64_t n, const T* v, const factor<T>& alpha, const T* x, int64_t ldx, T* y, int64_t ldy) {
+template<int W, class Factor, class T> void add_run(entry_use use, int64_t n, const T* v, const Factor& alpha, const T* x, int64_t ldx, T* y, int64_t ldy) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
   const auto run = [&]<bool Conjugated, bool Subtracted>() {
     const auto step = [&](int64_t i, auto read, auto write) __attribute__((always_inline)) {
       V entry = read(v + i);
       if constexpr (Conjugated) entry = conj_parts(entry);
-      if constexpr (Scaled) entry = alpha * entry;
+      entry = alpha * entry;
 #pragma GCC unroll 4
       for (int j = 0; j < W; ++j) {
         const V product = multiply<T>(entry, read(x + i + j * ldx)), old = read(y + i + j * ldy);
@@ -49,6 +52,13 @@ void add_run(entry_use use, int64_t n, const T* v, const factor<T>& alpha, const
 // Blocks of `length`, of which the last takes the rest too: body(from, to).
 template<class Body> void by_blocks(int64_t size, int64_t length, const Body& body) {
   for (int64_t from = 0, to; from < size; from = to) body(from, to = size - from < 2 * length ? size : from + length);
+}
+
+// The dense columns first .. last, four at a time: body(how many, column).
+template<class Body> void by_fours(int64_t first, int64_t last, const Body& body) {
+  int64_t j = first - 1;
+  for (; j + 4 <= last; j += 4) body(std::integral_constant<int, 4>(), j);
+  for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
 template<class T, class Int> struct dia_product {
@@ -74,8 +84,8 @@ template<class T, class Int> struct dia_product {
     const entry_use mirrored{hermitian ? k.operation == 'n' : k.conjugates(), k.kind == 'a'};
     const T* v = a.diagonal(d) + from + (transposes() ? offset : 0);
     const factor<T> scale(alpha);
-    const auto add = [&] { add_run<W, true>(own, to - from, v, scale, x + from + offset, ldx, y + from, ldy); };
-    const auto mirror = [&] { add_run<W, true>(mirrored, to - from, v, scale, x + from, ldx, y + from + offset, ldy); };
+    const auto add = [&] { add_run<W>(own, to - from, v, scale, x + from + offset, ldx, y + from, ldy); };
+    const auto mirror = [&] { add_run<W>(mirrored, to - from, v, scale, x + from, ldx, y + from + offset, ldy); };
     if (!mirrors() || main) return add();
     // Dense columns take both terms row by row: right of the main diagonal an element's mirrored term comes first.
     if (dense && offset > 0) mirror(), add();
@@ -125,9 +135,7 @@ template<class T, class Int> void dia_vector(const kernel& k, int64_t m, int64_t
 template<class T, class Int>
 void dia_dense(const kernel& k, int64_t first, int64_t last, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
   const dia_product<T, Int> product{k, m, n, alpha, a, ldb, ldc, true};
-  int64_t j = first - 1;
-  for (; j + 4 <= last; j += 4) product.template run<4>(b + j * ldb, c + j * ldc);
-  for (; j < last; ++j) product.template run<1>(b + j * ldb, c + j * ldc);
+  by_fours(first, last, [&](auto width, int64_t j) { product.template run<width>(b + j * ldb, c + j * ldc); });
 }
 
 }  // namespace qor::sparse

@@ -2,6 +2,7 @@
 // describe, and bit for bit against the promised order of additions.
 #include "qor_spblas_dia.h"
 #include "sample.h"
+#include "spblas/csr_solve.h"
 
 namespace qor {
 namespace {
@@ -119,6 +120,125 @@ TEST(SparseDiagonals, TimesDenseColumns) {
   DIA_DENSE_PRODUCTS(RUN)
 #undef CALL
 #undef RUN
+}
+
+// Solves: rows that lie closer together than the nearest diagonal form a block. What solved rows take out of a row
+// goes by their blocks, then by diagonals, the nearest first for a transposed lower triangle.
+template<class T, class Int> std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std::vector<T> x) {
+  const bool lower = k.fill == 'l', forward = lower != k.transposes();
+  const int64_t m = a.rows;
+  const auto used = [&](int64_t d) { return lower ? a.distances[d] < 0 : a.distances[d] > 0; };
+  int64_t height = m, count = std::ssize(a.distances);
+  for (int64_t d = 0; d < count; ++d)
+    if (used(d)) height = std::min<int64_t>(height, std::abs(a.distances[d]));
+  for (int64_t step = 0; step < m; ++step) {
+    const int64_t r = forward ? step : m - 1 - step;
+    std::vector<std::array<int64_t, 3>> terms;                    // block of the solved row, place of the diagonal, diagonal
+    const auto source = [&](int64_t d) { return k.transposes() ? r - a.distances[d] : r + a.distances[d]; };
+    for (int64_t d = 0; d < count; ++d)
+      if (const int64_t j = source(d); used(d) && j >= 0 && j < m) terms.push_back({(forward ? j : m - 1 - j) / height, lower && k.transposes() ? -d : d, d});
+    std::sort(terms.begin(), terms.end());
+    const auto value = [&](int64_t d, int64_t row) { return k.conjugates() ? conj(a.value(d, row)) : a.value(d, row); };
+    for (const auto& [block, place, d] : terms) x[r] = x[r] - value(d, k.transposes() ? source(d) : r) * x[source(d)];
+    if (!k.unit()) x[r] = sparse::divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
+  }
+  return x;
+}
+
+template<class T, class Int> using solve_call = void(Int first, Int last, Int m, const diagonals<T, Int>&, T* b, Int ldb, const Int* positions);
+
+template<class T, class Int> void check_solve(const char* name, solve_call<T, Int>* call, Int columns) {
+  const kernel k = named<Int>(name);
+  constexpr int64_t m = 53;
+  for (const auto& distances : {std::vector<Int>{-60, -20, -9, -4, 0, 3, 5, 31, 53}, {-2, -1, 0, 1, 2}, {-70, 0}, {0}}) {
+    inputs in(k.fill);
+    diagonals<T, Int> a(in, m, m, distances, false);
+    for (int64_t d = 0; d < std::ssize(distances); ++d)
+      for (int64_t r = 0; r < m; ++r) a.value(d, r) = distances[d] == 0 ? T{2} + a.value(d, r) * real_of<T>(.5) : a.value(d, r) * real_of<T>(.2);
+    Int found[5] = {}, count = distances.size();
+    const auto search = [&](auto wide, auto narrow) {
+      const auto run = [&](auto call) { call(distances.data(), &count, &found[0], &found[1], &found[2], &found[3], &found[4]); };
+      if constexpr (sizeof(Int) == 8) run(wide);
+      else run(narrow);
+    };
+#define SEARCH(triangle) search(qor_spblas_ry4_find_diag_par_##triangle, qor_spblas_lp64_ry4_find_diag_par_##triangle)
+    if (k.fill == 'l') k.unit() ? SEARCH(lu) : SEARCH(ln);
+    else k.unit() ? SEARCH(uu) : SEARCH(un);
+#undef SEARCH
+    const Int ldb = m + 2;
+    const auto b = in.vector<T>(ldb * columns);
+    auto x = b;
+    if (columns > 1) call(6, columns, m, a, x.data(), ldb, found);
+    call(1, std::min<Int>(columns, 5), m, a, x.data(), ldb, found);
+    const auto op = a.meant(k, in);
+    for (int64_t j = 0; j < columns; ++j) {
+      const T *got = x.data() + j * ldb, *right = b.data() + j * ldb;
+      if (k.kind == 't') {
+        ASSERT_TRUE(same({got, got + ldb}, solved_in_order<T, Int>(k, a, {right, right + ldb}))) << name;
+      }
+      for (int64_t r = 0; r < m; ++r) {
+        wider<T> sum{};
+        for (int64_t c = 0; c < m; ++c) sum += op[r * m + c] * widen(got[c]);
+        ASSERT_TRUE(near(right[r], sum, 100 * epsilon<T>)) << name << " row " << r;
+      }
+    }
+  }
+}
+
+TEST(SparseDiagonals, Solves) {
+#define CALL(T, Int, kernel)                                                                                        \
+  [](Int, Int, Int m, const diagonals<T, Int>& a, T* x, Int, const Int* found) {                                    \
+    const Int ld = a.ld;                                                                                            \
+    kernel(&m, a.values.data(), &ld, a.distances.data(), x, found, found + 1, found + 2, found + 3);                \
+  }, 1
+#define RUN(T, name) IN_BOTH_WIDTHS(check_solve, T, name, CALL)
+  DIA_VECTOR_SOLVES(RUN)
+#undef CALL
+#define CALL(T, Int, kernel)                                                                                        \
+  [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int* found) {                     \
+    const Int ld = a.ld;                                                                                            \
+    kernel(&first, &last, &m, a.values.data(), &ld, a.distances.data(), nullptr, b, &ldb, found, found + 1, found + 2, found + 3); \
+  }, 7
+  DIA_DENSE_SOLVES(RUN)
+#undef CALL
+#define CALL(T, Int, kernel)                                                                                        \
+  [](Int, Int, Int m, const diagonals<T, Int>& a, T* x, Int, const Int*) {                                          \
+    const Int ld = a.ld, count = a.distances.size();                                                                \
+    kernel(&m, MATRIX, x);                                                                                          \
+  }, 1
+  DIA_DIAGONAL_VECTOR_SOLVES(RUN)
+#undef CALL
+#define CALL(T, Int, kernel)                                                                                        \
+  [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int*) {                           \
+    const Int ld = a.ld, count = a.distances.size(), n = last - first + 1;                                          \
+    kernel(&m, &n, MATRIX, b + (first - 1) * ldb, &ldb);                                                            \
+  }, 7
+  DIA_DIAGONAL_DENSE_SOLVES(RUN)
+#undef CALL
+#undef RUN
+}
+
+TEST(SparseDiagonals, SearchForATriangle) {
+  struct {
+    std::vector<int64_t> distances;
+    std::array<int64_t, 5> ln, lu, un, uu;
+  } const cases[] = {{{-3, -1, 0, 2, 5}, {1, 2, 1, 3, 0}, {1, 2, 1, 3, 0}, {4, 5, 3, 5, 0}, {4, 5, 3, 5, 0}},
+                     {{-3, -1, 2, 5}, {1, 2, 1, 3, -1}, {1, 2, 1, 3, 0}, {4, 4, 3, 4, -1}, {3, 4, 3, 4, 0}},
+                     {{-4, -2, 0}, {1, 2, 1, 3, 0}, {1, 2, 1, 3, 0}, {3, 3, 3, 3, 0}, {4, 3, 3, 3, 0}},
+                     {{-4, -2}, {1, 2, 1, 3, -1}, {1, 2, 1, 3, 0}, {2, 2, 3, 2, -1}, {3, 2, 3, 2, 0}},
+                     {{}, {1, 0, 1, 1, -1}, {1, 0, 1, 1, 0}, {0, 0, 1, 0, -1}, {1, 0, 1, 0, 0}}};
+  for (const auto& c : cases) {
+    const int64_t count = c.distances.size();
+    const auto run = [&](auto search) {
+      std::array<int64_t, 5> f;
+      search(c.distances.data(), &count, &f[0], &f[1], &f[2], &f[3], &f[4]);
+      return f;
+    };
+    EXPECT_EQ(run(qor_spblas_ry4_find_diag_par_ln), c.ln);
+    EXPECT_EQ(run(qor_spblas_ry4_find_diag_par_lu), c.lu);
+    EXPECT_EQ(run(qor_spblas_ry4_find_diag_par_un), c.un);
+    EXPECT_EQ(run(qor_spblas_ry4_find_diag_par_uu), c.uu);
+  }
 }
 
 }  // namespace
