@@ -59,7 +59,7 @@ inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_f
 template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
 template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) { return a.stored == triangle::upper ? j + 1 : a.n - 1 - j; }
 
-template<transposition Op, triangle Stored, class Columns, class X, bool Far = false> struct triangular_walk {
+template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;
   static constexpr bool towards_end = plain == upper;              // result i needs the elements from i on, not up to i
@@ -93,9 +93,15 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
     for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
+  // Runs pass<far>(). Full triangles are cut into rectangles before they get far.
+  template<int K, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
+    if constexpr (packed && K == 4 && std::is_same_v<X, contiguous<T>>)
+      if (is_far<T>(n * n / 2)) return pass.template operator()<true>();
+    pass.template operator()<false>();
+  }
+
   // The columns give t to the rows outside, in the order of their numbers or from the last one back.
   template<manner M, int K> void spread(const group<K>& g, const T (&t)[K], bool ascending) const {
-    constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .far = Far};
     const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const T* columns[K];
@@ -104,17 +110,22 @@ template<transposition Op, triangle Stored, class Columns, class X, bool Far = f
       const int k = ascending ? c : K - 1 - c;
       columns[c] = g.outside(k), factors[c] = t[k];
     }
-    update<how>(rows, columns, factors, from(x, first_outside(g)));
+    near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
+      update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Far}>(rows, columns, factors, from(x, first_outside(g)));
+    });
   }
 
   // The columns take their products with the rows outside, the last row first if they go back.
   template<bool Minus, bool Back, sum_order... O, int K> void collect(const group<K>& g, T (&sum)[K]) const {
-    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated, .far = Far && !Back};
+    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated};
     const int64_t rows = rows_outside(g), last = first_outside(g) + rows - 1;
     if (rows <= 0) return;
     std::conditional_t<Back, backwards<const T>, const T*> columns[K];
     for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + (Back ? rows - 1 : 0)};
-    if constexpr (!Back) sums<how, O...>(rows, columns, from(x, first_outside(g)), sum);
+    if constexpr (!Back)
+      near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
+        sums<manner{.minus = Minus, .conjugate = how.conjugate, .far = Far}, O...>(rows, columns, from(x, first_outside(g)), sum);
+      });
     else if constexpr (std::is_same_v<X, contiguous<T>>) sums<how, O...>(rows, columns, backwards<T>{&x[last]}, sum);
     else sums<how, O...>(rows, columns, strided<T>{&x[last], -step(x)}, sum);
   }

@@ -6,8 +6,8 @@
 namespace qor {
 namespace {
 
-template<transposition Op, triangle Stored, class T, class X, bool Far>
-using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X, Far>;
+template<transposition Op, triangle Stored, class T, class X>
+using packed_walk = triangular_walk<Op, Stored, packed_columns<const T>, X>;
 
 // How the results of a group add up their own terms.
 template<class T, bool UnitStride> constexpr product_order order_of(transposition op, triangle stored, bool unit) {
@@ -24,7 +24,7 @@ template<class T, bool UnitStride> constexpr product_order order_of(transpositio
 }
 
 // Single complex columns of an upper triangle, strided: in pairs as far as there are groups of four.
-template<class X, bool Far> void multiply_in_pairs(const packed_walk<transposition::none, triangle::upper, cfloat, X, Far>& walk) {
+template<class X> void multiply_in_pairs(const packed_walk<transposition::none, triangle::upper, cfloat, X>& walk) {
   const X x = walk.x;
   int64_t j = 0;
   for (; j < walk.n / 4 * 4; j += 2) {
@@ -40,7 +40,7 @@ template<class X, bool Far> void multiply_in_pairs(const packed_walk<transpositi
 
 // Single complex rows of an upper triangle, contiguous: the sum over the rows outside a group joins its own terms
 // before the last of them.
-template<transposition Op, class X, bool Far> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X, Far>& walk) {
+template<transposition Op, class X> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X>& walk) {
   const X x = walk.x;
   walk.in_fours(false, false,
       [&](const auto& g) {
@@ -58,7 +58,7 @@ template<transposition Op, class X, bool Far> void multiply_around(const packed_
       [&](const auto& g) { walk.template multiply_by_row<of_four<cfloat>>(g); });
 }
 
-template<transposition Op, triangle Stored, class T, class X, bool Far> void multiply_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
+template<transposition Op, triangle Stored, class T, class X> void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, single_complex = std::is_same_v<T, cfloat>;
   constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false), of_unit = order_of<T, unit_stride>(Op, Stored, true);
   if constexpr (Op == transposition::none) {
@@ -69,7 +69,7 @@ template<transposition Op, triangle Stored, class T, class X, bool Far> void mul
   else walk.template multiply_by_rows<of_four<T>, of_stored, of_unit, upper>();
 }
 
-template<transposition Op, triangle Stored, class T, class X, bool Far> void solve_packed(const packed_walk<Op, Stored, T, X, Far>& walk) {
+template<transposition Op, triangle Stored, class T, class X> void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
   if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
   else {
@@ -81,8 +81,7 @@ template<transposition Op, triangle Stored, class T, class X, bool Far> void sol
 template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
   if (n <= 0) return;
   with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-    if (incx == 1 && is_far<T>(n * n / 2)) work(packed_walk<Op, Stored, T, contiguous<T>, true>{{ap, n, Stored}, n, o.unit, {x}});
-    else with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X, false>{{ap, n, Stored}, n, o.unit, x}); });
+    with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X>{{ap, n, Stored}, n, o.unit, x}); });
   });
 }
 

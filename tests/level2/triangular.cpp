@@ -297,5 +297,26 @@ TYPED_TEST(Triangular, LargeOnesGoByBlocks) {
   });
 }
 
+// Packed triangles that no cache holds take passes of their own.
+TYPED_TEST(Triangular, PackedFromMemory) {
+  using T = TypeParam;
+  inputs in(1);
+  const int64_t n = int64_t(std::sqrt(2. * (16 << 20) / sizeof(T))) + 6, one = 1;
+  problem<T> p(in, 'U', 'N', 'N', n);
+  for (const char uplo : {'U', 'L'}) {
+    const auto array = storage::packed(triangle_of(uplo), n).array(p.a);
+    for (const char trans : {'N', 'C'}) {
+      p.uplo = uplo, p.trans = trans;
+      stored_vector<T> x(in, n, 1), product = x, solution = x;
+      tpmv_of(T{})(&uplo, &trans, &p.diag, &n, array.data(), product.x, &one);
+      tpsv_of(T{})(&uplo, &trans, &p.diag, &n, array.data(), solution.x, &one);
+      for (int64_t i = 0; i < n; i += 7) {
+        ASSERT_TRUE(near(product[i], p.product(i, x), 60 * epsilon<T>)) << p.name(1, i);
+        ASSERT_TRUE(near(T{}, p.product(i, solution) - widen(x[i]), 60 * epsilon<T>)) << p.name(1, i);
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qor
