@@ -1,0 +1,146 @@
+// Products of a matrix in coordinates with a vector or with dense columns: every entry adds to the row that it names,
+// in storage order, and where one triangle stands for both, to the row that its column names.
+#pragma once
+#include "kernel_name.h"
+#include "operands.h"
+
+namespace qor::sparse {
+
+template<class T, class Int> struct coo_matrix {
+  const T* values;
+  const Int *rows, *columns;
+  int64_t size;
+};
+
+template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
+  using T = value_of<K>;
+  using E = typename Y::value;
+  static constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a';
+  // Where alpha meets the operand first, and not the entry.
+  static constexpr bool scales_operand = (K.wide && mirrors && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
+
+  coo_matrix<T, Int> a;
+  X x;                                        // both count rows from the index base
+  Y y;
+  T alpha;
+  bool lower;
+
+  T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
+  E scaled(const T& v, int64_t row) const { return (alpha * v) * x(row); }
+  E off_diagonal(const T& v, int64_t row) const {
+    if constexpr (scales_operand) return v * (alpha * x(row));
+    else return scaled(v, row);
+  }
+  void add(int64_t row, const E& term) const { y.put(row, y(row) + term); }
+
+  void add_entry(int64_t p) const {
+    const int64_t r = a.rows[p], c = a.columns[p], side = lower ? r - c : c - r;
+    const T v = value(p);
+    if constexpr (K.kind == 'g') add(r, scaled(v, c));
+    else if constexpr (K.kind == 'd') {
+      if (side == 0) add(r, scaled(v, r));
+    } else if (side > 0) {
+      add(r, off_diagonal(v, c));
+      if constexpr (K.kind == 'a') y.put(c, y(c) - off_diagonal(v, r));
+      else if constexpr (mirrors) add(c, off_diagonal(conj_if<K.kind == 'h'>(v), r));
+    } else if (side == 0 && !K.unit() && K.kind != 'a') add(r, scaled(v, r));
+  }
+  void add_entries(int64_t first, int64_t last) const {
+    for (int64_t p = first; p < last; ++p) add_entry(p);
+  }
+  void add_unit_diagonal(int64_t m) const {
+    for (int64_t r = K.base; r < m + K.base; ++r) add(r, alpha * x(r));
+  }
+
+  // How two neighbouring entries of one row join it.
+  enum class merge { second_first, together, scaled_together };
+  template<merge How> void add_pairs() const {
+    int64_t p = 0;
+    for (; p + 2 <= a.size; p += 2) {
+      const int64_t r = a.rows[p];
+      if (r != a.rows[p + 1]) {
+        add_entry(p), add_entry(p + 1);
+        continue;
+      }
+      const T v1 = value(p), v2 = value(p + 1);
+      const int64_t c1 = a.columns[p], c2 = a.columns[p + 1];
+      if constexpr (How == merge::second_first) y.put(r, (y(r) + scaled(v2, c2)) + scaled(v1, c1));
+      else if constexpr (How == merge::together) add(r, scaled(v1, c1) + scaled(v2, c2));
+      else add(r, alpha * (v1 * x(c1) + v2 * x(c2)));
+    }
+    if (p < a.size) add_entry(p);
+  }
+};
+
+// Both triangles share one body, which is told at run time.
+consteval kernel of_either_triangle(kernel k) {
+  if (k.fill == 'u') k.fill = 'l';
+  return k;
+}
+
+// Only adds to y. Kinds that mirror take a piece of the entries, and so does the general one-based one; others take all.
+template<kernel K, class Int>
+void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, bool lower) {
+  using T = value_of<K>;
+  using X = dense_view<const T, 1, false>;
+  using Y = dense_view<T, 1, false>;
+  const coo_product<K, false, Int, X, Y> product{a, X{x, 1}.shifted(K.base), Y{y, 1}.shifted(K.base), alpha, lower};
+  constexpr bool piece = product.mirrors || (K.kind == 'g' && K.base == 1);
+  if (K.kind != 'd' || !K.unit()) product.add_entries(piece ? first - 1 : 0, piece ? last : a.size);
+  if (K.unit()) product.add_unit_diagonal(m);
+}
+
+// C := beta C + alpha op(A) B for the dense columns first .. last.
+template<kernel K, class Int>
+void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
+               value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
+  using T = value_of<K>;
+  constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
+  int64_t singles = 0;
+  by_columns<narrow_real ? 2 : 4, T, !narrow_real>(first - 1, last, [&](auto width, int64_t j) {
+    using X = dense_view<const T, width, K.row_major()>;
+    using Y = dense_view<T, width, K.row_major()>;
+    const int64_t step_b = K.row_major() ? 1 : ldb, step_c = K.row_major() ? 1 : ldc;
+    const coo_product<K, true, Int, X, Y> product{a, X{b + j * step_b, ldb}.shifted(K.base), Y{c + j * step_c, ldc}.shifted(K.base), alpha, lower};
+    using merge = typename decltype(product)::merge;
+    scale_rows(product.y, K.base, K.kind == 't' ? k : m, beta);
+    if constexpr (pairs_up)
+      if (a.size > 2 * m) {
+        if constexpr (K.wide) return product.template add_pairs<merge::second_first>();
+        // Columns beside the groups go in twos, of which the second one scales late.
+        else if constexpr (narrow_real && width == 1)
+          if (singles++ % 2 == 1) return product.template add_pairs<merge::scaled_together>();
+        return product.template add_pairs<merge::together>();
+      }
+    if (K.kind != 'd' || !K.unit()) product.add_entries(0, a.size);
+    if (K.unit()) product.add_unit_diagonal(m);
+  });
+}
+
+// sum := sum + alpha A B for the columns first .. last, by way of row-major areas with `last` columns and as many rows
+// as the larger side of A. The result comes back in `work`, column by column.
+template<class T, class Int>
+void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, T alpha, const coo_matrix<T, Int>& a, const T* b, int64_t ldb, T* work, T* sum) {
+  const int64_t rows = std::max(m, k), columns = last - first + 1;
+  const auto transpose = [](int64_t rows, int64_t columns, const T* from, int64_t row, int64_t column, T* to, int64_t to_row, int64_t to_column) {
+    for (int64_t i = 0; i < rows; ++i)
+      for (int64_t j = 0; j < columns; ++j) to[i * to_row + j * to_column] = from[i * row + j * column];
+  };
+  transpose(rows, last, b, 1, ldb, work, last, 1);
+  constexpr bool wide = sizeof(Int) == 8;
+  const bool straight = columns == 9 || columns == 10 || columns == 2 || columns == 4 || columns == 6 || columns == 8;
+  by_columns<4, T, true>(first - 1, last, [&](auto width, int64_t j) {
+    constexpr kernel general{'s', 1, 'n', 'g', '_', '_', 'c', wide};
+    constexpr kernel K{std::is_same_v<T, float> ? 's' : std::is_same_v<T, double> ? 'd' : std::is_same_v<T, cfloat> ? 'c' : 'z', general.base, general.operation,
+                       general.kind, general.fill, general.diagonal, general.layout, wide};
+    using X = dense_view<const T, width, true>;
+    using Y = dense_view<T, width, true>;
+    const coo_product<K, true, Int, X, Y> product{a, X{work + j, last}.shifted(1), Y{sum + j, last}.shifted(1), alpha, true};
+    const bool ninth = columns == 9 && j == last - 1 && std::is_same_v<decltype(width), std::integral_constant<int, 1>>;
+    if (wide && (std::is_same_v<T, cdouble> ? straight : ninth)) product.template add_pairs<decltype(product)::merge::second_first>();
+    else product.add_entries(0, a.size);
+  });
+  transpose(rows, last, sum, last, 1, work, 1, rows);
+}
+
+}  // namespace qor::sparse

@@ -1,0 +1,23 @@
+#include "coo_product.h"
+#include "qor_spblas_coo.h"
+
+namespace qor {
+
+using namespace sparse;
+
+#define BOTH(DEFINE, T, name) DEFINE(T, qor_spblas_ry4_##name, #name, int64_t) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define PIECE(T, symbol, name, Int)                                                                                 \
+  void symbol(COO_VECTOR_PIECE(T, Int)) {                                                                           \
+    constexpr kernel k_ = parse<Int>(name);                                                                         \
+    coo_vector<of_either_triangle(k_), Int>(*first, *last, *m, *alpha, {values, rows, columns, *size}, x, y, k_.fill == 'l'); \
+  }
+#define WHOLE(T, symbol, name, Int) \
+  void symbol(COO_VECTOR(T, Int)) { coo_vector<parse<Int>(name), Int>(1, 0, *m, *alpha, {values, rows, columns, *size}, x, y, true); }
+
+#define DEFINE(T, name) BOTH(PIECE, T, name)
+COO_VECTOR_PIECES(DEFINE)
+#undef DEFINE
+#define DEFINE(T, name) BOTH(WHOLE, T, name)
+COO_VECTOR_WHOLE(DEFINE)
+
+}  // namespace qor
