@@ -4,3 +4,4 @@
 #include "qor_spblas_coo.h"
 #include "qor_spblas_csr.h"
 #include "qor_spblas_dia.h"
+#include "qor_spblas_skyline.h"
