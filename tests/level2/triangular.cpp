@@ -1,4 +1,5 @@
-// Products and solutions with full and packed triangles against wider precision.
+// Products and solutions with full and packed triangles: against wider precision and, bit for bit, against the same sums
+// written out term by term.
 #include "oracle.h"
 #include "qor_blas_level2.h"
 
@@ -6,12 +7,12 @@ namespace qor {
 namespace {
 using namespace test;
 
-#define FUNCTIONS(p, T)                                                        \
-  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }           \
-  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
-  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; } \
-  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; } \
-  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; } \
+#define FUNCTIONS(p, T)                                                     \
+  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }             \
+  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; }  \
+  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; }             \
+  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }              \
+  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }              \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
@@ -316,6 +317,38 @@ TYPED_TEST(Triangular, PackedFromMemory) {
       }
     }
   }
+}
+
+TYPED_TEST(Triangular, LettersAndZeros) {
+  using T = TypeParam;
+  inputs in(1);
+  const int64_t n = 6, one = 1;
+  const problem<T> p(in, 'L', 'C', 'U', n);
+  std::vector<T> a = p.a.element, ap = storage::packed(triangle::lower, n).array(p.a);
+  const std::vector<T> x = in.vector<T>(n);
+  const auto all = [&](const char* letters, const std::vector<T>& x) {
+    std::vector<T> results;
+    for (const auto full : {trmv_of(T{}), trsv_of(T{})}) {
+      std::vector<T> y = x;
+      full(letters, letters + 1, letters + 2, &n, a.data(), &n, y.data(), &one);
+      results.insert(results.end(), y.begin(), y.end());
+    }
+    for (const auto packed : {tpmv_of(T{}), tpsv_of(T{})}) {
+      std::vector<T> y = x;
+      packed(letters, letters + 1, letters + 2, &n, ap.data(), y.data(), &one);
+      results.insert(results.end(), y.begin(), y.end());
+    }
+    return results;
+  };
+  // Unknown letters mean lower, conjugated and unit.
+  for (const char* letters : {"lcu", "xxx", "LRT"}) EXPECT_TRUE(same(all(letters, x), all("LCU", x))) << letters;
+  EXPECT_TRUE(same(all("lnn", x), all("LNN", x)));
+  EXPECT_TRUE(same(all("ltn", x), all("LTN", x)));
+
+  // An element that is zero still multiplies its column.
+  a[n - 1] = ap[n - 1] = T{std::numeric_limits<real_of<T>>::infinity()};
+  const std::vector<T> zeros = all("LNN", std::vector<T>(n));
+  for (int routine = 0; routine < 4; ++routine) EXPECT_TRUE(std::isnan(real(zeros[routine * n + n - 1]))) << routine;
 }
 
 }  // namespace
