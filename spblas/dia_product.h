@@ -2,6 +2,8 @@
 // where its entries, x and y all lie side by side. The letters of a kernel's name are looked at once a run, so that
 // all kernels of a type share one body.
 #pragma once
+#include <algorithm>
+
 #include "kernel_name.h"
 #include "numeric/registers.h"
 
@@ -24,20 +26,29 @@ struct unscaled {
   template<class V> V operator*(V v) const { return v; }
 };
 
-// y := y +- (alpha v) x along a run of n entries, for W dense columns.
-template<int W, class Factor, class T> void add_run(entry_use use, int64_t n, const T* v, const Factor& alpha, const T* x, int64_t ldx, T* y, int64_t ldy) {
+// y := y +- (alpha v) x along runs of n entries on N diagonals, one after the other, for W dense columns.
+template<int W, int N, class Factor, class T>
+void add_runs(entry_use use, int64_t n, const T* const (&v)[N], const Factor& alpha, const T* const (&x)[N], int64_t ldx, T* y, int64_t ldy) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
   const auto run = [&]<bool Conjugated, bool Subtracted>() {
     const auto step = [&](int64_t i, auto read, auto write) __attribute__((always_inline)) {
-      V entry = read(v + i);
-      if constexpr (Conjugated) entry = conj_parts(entry);
-      entry = alpha * entry;
+      V sum[W];
 #pragma GCC unroll 4
-      for (int j = 0; j < W; ++j) {
-        const V product = multiply<T>(entry, read(x + i + j * ldx)), old = read(y + i + j * ldy);
-        write(y + i + j * ldy, Subtracted ? old - product : old + product);
+      for (int j = 0; j < W; ++j) sum[j] = read(y + i + j * ldy);
+#pragma GCC unroll 4
+      for (int d = 0; d < N; ++d) {
+        V entry = read(v[d] + i);
+        if constexpr (Conjugated) entry = conj_parts(entry);
+        entry = alpha * entry;
+#pragma GCC unroll 4
+        for (int j = 0; j < W; ++j) {
+          const V product = multiply<T>(entry, read(x[d] + i + j * ldx));
+          sum[j] = Subtracted ? sum[j] - product : sum[j] + product;
+        }
       }
+#pragma GCC unroll 4
+      for (int j = 0; j < W; ++j) write(y + i + j * ldy, sum[j]);
     };
     int64_t i = 0;
 #pragma GCC unroll 2
@@ -78,29 +89,55 @@ template<class T, class Int> struct dia_product {
     return k.kind != 'd' && (distance < 0) == (k.fill == 'l');
   }
 
+  const T* entries(int64_t d, int64_t row, int64_t offset) const { return a.diagonal(d) + row + (transposes() ? offset : 0); }
+
   template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
     const bool hermitian = k.kind == 'h', main = offset == 0;
     const entry_use own{hermitian ? k.operation == 't' && !main : k.conjugates(), false};
     const entry_use mirrored{hermitian ? k.operation == 'n' : k.conjugates(), k.kind == 'a'};
-    const T* v = a.diagonal(d) + from + (transposes() ? offset : 0);
     const factor<T> scale(alpha);
-    const auto add = [&] { add_run<W>(own, to - from, v, scale, x + from + offset, ldx, y + from, ldy); };
-    const auto mirror = [&] { add_run<W>(mirrored, to - from, v, scale, x + from, ldx, y + from + offset, ldy); };
+    const auto add = [&] { add_runs<W, 1>(own, to - from, {entries(d, from, offset)}, scale, {x + from + offset}, ldx, y + from, ldy); };
+    const auto mirror = [&] { add_runs<W, 1>(mirrored, to - from, {entries(d, from, offset)}, scale, {x + from}, ldx, y + from + offset, ldy); };
     if (!mirrors() || main) return add();
     // Dense columns take both terms row by row: right of the main diagonal an element's mirrored term comes first.
     if (dense && offset > 0) mirror(), add();
     else add(), mirror();
   }
 
-  // The blocks decide in which order terms reach an element of y; those of rows only where entries are mirrored.
+  struct stretch {
+    int64_t diagonal, offset, from, to;
+  };
+  template<int W> void add_alone(const stretch& r, int64_t from, int64_t to, const T* x, T* y) const {
+    if (from < to) add_diagonal<W>(r.diagonal, from, to, r.offset, x, y);
+  }
+  // Without mirrored terms a row adds up four diagonals at once, where all of them have entries.
+  template<int W> void add_together(const stretch (&r)[4], const T* x, T* y) const {
+    const int64_t from = std::max({r[0].from, r[1].from, r[2].from, r[3].from}), to = std::max(from, std::min({r[0].to, r[1].to, r[2].to, r[3].to}));
+    for (const stretch& one : r) add_alone<W>(one, one.from, std::min(from, one.to), x, y);
+    const auto v = [&](int i) { return entries(r[i].diagonal, from, r[i].offset); };
+    const auto at = [&](int i) { return x + from + r[i].offset; };
+    if (from < to) add_runs<W, 4>({k.conjugates(), false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha), {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
+    for (const stretch& one : r) add_alone<W>(one, std::max(to, one.from), one.to, x, y);
+  }
+
+  // The blocks decide in which order terms reach an element of y.
   template<int W> void add_blocks(const T* x, T* y) const {
-    by_blocks(m, mirrors() ? 20000 : 2000, [&](int64_t top, int64_t bottom) {
+    by_blocks(m, 20000, [&](int64_t top, int64_t bottom) {
       by_blocks(n, 5000, [&](int64_t left, int64_t right) {
+        stretch waiting[4];
+        int count = 0;
         for (int64_t d = 0; d < a.count; ++d) {
           const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
-          if (from < to && counts(distance)) add_diagonal<W>(d, from, to, offset, x, y);
+          if (from >= to || !counts(distance)) continue;
+          waiting[count++] = {d, offset, from, to};
+          if (count == 4 || mirrors()) {
+            if (count == 4) add_together<W>(waiting, x, y);
+            else add_alone<W>(waiting[0], from, to, x, y);
+            count = 0;
+          }
         }
+        for (int i = 0; i < count; ++i) add_alone<W>(waiting[i], waiting[i].from, waiting[i].to, x, y);
       });
     });
   }
