@@ -1,10 +1,11 @@
-// A complex transform of any length: by one straight sequence of operations, by passes over its factors, or, when these are too large, as a
+// A complex transform of any length: by a kernel of its own, by passes over its factors, or, when these are too large, as a
 // convolution with a chirp, for which a longer transform serves.
 #pragma once
 #include <algorithm>
 
 #include "codelets.h"
 #include "dft/fft/complex_plan.h"
+#include "dft/small/grid_kernels.h"
 #include "dft/small/small_kernels.h"
 #include "qor_dft.h"
 
@@ -18,6 +19,7 @@ template<class T> class any_length {
 
   void choose(int64_t n) {
     length = n;
+    grid = find_grid_kernel<T>(n);
     chirped = !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
   }
@@ -47,6 +49,7 @@ template<class T> class any_length {
     if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
     if constexpr (in_double)
       if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
+    if (grid) return grid(in, out, inverse ? backward : forward);
     if (!chirped) return plan.run(in, out, buffer, inverse);
     T *const x = buffer, *const rest = buffer + plan.length;
     x[0] = in[0] * chirp[0];
@@ -59,7 +62,7 @@ template<class T> class any_length {
   }
 
  private:
-  bool is_short() const { return has_codelet(length) || (in_double && has_small_kernel(length)); }
+  bool is_short() const { return has_codelet(length) || grid || (in_double && has_small_kernel(length)); }
 
   // The next length without larger factors than 5 that passes are quick for.
   static int64_t convolution_length(int64_t least) {
@@ -72,6 +75,7 @@ template<class T> class any_length {
 
   complex_plan<T> plan;            // of the length itself, or of the convolution
   int64_t length;
+  grid_kernel<T> grid;
   bool chirped;
   const T *chirp, *filter;
 };

@@ -74,8 +74,8 @@ template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
   }
 }
 
-// The first pass over a single vector: neighbours belong to different groups, each with its own rotations.
-template<int R, class T> FLATTEN void run_single(const pass<T>& p) {
+// The first pass finds neighbours in different groups, each with its own rotations.
+template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
   const T* w = p.twiddles;
   int64_t g = 0;
   if constexpr (lanes_per_register<T> == 2) {
@@ -86,12 +86,13 @@ template<int R, class T> FLATTEN void run_single(const pass<T>& p) {
         x[k].v = p.reversed ? two_values<T>(p.row(j), p.row(j + 1)) : load<f32x4>(p.row(j));
       });
       dft<R>(x, y);
-      T* out = p.out + R * g;
-      each<R>([&](auto k) {
-        f32x4 v = y[k].v;
-        if constexpr (k > 0) v = multiply<T>(two_values<T>(w + k - 1, w + R - 1 + k - 1), v);
-        _mm_storel_pi(reinterpret_cast<__m64*>(out + k), v), _mm_storeh_pi(reinterpret_cast<__m64*>(out + R + k), v);
+      each<R - 1>([&](auto k) { y[k + 1].v = multiply<T>(load<f32x4>(w + 2 * k), y[k + 1].v); });
+      T* const out = p.out + R * g;
+      each<R / 2>([&](auto i) {
+        const f32x4 a = y[2 * i].v, b = y[2 * i + 1].v;
+        store(out + 2 * i, _mm_movelh_ps(a, b)), store(out + R + 2 * i, _mm_movehl_ps(b, a));
       });
+      if constexpr (R % 2) _mm_storel_pi(reinterpret_cast<__m64*>(out + R - 1), y[R - 1].v), _mm_storeh_pi(reinterpret_cast<__m64*>(out + 2 * R - 1), y[R - 1].v);
     }
   }
   for (; g < p.groups; ++g, w += R - 1) {
@@ -106,7 +107,7 @@ template<int R, class T> FLATTEN void run_single(const pass<T>& p) {
 
 template<int R, class T> void run_pass(const pass<T>& p) {
   if (p.last) run_groups<R, T, true>(p);
-  else if (p.stride == 1) run_single<R, T>(p);
+  else if (p.stride == 1) run_first<R, T>(p);
   else run_groups<R, T, false>(p);
 }
 
@@ -204,9 +205,15 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
   for (int i = 0; i < passes; ++i) {
     const int64_t whole = left;
     left /= radix[i];
-    if (left > 1)
-      for (int64_t g = 0; g < left; ++g)
-        for (int k = 1; k < radix[i]; ++k) *w++ = unit_root<T>(g * k, whole);
+    if (left == 1) break;
+    // The first pass takes groups by registers.
+    const int64_t abreast = i == 0 && has_kernel(radix[0]) ? lanes_per_register<T> : 1;
+    for (int64_t g = 0; g < left;) {
+      const int64_t now = left - g < abreast ? 1 : abreast;
+      for (int k = 1; k < radix[i]; ++k)
+        for (int64_t j = g; j < g + now; ++j) *w++ = unit_root<T>(j * k, whole);
+      g += now;
+    }
   }
   R* r = reinterpret_cast<R*>(w);
   roots = r;
@@ -217,16 +224,15 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
     }
 }
 
-template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse, int64_t batch) const {
+template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
   // The last pass ends in `out`, the one before in the buffer, and so on. In place an odd number of passes would
   // begin by writing over its input.
-  const int64_t all = length * batch;
   T* first = nullptr;
   if (in == out && passes % 2) {
-    if (passes > 1 && buffer_length() > length) first = buffer + all;
-    else in = std::copy(in, in + all, buffer) - all;
+    if (passes > 1 && buffer_length() > length) first = buffer + length;
+    else in = std::copy(in, in + length, buffer) - length;
   }
-  pass<T> p{in, twiddles, nullptr, length, batch, false, inverse, roots, length};
+  pass<T> p{in, twiddles, nullptr, length, 1, false, inverse, roots, length};
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;

@@ -19,12 +19,11 @@ template<class T> struct complex_plan {
   bool factor(int64_t n, int largest_prime);
   int64_t table_bytes() const;    // to be filled before the first transform
   void fill_tables(void* at);
-  // Elements, for each interleaved vector. The second half spares long-lived passes in place a copy.
+  // The second half spares long-lived passes in place a copy.
   int64_t buffer_length() const { return length <= 32768 ? 2 * int64_t(length) : length; }
 
-  // Backwards is forwards over the reversed input. `batch` vectors may be interleaved element by element; in may
-  // equal out.
-  void run(const T* in, T* out, T* buffer, bool inverse, int64_t batch = 1) const;
+  // Backwards is forwards over the reversed input. In may equal out.
+  void run(const T* in, T* out, T* buffer, bool inverse) const;
 };
 
 }  // namespace qor

@@ -24,6 +24,7 @@
 
 #define ALWAYS_INLINE inline __attribute__((always_inline))
 #define FLATTEN __attribute__((flatten))
+#define INLINE_BODY __attribute__((always_inline))        // of long lambdas, which FLATTEN sometimes gives up on
 
 namespace qor {
 

@@ -66,14 +66,14 @@ template<int N, class In, class C, class Second = second_step> ALWAYS_INLINE voi
   constexpr bool coprime = std::gcd(A, B) == 1;
   constexpr eighths E = N == 8 ? eighths::sums_first : eighths::products_first;
   decltype(second.input(y[0])) column[A][B];
-  each<B>([&](auto b) {
+  each<B>([&](auto b) INLINE_BODY {
     In in[A];
     C out[A];
     each<A>([&](auto a) { in[a] = x[coprime ? (B * a + A * b) % N : B * a + b]; });
     dft<A>(in, out);
     each<A>([&](auto a) { column[a][b] = second.input(turned<coprime ? 0 : a * b, N, E>(out[a])); });
   });
-  each<A>([&](auto a) {
+  each<A>([&](auto a) INLINE_BODY {
     C out[B];
     second.template run<B>(column[a], out);
     each<B>([&](auto b) { y[coprime ? joined_bin<B, A>(b, a) : a + A * b] = out[b]; });

@@ -16,8 +16,8 @@ extern const std::array<dft_node_kernel, 64> dft_z_small_fwd_table, dft_z_small_
 using small_transform = void (*)(const cdouble* in, cdouble* out, double scale, direction way);
 extern const std::array<small_transform, 63> dft_z_small_transforms;
 
-// Powers of two up to 32 are left to the codelets of the primitive layer, whose rounding callers rely on.
-constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && ((n & (n - 1)) != 0 || n == 64); }
+// The primitive layer is as quick for powers of two, and callers rely on its rounding.
+constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && (n & (n - 1)) != 0; }
 
 // dft_d_r2c_codelet_fwd_n8 and so on.
 #define FOR_DFT_REAL_CODELETS(X)                                                            \

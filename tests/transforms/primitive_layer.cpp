@@ -128,11 +128,11 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
   EXPECT_EQ(pum_dft_z_get_size(1 << 28, 8, 0, &a, &b, &c), pum_too_long);
   for (const int failing : {1, 2}) {
     core::qor_test_fail_allocation(failing);
-    EXPECT_EQ(pum_dft_d_init(&spec, 200, 8, 0), pum_no_memory);
+    EXPECT_EQ(pum_dft_d_init(&spec, 1000, 8, 0), pum_no_memory);
   }
-  ASSERT_EQ(pum_dft_z_init(&spec, 100, 8, 0), 0);
-  cdouble x[100] = {};
-  double y[100] = {};
+  ASSERT_EQ(pum_dft_z_init(&spec, 130, 8, 0), 0);
+  cdouble x[130] = {};
+  double y[130] = {};
   EXPECT_EQ(pum_dft_d_fwd_perm(nullptr, y, spec, nullptr), pum_other_kind);
   EXPECT_EQ(pum_dft_z_fwd(nullptr, x, spec, nullptr), pum_null_pointer);
   EXPECT_EQ(pum_dft_z_fwd(x, x, nullptr, nullptr), pum_null_pointer);
