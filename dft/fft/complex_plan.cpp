@@ -156,10 +156,24 @@ template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::
 
 }  // namespace
 
+// The longest grid for the last pass, or 1. It walks over the whole vector, which has to fit the first cache, by whole
+// registers, and should leave more than a trifle to the passes before it.
+template<class T> int64_t complex_plan<T>::grid_length(int64_t n) const {
+  if (n * sizeof(T) >= 32768) return 1;
+  for (int64_t m = std::min<int64_t>(n / 4, 256); m >= 36; --m)
+    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && find_strided_grid_kernel<T>(m)) return m;
+  return 1;
+}
+
+template<class T> bool complex_plan<T>::needs_roots(int pass) const { return !has_kernel(radix[pass]) && !(grid && pass == passes - 1); }
+
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
+  const int64_t in_grid = grid_length(n);
+  grid = find_strided_grid_kernel<T>(in_grid);
+  n /= in_grid;
   int twos = 0, threes_and_fives = 0;
-  const auto take = [&](int r) { radix[passes++] = uint8_t(r); };
+  const auto take = [&](int r) { radix[passes++] = int16_t(r); };
   for (; n % 2 == 0; n /= 2) ++twos;
   for (int p = 3; n > 1; p += 2)
     for (; n % p == 0; n /= p) {
@@ -184,6 +198,7 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
     const auto even = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), [](int r) { return r % 2 == 0; });
     if (even.base() != radix) std::rotate(radix, even.base() - 1, even.base());
   }
+  if (grid) take(int(in_grid));
   return true;
 }
 
@@ -192,7 +207,7 @@ template<class T> int64_t complex_plan<T>::table_bytes() const {
   for (int i = 0; i < passes; ++i) {
     left /= radix[i];
     if (left > 1) twiddle_count += left * (radix[i] - 1);
-    if (!has_kernel(radix[i])) root_count += 2 * radix[i];
+    if (needs_roots(i)) root_count += 2 * radix[i];
   }
   return twiddle_count * int64_t(sizeof(T)) + root_count * int64_t(sizeof(real_of<T>));
 }
@@ -218,7 +233,7 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
   R* r = reinterpret_cast<R*>(w);
   roots = r;
   for (int i = 0; i < passes; ++i)
-    if (const int n = radix[i]; !has_kernel(n)) {
+    if (const int n = radix[i]; needs_roots(i)) {
       for (int k = 0; k < n; ++k) r[k] = unit_root<T>(k, n).re, r[n + k] = -unit_root<T>(k, n).im;
       r += 2 * n;
     }
@@ -237,9 +252,11 @@ template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;
     p.out = i == 0 && first ? first : (passes - i) % 2 ? out : buffer;
-    dispatch(r, p, std::make_index_sequence<std::size(table_radices)>{});
+    if (grid && p.last)
+      for (int64_t q = 0; q < p.stride; q += lanes_per_register<T>) grid(p.in + q, p.out + q, p.stride);
+    else dispatch(r, p, std::make_index_sequence<std::size(table_radices)>{});
     if (!p.last) p.twiddles += p.groups * (r - 1);
-    if (!has_kernel(r)) p.roots += 2 * r;
+    if (needs_roots(i)) p.roots += 2 * r;
     p.in = p.out, p.stride *= r, p.reversed = false;
   }
 }

@@ -5,29 +5,34 @@
 namespace qor {
 namespace {
 
+// What the lanes of a register hold: neighbours of one vector, or one element each of adjacent vectors.
+enum class sharing { neighbours, vectors };
+template<class T, sharing L> inline constexpr int columns_in_register = L == sharing::neighbours ? lanes_per_register<T> : 1;
+
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
-template<class T, int A, int B> struct grid_turns {
+template<class T, int A, int B, sharing L> struct grid_turns {
   using R = real_of<T>;
-  static constexpr int W = lanes_per_register<T>;
-  R cosine[B / W][A][2 * W], sine[B / W][A][2 * W];
+  static constexpr int W = columns_in_register<T, L>;
+  R cosine[B / W][A][16 / sizeof(R)], sine[B / W][A][16 / sizeof(R)];
   constexpr grid_turns() : cosine{}, sine{} {
-    for (int b = 0; b < B; ++b)
-      for (int a = 0; a < A; ++a) {
-        const root_of_unity r = root(a * b, A * B);
-        R *const c = cosine[b / W][a] + b % W * 2, *const s = sine[b / W][a] + b % W * 2;
-        c[0] = c[1] = R(r.cosine), s[0] = R(r.sine), s[1] = -R(r.sine);
-      }
+    for (int j = 0; j < B / W; ++j)
+      for (int a = 0; a < A; ++a)
+        for (int lane = 0; lane < lanes_per_register<T>; ++lane) {
+          const root_of_unity r = root(a * (j * W + lane % W), A * B);
+          R *const c = cosine[j][a] + 2 * lane, *const s = sine[j][a] + 2 * lane;
+          c[0] = c[1] = R(r.cosine), s[0] = R(r.sine), s[1] = -R(r.sine);
+        }
   }
 };
 
-template<class T, int A, int B, direction D> FLATTEN void transform(const T* in, T* out) {
+template<class T, int A, int B, direction D, sharing L> FLATTEN void transform(const T* in, T* out, int64_t stride) {
   using V = register_of<T>;
-  constexpr int W = lanes_per_register<T>;
-  alignas(16) static constexpr grid_turns<T, A, B> turns;
+  constexpr int W = columns_in_register<T, L>;
+  alignas(16) static constexpr grid_turns<T, A, B, L> turns;
   V columns[A][B / W];
   for (int j = 0; j < B / W; ++j) {
     packed<T, D> x[A], y[A];
-    each<A>([&](auto a) { x[a] = load_packed<D>(in + B * a + W * j); });
+    each<A>([&](auto a) { x[a] = load_packed<D>(in + (B * a + W * j) * stride); });
     dft<A>(x, y);
     columns[0][j] = y[0].v;
     each<A - 1>([&](auto i) {
@@ -43,26 +48,38 @@ template<class T, int A, int B, direction D> FLATTEN void transform(const T* in,
       else x[2 * j].v = _mm_movelh_ps(columns[i][j], columns[i + 1][j]), x[2 * j + 1].v = _mm_movehl_ps(columns[i + 1][j], columns[i][j]);
     });
     dft<B>(x, y);
-    each<B>([&](auto k) { store_packed(out + i + A * k, y[k]); });
+    each<B>([&](auto k) { store_packed(out + (i + A * k) * stride, y[k]); });
   }
 }
 
-template<class T, int A, int B> void both_ways(const T* in, T* out, direction way) { way == forward ? transform<T, A, B, forward>(in, out) : transform<T, A, B, backward>(in, out); }
+template<class T, int A, int B> void both_ways(const T* in, T* out, direction way) {
+  constexpr auto L = sharing::neighbours;
+  way == forward ? transform<T, A, B, forward, L>(in, out, 1) : transform<T, A, B, backward, L>(in, out, 1);
+}
 
 }  // namespace
 
+#define FOR_GRIDS(X)                                                                                                            \
+  X(2, 10) X(4, 6) X(2, 14) X(6, 6) X(4, 10) X(6, 8) X(4, 14) X(6, 10) X(8, 8) X(6, 12) X(8, 10) X(6, 14) X(8, 12) X(10, 10)     \
+  X(8, 14) X(10, 12) X(8, 16) X(10, 14) X(12, 12) X(10, 16) X(12, 14) X(12, 16) X(14, 14) X(10, 20) X(14, 16) X(12, 20) X(16, 16)
+
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
-  switch (n) {
-#define GRID(a, b) case a * b: return both_ways<T, a, b>;
-    GRID(2, 10) GRID(4, 6) GRID(2, 14) GRID(6, 6) GRID(4, 10) GRID(6, 8) GRID(4, 14) GRID(6, 10) GRID(8, 8) GRID(6, 12) GRID(8, 10) GRID(6, 14) GRID(8, 12)
-    GRID(10, 10) GRID(8, 14) GRID(10, 12) GRID(8, 16) GRID(10, 14) GRID(12, 12) GRID(10, 16) GRID(12, 14) GRID(12, 16) GRID(14, 14) GRID(10, 20) GRID(14, 16)
-    GRID(12, 20) GRID(16, 16)
+#define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;
+  FOR_GRIDS(GRID)
 #undef GRID
-    default: return nullptr;
-  }
+  return nullptr;
 }
 
-template grid_kernel<cdouble> find_grid_kernel<cdouble>(int64_t);
-template grid_kernel<cfloat> find_grid_kernel<cfloat>(int64_t);
+template<class T> strided_grid_kernel<T> find_strided_grid_kernel(int64_t n) {
+#define GRID(a, b) if (n == a * b) return transform<T, a, b, forward, sharing::vectors>;
+  FOR_GRIDS(GRID)
+#undef GRID
+  return nullptr;
+}
+
+#define INSTANTIATE(T)                                  \
+  template grid_kernel<T> find_grid_kernel<T>(int64_t); \
+  template strided_grid_kernel<T> find_strided_grid_kernel<T>(int64_t);
+INSTANTIATE(cdouble) INSTANTIATE(cfloat)
 
 }  // namespace qor
