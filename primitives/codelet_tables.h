@@ -7,12 +7,7 @@ namespace qor {
 namespace {
 
 // Where a scaled codelet multiplies: callers rely on the rounding.
-enum class scaling { inputs, between_steps, second_inputs, results };
-
-template<class R> constexpr scaling interleaved_scaling(int n) {
-  if (std::is_same_v<R, double>) return scaling::results;
-  return n == 6 || n == 10 || n == 14 ? scaling::between_steps : n == 16 ? scaling::second_inputs : scaling::results;
-}
+enum class scaling { inputs, results };
 constexpr scaling split_scaling(int n) { return n == 8 || n == 16 || n == 32 ? scaling::results : scaling::inputs; }
 
 template<class R> struct scaled_steps : detail::second_step {
@@ -27,17 +22,61 @@ struct second_by_halves : detail::second_step {
   template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { detail::dft_by_halves<N, eighths::sums_first>(x, y); }
 };
 
+template<class R> struct scaled_second_results : second_by_halves {
+  R scale;
+  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const {
+    second_by_halves::run<N>(x, y);
+    each<N>([&](auto k) { y[k] = scale * y[k]; });
+  }
+};
+
+// Single-precision transforms of the lengths 16 and 32: two columns of four, and then two rows, share each register. They
+// round as one at a time would.
+template<int N, direction D, class Second> ALWAYS_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& second) {
+  constexpr int A = 4, B = N / A;
+  using C = packed<cfloat, D>;
+  f32x4 columns[A][B / 2];
+  each<B / 2>([&](auto j) INLINE_BODY {
+    C x[A], y[A];
+    each<A>([&](auto a) { x[a] = load_packed<D>(in + B * a + 2 * j); });
+    dft<A>(x, y);
+    columns[0][j] = y[0].v;
+    each<A - 1>([&](auto i) {
+      constexpr int a = i + 1;
+      constexpr root_of_unity r = root(2 * a * j, N), t = root(a * (2 * j + 1), N);
+      constexpr float sign = D == forward ? 1 : -1, s0 = sign * float(r.sine), s1 = sign * float(t.sine);
+      columns[a][j] = f32x4{float(r.cosine), float(r.cosine), float(t.cosine), float(t.cosine)} * y[a].v + f32x4{s0, -s0, s1, -s1} * swap_parts(y[a].v);
+    });
+  });
+  each<A / 2>([&](auto i) INLINE_BODY {
+    decltype(second.input(C{})) x[B];
+    C y[B];
+    each<B / 2>([&](auto j) {
+      const f32x4 a = columns[2 * i][j], b = columns[2 * i + 1][j];
+      x[2 * j] = second.input(C{_mm_movelh_ps(a, b)}), x[2 * j + 1] = second.input(C{_mm_movehl_ps(b, a)});
+    });
+    second.template run<B>(x, y);
+    each<B>([&](auto k) { store_packed(out + 2 * i + A * k, y[k]); });
+  });
+}
+
 template<int N, direction D, class R, class... Scale> FLATTEN void interleaved(const R* in, R* out, Scale... scale) {
   using T = complex_value<R>;
   using C = packed<T, D>;
-  constexpr scaling at = sizeof...(scale) ? interleaved_scaling<R>(N) : scaling::results;
-  C x[N], y[N];
-  each<N>([&](auto k) { x[k] = load_one_packed<D>(reinterpret_cast<const T*>(in) + k); });
-  if constexpr (at == scaling::between_steps) detail::dft_by_factors<N>(x, y, scaled_steps<R>{{}, scale...});
-  else if constexpr (at == scaling::second_inputs) detail::dft_by_factors<N>(x, y, scaled_second_inputs<R>{{}, scale...});
-  else if constexpr (N == 32 && std::is_same_v<R, float>) detail::dft_by_factors<N>(x, y, second_by_halves{});
-  else dft<N>(x, y);
-  each<N>([&](auto k) { store_one_packed(reinterpret_cast<T*>(out) + k, at == scaling::results ? (scale * ... * y[k]) : y[k]); });
+  const auto from = reinterpret_cast<const T*>(in);
+  const auto to = reinterpret_cast<T*>(out);
+  constexpr bool single = std::is_same_v<R, float>, scaled = sizeof...(scale) > 0;
+  if constexpr (single && scaled && N == 16) dft_two_abreast<N, D>(from, to, scaled_second_inputs<R>{{}, scale...});
+  else if constexpr (single && scaled && N == 32) dft_two_abreast<N, D>(from, to, scaled_second_results<R>{{}, scale...});
+  else if constexpr (single && (N == 16 || N == 32)) dft_two_abreast<N, D>(from, to, std::conditional_t<N == 16, detail::second_step, second_by_halves>{});
+  else {
+    constexpr bool between_steps = single && scaled && (N == 6 || N == 10 || N == 14);
+    C x[N], y[N];
+    each<N>([&](auto k) { x[k] = load_one_packed<D>(from + k); });
+    if constexpr (between_steps) detail::dft_by_factors<N>(x, y, scaled_steps<R>{{}, scale...});
+    else dft<N>(x, y);
+    each<N>([&](auto k) { store_one_packed(to + k, between_steps ? y[k] : (scale * ... * y[k])); });
+  }
 }
 
 template<class R, class... Scale> using input = std::conditional_t<sizeof...(Scale) == 0, R, scaled_input<R>>;
