@@ -89,6 +89,7 @@ template<class T, class Int> struct dia_product {
     return k.kind != 'd' && (distance < 0) == (k.fill == 'l');
   }
 
+  // Entries lie by their row in A; rows and offsets are those of op(A).
   const T* entries(int64_t d, int64_t row, int64_t offset) const { return a.diagonal(d) + row + (transposes() ? offset : 0); }
 
   template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
@@ -104,7 +105,7 @@ template<class T, class Int> struct dia_product {
     else add(), mirror();
   }
 
-  struct stretch {
+  struct stretch {                            // of a diagonal: its rows from .. to-1
     int64_t diagonal, offset, from, to;
   };
   template<int W> void add_alone(const stretch& r, int64_t from, int64_t to, const T* x, T* y) const {
@@ -130,12 +131,12 @@ template<class T, class Int> struct dia_product {
           const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
           if (from >= to || !counts(distance)) continue;
-          waiting[count++] = {d, offset, from, to};
-          if (count == 4 || mirrors()) {
-            if (count == 4) add_together<W>(waiting, x, y);
-            else add_alone<W>(waiting[0], from, to, x, y);
-            count = 0;
+          if (mirrors()) {
+            add_diagonal<W>(d, from, to, offset, x, y);
+            continue;
           }
+          waiting[count++] = {d, offset, from, to};
+          if (count == 4) add_together<W>(waiting, x, y), count = 0;
         }
         for (int i = 0; i < count; ++i) add_alone<W>(waiting[i], waiting[i].from, waiting[i].to, x, y);
       });

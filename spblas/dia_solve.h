@@ -68,7 +68,7 @@ template<class T, class Int> struct dia_solve {
     const bool lower = k.fill == 'l', forward = lower != k.transposes();
     const int64_t height = block_height(t);
     if (height <= 0) return;
-    if (height == 1 && ascending(t)) return k.conjugates() ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
+    if (height == 1 && m > 1 && ascending(t)) return k.conjugates() ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
     for (int64_t done = 0; done < m; done += height) {
       const int64_t from = forward ? done : std::max<int64_t>(m - done - height, 0), to = forward ? std::min(done + height, m) : m - done;
       if (!k.unit()) divide<W>(from, to, a.diagonal(t.main - 1), x);

@@ -25,8 +25,8 @@ template<class T, class Int> struct diagonals {
   T value(int64_t d, int64_t r) const { return values[d * ld + r]; }
 
   std::vector<wider<T>> meant(const kernel& k, inputs& in) const {
-    sample<T, Int> entries(in, rows, columns, k.base, false);
-    entries.values.clear(), entries.column.clear(), entries.row_of.clear();
+    sample<T, Int> entries(in, 0, k.base);
+    entries.rows = rows, entries.columns = columns;
     for (int64_t d = 0; d < std::ssize(distances); ++d)
       for (int64_t r = 0; r < rows; ++r)
         if (const int64_t c = r + distances[d]; holds(r, c)) entries.values.push_back(value(d, r)), entries.column.push_back(c + k.base), entries.row_of.push_back(r);
@@ -149,8 +149,8 @@ template<class T, class Int> using solve_call = void(Int first, Int last, Int m,
 
 template<class T, class Int> void check_solve(const char* name, solve_call<T, Int>* call, Int columns) {
   const kernel k = named<Int>(name);
-  constexpr int64_t m = 53;
-  for (const auto& distances : {std::vector<Int>{-60, -20, -9, -4, 0, 3, 5, 31, 53}, {-2, -1, 0, 1, 2}, {-70, 0}, {0}}) {
+  const std::pair<int64_t, std::vector<Int>> matrices[] = {{53, {-60, -20, -9, -4, 0, 3, 5, 31, 53}}, {53, {-2, -1, 0, 1, 2}}, {53, {-70, 0}}, {1, {0}}};
+  for (const auto& [m, distances] : matrices) {
     inputs in(k.fill);
     diagonals<T, Int> a(in, m, m, distances, false);
     for (int64_t d = 0; d < std::ssize(distances); ++d)
