@@ -25,7 +25,7 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
   else of.template operator()<transposition::transposed>();
 }
 
-// A column or vector from its last element back: a register holds its elements in that order.
+// A column from its last element back: a register holds its elements in that order.
 template<class T> struct backwards {
   T* last;
   T& operator[](int64_t k) const { return last[-k]; }
@@ -118,16 +118,41 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   // The columns take their products with the rows outside, the last row first if they go back.
   template<bool Minus, bool Back, sum_order... O, int K> void collect(const group<K>& g, T (&sum)[K]) const {
     constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated};
-    const int64_t rows = rows_outside(g), last = first_outside(g) + rows - 1;
+    const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
-    std::conditional_t<Back, backwards<const T>, const T*> columns[K];
-    for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + (Back ? rows - 1 : 0)};
-    if constexpr (!Back)
+    const X from_x = from(x, first_outside(g));
+    if constexpr (!Back) {
+      const T* columns[K];
+      for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
       near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
-        sums<manner{.minus = Minus, .conjugate = how.conjugate, .far = Far}, O...>(rows, columns, from(x, first_outside(g)), sum);
+        sums<manner{.minus = Minus, .conjugate = how.conjugate, .far = Far}, O...>(rows, columns, from_x, sum);
       });
-    else if constexpr (std::is_same_v<X, contiguous<T>>) sums<how, O...>(rows, columns, backwards<T>{&x[last]}, sum);
-    else sums<how, O...>(rows, columns, strided<T>{&x[last], -step(x)}, sum);
+    } else if constexpr (std::is_same_v<X, contiguous<T>>) collect_back<how, O...>(rows, g, from_x.at, sum);
+    else {
+      backwards<const T> columns[K];
+      for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1};
+      sums<how, O...>(rows, columns, strided<T>{&from_x[rows - 1], -step(x)}, sum);
+    }
+  }
+
+  // The same for contiguous x and sums of one register each. Columns and x are loaded as they stand in memory, so the
+  // first term of a sum falls into the last lane; joining lanes doesn't mind.
+  template<manner M, sum_order O, int K> static void collect_back(int64_t rows, const group<K>& g, const T* from_x, T (&sum)[K]) {
+    constexpr int L = lanes_per_register<T>;
+    if (O.lanes == L && rows >= L) {
+      register_of<T> total[K] = {};
+      for (int c = 0; c < K; ++c) set_lane<T, L>(total[c], L - 1, sum[c]);
+      for (; rows >= L; rows -= L) {
+        const detail::row_factor<T, M.conjugate> factor(load<register_of<T>>(from_x + rows - L));
+        for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
+      }
+      for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
+    }
+    for (; rows > 0; --rows)
+      for (int c = 0; c < K; ++c) {
+        const T term = conj_if<M.conjugate>(g.outside(c)[rows - 1]) * from_x[rows - 1];
+        sum[c] = M.minus ? sum[c] - term : sum[c] + term;
+      }
   }
 
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
