@@ -25,21 +25,6 @@ template<class T, class Work> inline void with_case(const triangular_options& o,
   else of.template operator()<transposition::transposed>();
 }
 
-// A column from its last element back: a register holds its elements in that order.
-template<class T> struct backwards {
-  T* last;
-  T& operator[](int64_t k) const { return last[-k]; }
-};
-template<int L, class T> inline auto load_rows(backwards<T> x, int64_t k) {
-  using Value = std::remove_const_t<T>;
-  if constexpr (L == 1) return load_one<Value>(x.last - k);
-  else {
-    const auto v = load<register_of<Value>>(x.last - k - (L - 1));
-    if constexpr (sizeof(T) == 4) return _mm_shuffle_ps(v, v, _MM_SHUFFLE(0, 1, 2, 3));
-    else return register_of<Value>(_mm_shuffle_pd(f64x2(v), f64x2(v), 1));
-  }
-}
-
 // The order in which a result takes its terms from the group's own rows. Terms of a product are numbered by their
 // distance from the diagonal, those of a solution in the order in which the group is solved.
 struct product_order {
@@ -117,33 +102,34 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
 
   // The columns take their products with the rows outside, the last row first if they go back.
   template<bool Minus, bool Back, sum_order... O, int K> void collect(const group<K>& g, T (&sum)[K]) const {
-    constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated};
+    constexpr bool conjugated = Op == transposition::conjugated;
+    constexpr manner how{.minus = Minus, .conjugate = conjugated};
     const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
-    if constexpr (!Back) {
+    if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...)) collect_back<how, O...>(rows, g, from_x, sum);
+    else if constexpr (Back) {
+      strided<const T> columns[K];
+      for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1, -1};
+      sums<how, O...>(rows, columns, strided<T>{&from_x[rows - 1], -step(x)}, sum);
+    } else {
       const T* columns[K];
       for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
       near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
-        sums<manner{.minus = Minus, .conjugate = how.conjugate, .far = Far}, O...>(rows, columns, from_x, sum);
+        sums<manner{.minus = Minus, .conjugate = conjugated, .far = Far}, O...>(rows, columns, from_x, sum);
       });
-    } else if constexpr (std::is_same_v<X, contiguous<T>>) collect_back<how, O...>(rows, g, from_x.at, sum);
-    else {
-      backwards<const T> columns[K];
-      for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1};
-      sums<how, O...>(rows, columns, strided<T>{&from_x[rows - 1], -step(x)}, sum);
     }
   }
 
-  // The same for contiguous x and sums of one register each. Columns and x are loaded as they stand in memory, so the
-  // first term of a sum falls into the last lane; joining lanes doesn't mind.
-  template<manner M, sum_order O, int K> static void collect_back(int64_t rows, const group<K>& g, const T* from_x, T (&sum)[K]) {
+  // Sums whose rounds fill one register can load columns and x as they stand in memory: the first term of a sum then
+  // falls into the last lane, and joining the lanes doesn't mind.
+  template<manner M, sum_order O, int K> static void collect_back(int64_t rows, const group<K>& g, X from_x, T (&sum)[K]) {
     constexpr int L = lanes_per_register<T>;
     if (O.lanes == L && rows >= L) {
       register_of<T> total[K] = {};
       for (int c = 0; c < K; ++c) set_lane<T, L>(total[c], L - 1, sum[c]);
       for (; rows >= L; rows -= L) {
-        const detail::row_factor<T, M.conjugate> factor(load<register_of<T>>(from_x + rows - L));
+        const detail::row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
         for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
       }
       for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
