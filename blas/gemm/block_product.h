@@ -39,7 +39,7 @@ template<class T> class block_product {
         if (rows > 0) whole_rows(i, rows, s);
         if constexpr (mr > 1)
           if (whole < m && i + piece >= m)
-            detail::odd_rows(m - whole, pads ? depth() : k, a + whole / mr * a_stride, detail::columns_by_register<T>{s, packed(s), add, c + whole, ldc});
+            odd_rows(whole, s);
       });
     }
   }
@@ -60,6 +60,17 @@ template<class T> class block_product {
     return reinterpret_cast<const T*>(scratch);
   }
 
+  // From the matrix itself, unless zeros are wanted below it or beside it.
+  void odd_rows(int64_t whole, const column_strip& s) const {
+    const int64_t steps = pads ? depth() : k;
+    const detail::sums_in_c<T> to{s, add, c + whole + s.first * ldc, ldc};
+    const auto multiply = [&](const auto& columns) { detail::odd_rows(int(m - whole), steps, a + whole / mr * a_stride, columns); };
+    if constexpr (!is_complex<T>)
+      if (form == b_operand::plain && steps == k) return multiply(detail::columns_by_depth<T>{to, b + s.first * b_stride, b_stride});
+    if (form == b_operand::plain_transposed && steps == k && s.columns == s.width) multiply(detail::columns_by_register<T>{to, b + s.first, b_stride});
+    else multiply(detail::columns_by_register<T>{to, packed(s), s.width});
+  }
+
   void whole_rows(int64_t i, int64_t rows, const column_strip& s) const {
     const int width = s.width * parts;        // in reals, of which a tile takes four
     const auto multiply = [&](int v, auto numbers, int64_t steps) {
@@ -69,27 +80,31 @@ template<class T> class block_product {
       };
       add ? into(std::true_type()) : into(std::false_type());
     };
-    if (m <= few_rows<T> && s.columns * parts % 4 == 0 && form == b_operand::plain) {
-      for (int v = 0; v < width; v += 4) {
-        const T* from = b + (s.first + v / parts) * b_stride;
-        for (int j = 4 / parts; j < 8 / parts; ++j)              // the next columns, whose first lines would come late
-          for (int64_t l = 0; l < k; l += 64 / sizeof(T)) __builtin_prefetch(from + j * b_stride + l);
-        multiply(v, detail::plain_numbers<T, false>{reinterpret_cast<const R*>(from), b_stride * parts}, k);
+    const auto straight_from = [&](auto transposed) {
+      for (int j = 0; j < s.columns; j += 4 / parts) {
+        const int columns = std::min(4 / parts, s.columns - j);
+        const T* from = b + (s.first + j) * (transposed ? 1 : b_stride);
+        if (!transposed)
+          for (int q = 4 / parts; q < 8 / parts; ++q)            // the next columns, whose first lines would come late
+            for (int64_t l = 0; l < k; l += 64 / sizeof(T)) __builtin_prefetch(from + q * b_stride + l);
+        multiply(j * parts, detail::plain_numbers<T, decltype(transposed)::value>(from, b_stride, columns), k);
       }
-    } else if (m <= few_rows<T> && s.columns * parts % 4 == 0 && form == b_operand::plain_transposed) {
-      for (int v = 0; v < width; v += 4) multiply(v, detail::plain_numbers<T, true>{reinterpret_cast<const R*>(b + s.first) + v, b_stride * parts}, k);
-    } else if constexpr (std::is_same_v<R, float>) {
+    };
+    const bool unpacked = m <= few_rows<T> || s.columns * parts < 4;
+    if (unpacked && form == b_operand::plain) straight_from(std::false_type());
+    else if (unpacked && form == b_operand::plain_transposed) straight_from(std::true_type());
+    else if constexpr (std::is_same_v<R, float>) {
       for (int v = 0; v < width; v += 4) {
         spread(s, v);
-        multiply(v, detail::b_numbers<R, 16, 4>{scratch}, depth());
+        multiply(v, detail::b_numbers<R, 16, 4>{scratch}, k);
       }
     } else {
       const R* strip = reinterpret_cast<const R*>(packed(s));
       switch (width) {
-        case 8: multiply(0, detail::b_numbers<R, 8, 4>{strip}, depth()), multiply(4, detail::b_numbers<R, 8, 4>{strip + 4}, depth()); break;
-        case 6: if constexpr (is_complex<T>) multiply(0, detail::b_numbers<R, 6, 4>{strip}, depth()), multiply(4, detail::b_numbers<R, 6, 2>{strip + 4}, depth()); break;
-        case 4: multiply(0, detail::b_numbers<R, 4, 4>{strip}, depth()); break;
-        default: multiply(0, detail::b_numbers<R, 2, 2>{strip}, depth());
+        case 8: multiply(0, detail::b_numbers<R, 8, 4>{strip}, k), multiply(4, detail::b_numbers<R, 8, 4>{strip + 4}, k); break;
+        case 6: if constexpr (is_complex<T>) multiply(0, detail::b_numbers<R, 6, 4>{strip}, k), multiply(4, detail::b_numbers<R, 6, 2>{strip + 4}, k); break;
+        case 4: multiply(0, detail::b_numbers<R, 4, 4>{strip}, k); break;
+        default: multiply(0, detail::b_numbers<R, 2, 2>{strip}, k);
       }
     }
   }

@@ -7,26 +7,77 @@
 
 namespace qor::detail {
 
-// A strip of B by registers of columns, and the place of their sums in C.
-template<class T> struct columns_by_register {
-  using V = raw<T>;
-  static constexpr int L = sizeof(V) / sizeof(T);
+// Where the sums of a strip of columns go.
+template<class T> struct sums_in_c {
   const column_strip& s;
-  const T* b;
   bool add;
   T* c;
   int64_t ldc;
+  void put(int i, int j, T sum) const {
+    if (j >= s.columns) return;
+    T& to = c[i + j * ldc];
+    to = add ? sum + to : sum;
+  }
+};
+
+// A strip of B whose rows are contiguous: lanes run along its columns. multiply() adds up some rows times some
+// registers of columns side by side, to hide the latency of the additions.
+template<class T> struct columns_by_register {
+  using V = raw<T>;
+  static constexpr int L = sizeof(V) / sizeof(T);
+  const sums_in_c<T>& to;
+  const T* b;
+  int64_t ldb;
 
   V operator()(int64_t l, int j) const {
-    const T* from = b + l * s.width + j;
-    return s.width - j >= L ? load<V>(from) : V(load_one(reinterpret_cast<const cfloat*>(from)));
+    const T* from = b + l * ldb + j;
+    return to.s.width - j >= L ? load<V>(from) : V(load_one(reinterpret_cast<const cfloat*>(from)));
   }
   void put(int i, int j, V sum) const {
-    for (int q = 0; q < L && j + q < s.columns; ++q) {
-      T& to = c[i + (s.first + j + q) * ldc];
-      const T value = lane<T, L>(sum, q);
-      to = add ? value + to : value;
-    }
+    for (int q = 0; q < L; ++q) to.put(i, j + q, lane<T, L>(sum, q));
+  }
+  template<sum_order O, int Rows, int Registers> void multiply(int64_t depth, const T* a, int i, int j) const {
+    using group = lane_group<V, Rows * Registers>;
+    const group sum = ordered_sum<O, group>(depth, [&](int64_t l) {
+      group products;
+#pragma GCC unroll 4
+      for (int p = 0; p < Rows * Registers; ++p) products.at[p] = broadcast(a[l * precision<T>.mr + i + p % Rows]) * (*this)(l, j + p / Rows * L);
+      return products;
+    }, group{});
+    for (int p = 0; p < Rows * Registers; ++p) put(i + p % Rows, j + p / Rows * L, sum.at[p]);
+  }
+};
+
+// The same from a plain matrix, whose columns are contiguous: lanes run along the depth.
+template<class T, int Rows, int Columns> struct products_by_depth {
+  static constexpr int mr = precision<T>.mr;
+  const T *a, *b[Columns];
+  auto one(int64_t l) const {
+    abreast<T, Rows * Columns> products;
+    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = a[l * mr + p % Rows] * b[p / Rows][l];
+    return products;
+  }
+  template<int L> requires(L == mr) auto vector(int64_t l) const {
+    raw<T> rows[Rows];
+    for (int r = 0; r < Rows; ++r)
+      for (int q = 0; q < L; ++q) rows[r][q] = a[(l + q) * mr + r];
+    abreast<raw<T>, Rows * Columns> products;
+#pragma GCC unroll 12
+    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = rows[p % Rows] * load<raw<T>>(b[p / Rows] + l);
+    return products;
+  }
+};
+template<class T> struct columns_by_depth {
+  static constexpr int L = lanes_per_register<T>;
+  const sums_in_c<T>& to;
+  const T* b;
+  int64_t ldb;
+
+  template<sum_order O, int Rows, int Registers> void multiply(int64_t depth, const T* a, int i, int j) const {
+    products_by_depth<T, Rows, Registers * L> terms{a + i, {}};
+    for (int q = 0; q < Registers * L; ++q) terms.b[q] = b + std::min(j + q, to.s.columns - 1) * ldb;
+    const auto sums = ordered_sum<O, abreast<T, Rows * Registers * L>>(depth, terms);
+    for (int p = 0; p < Rows * Registers * L; ++p) to.put(i + p % Rows, j + p / Rows, sums.each[p]);
   }
 };
 
@@ -36,12 +87,12 @@ inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_regis
     const f32x4 x = b(l, j);
     return subtract_add(sum + broadcast(a[2 * l].re) * x, broadcast(a[2 * l].im) * swap_parts(x));
   };
-  if (b.s.columns == 4) {
+  if (b.to.s.columns == 4) {
     f32x4 left{}, right{};
     for (int64_t l = 0; l < depth; ++l) left = step(left, l, 0), right = step(right, l, 2);
     b.put(0, 0, left), b.put(0, 2, right);
   } else
-    for (int j = 0; j < b.s.columns; j += 2) {
+    for (int j = 0; j < b.to.s.columns; j += 2) {
       f32x4 sum[4] = {};
       int64_t l = 0;
       for (; l + 4 <= depth; l += 4)
@@ -52,21 +103,11 @@ inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_regis
     }
 }
 
-template<class T> void odd_rows(int rows, int64_t depth, const T* a, const columns_by_register<T>& b) {
-  constexpr int L = b.L, mr = precision<T>.mr;
+template<class T, template<class> class Columns> void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
+  constexpr int L = b.L;
   constexpr bool single = std::is_same_v<T, float>;
-  // Some rows times some registers of columns side by side, to hide the latency of the additions.
-  const auto sums = [&]<sum_order O, int Rows, int Registers>(int i, int j) {
-    using group = lane_group<raw<T>, Rows * Registers>;
-    const group sum = ordered_sum<O, group>(depth, [&](int64_t l) {
-      group products;
-#pragma GCC unroll 4
-      for (int p = 0; p < Rows * Registers; ++p) products.at[p] = broadcast(a[l * mr + i + p % Rows]) * b(l, j + p / Rows * L);
-      return products;
-    }, group{});
-    for (int p = 0; p < Rows * Registers; ++p) b.put(i + p % Rows, j + p / Rows * L, sum.at[p]);
-  };
-  const int columns = b.s.columns;
+  const auto sums = [&]<sum_order O, int Rows, int Registers>(int i, int j) { b.template multiply<O, Rows, Registers>(depth, a, i, j); };
+  const int columns = b.to.s.columns;
   if (columns >= 4) {
     const auto all = [&]<int Rows, int Registers>() {
       for (int j = 0; j < columns; j += Registers * L) sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(0, j);

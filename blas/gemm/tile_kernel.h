@@ -19,13 +19,17 @@ template<class R, int Step, int Count> struct b_numbers {
   const R* at(int64_t l, int i) const { return first + l * Step + i % Count * (std::is_same_v<R, float> ? 4 : 1); }
 };
 
-// The same straight from a plain matrix, of which at least a tile's columns are left. Where few tiles use the
-// numbers, packing would take longer than the product.
+// The same straight from a plain matrix. Where few tiles use the numbers, packing would take longer than the
+// product. Missing columns are replaced by the last one.
 template<class T, bool Transposed> struct plain_numbers {
-  static constexpr bool spread = std::is_same_v<real_of<T>, double>;
-  const real_of<T>* first;
-  int64_t ld;                                 // in reals
-  const real_of<T>* at(int64_t l, int i) const { return Transposed ? first + l * ld + i : first + l * parts<T> + i / parts<T> * ld + i % parts<T>; }
+  using R = real_of<T>;
+  static constexpr bool spread = std::is_same_v<R, double>;
+  const R* number[4];                         // of the first depth step
+  int64_t step;                               // to the next one's, in reals
+  plain_numbers(const T* b, int64_t ldb, int columns) : step(Transposed ? ldb * parts<T> : parts<T>) {
+    for (int i = 0; i < 4; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
+  }
+  const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
 };
 
 // The sums of a tile: of the first strip with each number, and of the second.
@@ -69,11 +73,39 @@ template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
   else return subtract_add(first, swap_parts(last));
 }
 
+template<class T, bool Add> inline void put_column(raw<T> sum, T* to) { store(to, Add ? sum + load<raw<T>>(to) : sum); }
+
+// One or two numbers a depth step fill no tile: as many more strips of A share them.
+template<class T, bool Add, int Count, class Numbers>
+void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, T* c, int64_t ldc) {
+  using V = raw<T>;
+  constexpr int mr = precision<T>.mr, abreast = 8 / Count;
+  const int64_t strips = m / mr;
+  for (int64_t first = 0; first < strips; first += abreast) {
+    const V* from[abreast];
+    for (int s = 0; s < abreast; ++s) from[s] = reinterpret_cast<const V*>(a + std::min(first + s, strips - 1) * a_stride);
+    V sum[abreast][Count] = {};
+    for (int64_t l = 0; l < depth; ++l) {
+      V x[Count];
+      for (int q = 0; q < Count; ++q) x[q] = broadcast(*b.at(l, q));
+#pragma GCC unroll 8
+      for (int s = 0; s < abreast; ++s)
+        for (int q = 0; q < Count; ++q) sum[s][q] += from[s][l] * x[q];
+    }
+    for (int s = 0; s < abreast && first + s < strips; ++s)
+      for (int j = 0; j < Count / parts<T>; ++j)
+        put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + (first + s) * mr + j * ldc);
+  }
+}
+
 // All whole strips of A times a tile's columns.
 template<class T, bool Add, class Numbers>
 void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, int columns, T* c, int64_t ldc) {
   using V = raw<T>;
   constexpr int mr = precision<T>.mr;
+  if (columns * parts<T> == 2) return multiply_narrow<T, Add, 2>(m, depth, a, a_stride, b, c, ldc);
+  if constexpr (!is_complex<T>)
+    if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
   for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
     const int strips = i + 2 * mr <= m ? 2 : 1;                  // a single one is taken twice
@@ -87,11 +119,8 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
     for (; l < depth; ++l) tile_steps<1>(l, first, next, b, tile);
     const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
     for (int j = 0; j < columns; ++j)
-      for (int s = 0; s < strips; ++s) {
-        T* to = c + i + s * mr + j * ldc;
-        const V column = column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]);
-        store(to, Add ? column + load<V>(to) : column);
-      }
+      for (int s = 0; s < strips; ++s)
+        put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + i + s * mr + j * ldc);
   }
 }
 
