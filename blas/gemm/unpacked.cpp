@@ -268,6 +268,27 @@ inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum)
 // Real values with both operands transposed: four terms join before they meet the sum, in the last column of
 // an odd n of double precision in an order of its own.
 template<class T> constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
+template<class T, int N, class Terms> inline abreast<T, N> sum_abreast_in_fours(int64_t k, const Terms& terms) {
+  constexpr int L = lanes_per_register<T>;
+  using V = register_of<T>;
+  V sum[N / L] = {};                                           // lanes for the sums that go abreast
+  int64_t l = 0;
+  for (; l + 4 <= k; l += 4) {
+    lanes<abreast<T, N>, L> products[4 / L];
+    for (int s = 0; s < 4 / L; ++s) products[s] = terms.template vector<L>(l + s * L);
+#pragma GCC unroll 4
+    for (int g = 0; g < N / L; ++g) {
+      V term[4];
+      for (int s = 0; s < 4; ++s) term[s] = products[s / L].each[g * L + s % L];
+      for (int s = 0; s < 4; s += L) transpose_square<T>(term + s);
+      sum[g] = join_terms<in_fours<T>, 4>(sum[g], [&](int s) { return term[s]; });
+    }
+  }
+  abreast<T, N> all;
+  std::memcpy(&all, sum, sizeof all);
+  for (; l < k; ++l) all = all + terms.one(l);
+  return all;
+}
 template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, bool last_column, const Terms& terms) {
   const int64_t groups = k / 4;
   const auto term = [&](int64_t l) { return detail::single_term(terms, l); };
@@ -372,7 +393,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
 
   template<class Terms> auto sum(int64_t i, int64_t j, const Terms& terms) const {
     using S = decltype(detail::single_term(terms, 0));
-    if constexpr (fours) return sum_in_fours<T, S>(k, j == n - 1 && n % 2 == 1, terms);
+    if constexpr (fours) {
+      const bool last_column = j == n - 1 && n % 2 == 1;
+      if constexpr (std::is_same_v<S, abreast<T, 4>>)
+        if (std::is_same_v<T, float> || !last_column) return sum_abreast_in_fours<T, 4>(k, terms);
+      return sum_in_fours<T, S>(k, last_column, terms);
+    }
     else return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
   }
 
