@@ -268,27 +268,6 @@ inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum)
 // Real values with both operands transposed: four terms join before they meet the sum, in the last column of
 // an odd n of double precision in an order of its own.
 template<class T> constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
-template<class T, int N, class Terms> inline abreast<T, N> sum_abreast_in_fours(int64_t k, const Terms& terms) {
-  constexpr int L = lanes_per_register<T>;
-  using V = register_of<T>;
-  V sum[N / L] = {};                                           // lanes for the sums that go abreast
-  int64_t l = 0;
-  for (; l + 4 <= k; l += 4) {
-    lanes<abreast<T, N>, L> products[4 / L];
-    for (int s = 0; s < 4 / L; ++s) products[s] = terms.template vector<L>(l + s * L);
-#pragma GCC unroll 4
-    for (int g = 0; g < N / L; ++g) {
-      V term[4];
-      for (int s = 0; s < 4; ++s) term[s] = products[s / L].each[g * L + s % L];
-      for (int s = 0; s < 4; s += L) transpose_square<T>(term + s);
-      sum[g] = join_terms<in_fours<T>, 4>(sum[g], [&](int s) { return term[s]; });
-    }
-  }
-  abreast<T, N> all;
-  std::memcpy(&all, sum, sizeof all);
-  for (; l < k; ++l) all = all + terms.one(l);
-  return all;
-}
 template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, bool last_column, const Terms& terms) {
   const int64_t groups = k / 4;
   const auto term = [&](int64_t l) { return detail::single_term(terms, l); };
@@ -393,12 +372,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
 
   template<class Terms> auto sum(int64_t i, int64_t j, const Terms& terms) const {
     using S = decltype(detail::single_term(terms, 0));
-    if constexpr (fours) {
-      const bool last_column = j == n - 1 && n % 2 == 1;
-      if constexpr (std::is_same_v<S, abreast<T, 4>>)
-        if (std::is_same_v<T, float> || !last_column) return sum_abreast_in_fours<T, 4>(k, terms);
-      return sum_in_fours<T, S>(k, last_column, terms);
-    }
+    if constexpr (fours) return sum_in_fours<T, S>(k, j == n - 1 && n % 2 == 1, terms);
     else return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
   }
 
@@ -427,6 +401,37 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     }
   }
 
+  // Four rows of some columns whose terms join in fours: lanes run along the rows, squares of A's registers are
+  // transposed on their way.
+  template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    constexpr int L = lanes_per_register<T>, groups = 4 / L;
+    using V = register_of<T>;
+    const T* x = a + i * lda;
+    V sum[Columns][groups] = {};
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4) {
+      V v[groups][4];
+#pragma GCC unroll 2
+      for (int g = 0; g < groups; ++g)
+#pragma GCC unroll 2
+        for (int s = 0; s < 4; s += L) {
+#pragma GCC unroll 4
+          for (int r = 0; r < L; ++r) v[g][s + r] = load<V>(x + l + s + (g * L + r) * lda);
+          transpose_square<T>(v[g] + s);
+        }
+#pragma GCC unroll 4
+      for (int q = 0; q < Columns; ++q)
+#pragma GCC unroll 2
+        for (int g = 0; g < groups; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return broadcast(y[l + s + q * ldy]) * v[g][s]; });
+    }
+    for (int q = 0; q < Columns; ++q)
+      for (int r = 0; r < 4; ++r) {
+        T total = sum[q][r / L][r % L];
+        for (int64_t s = l; s < k; ++s) total = total + x[s + r * lda] * y[s + q * ldy];
+        finish(i + r, j + q, total);
+      }
+  }
+
   // Columns first .. first + count - 1 of C, from as many contiguous columns of op(B). Sums that go abreast
   // have one order: four rows of a column, or every second column of a row.
   void columns(int64_t first, int64_t count, const T* y, int64_t ldy) const {
@@ -437,8 +442,18 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       for (int r = 0; r < N; ++r) finish(i + r * down, first + j + r * right, value_of(sums.each[r]));
     };
     int64_t i = 0, j = 0;
-    for (; i + 4 <= m; i += 4)
-      for (int64_t q = 0; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
+    for (; i + 4 <= m; i += 4) {
+      int64_t q = 0;
+      if constexpr (fours) {
+        constexpr int most = lanes_per_register<T>;
+        const int64_t end = std::is_same_v<T, double> && n % 2 == 1 ? std::min(count, n - 1 - first) : count;
+        for (; q + most <= end; q += most) four_rows<most>(i, first + q, y + q * ldy, ldy);
+        if constexpr (most > 2)
+          if (q + 2 <= end) four_rows<2>(i, first + q, y + q * ldy, ldy), q += 2;
+        if (q < end) four_rows<1>(i, first + q, y + q * ldy, ldy), ++q;
+      }
+      for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
+    }
     for (; i < m && j + 8 <= count; j += 8)
       for (int64_t r = i; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
     for (; j < count; ++j)
