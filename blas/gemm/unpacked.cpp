@@ -410,6 +410,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     V sum[Columns][groups] = {};
     int64_t l = 0;
     for (; l + 4 <= k; l += 4) {
+      for (int g = 0; g < groups; ++g) __builtin_prefetch(x + l + (4 + (l / L + g) % 4) * lda, 0, 2);    // lines of the next rows in turn
       V v[groups][4];
 #pragma GCC unroll 2
       for (int g = 0; g < groups; ++g)
@@ -447,10 +448,11 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       if constexpr (fours) {
         constexpr int most = lanes_per_register<T>;
         const int64_t end = std::is_same_v<T, double> && n % 2 == 1 ? std::min(count, n - 1 - first) : count;
-        for (; q + most <= end; q += most) four_rows<most>(i, first + q, y + q * ldy, ldy);
-        if constexpr (most > 2)
-          if (q + 2 <= end) four_rows<2>(i, first + q, y + q * ldy, ldy), q += 2;
-        if (q < end) four_rows<1>(i, first + q, y + q * ldy, ldy), ++q;
+        const auto some = [&]<int Columns>() { four_rows<Columns>(i, first + q, y + q * ldy, ldy), q += Columns; };
+        while (q + most <= end) some.template operator()<most>();
+        if (most > 2 && q + 3 == end) some.template operator()<3>();
+        if (most > 2 && q + 2 == end) some.template operator()<2>();
+        if (q < end) some.template operator()<1>();
       }
       for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
     }
