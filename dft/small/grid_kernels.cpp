@@ -1,5 +1,7 @@
 #include "grid_kernels.h"
 
+#include <algorithm>
+
 #include "dft/fft/small_dft.h"
 
 namespace qor {
@@ -9,16 +11,20 @@ namespace {
 enum class sharing { neighbours, vectors };
 template<class T, sharing L> inline constexpr int columns_in_register = L == sharing::neighbours ? lanes_per_register<T> : 1;
 
+// Groups of W among n; the last one begins early rather than passing the end.
+constexpr int groups(int n, int W) { return (n + W - 1) / W; }
+constexpr int group_start(int group, int n, int W) { return std::min(group * W, n - W); }
+
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
 template<class T, int A, int B, sharing L> struct grid_turns {
   using R = real_of<T>;
   static constexpr int W = columns_in_register<T, L>;
-  R cosine[B / W][A][16 / sizeof(R)], sine[B / W][A][16 / sizeof(R)];
+  R cosine[groups(B, W)][A][16 / sizeof(R)], sine[groups(B, W)][A][16 / sizeof(R)];
   constexpr grid_turns() : cosine{}, sine{} {
-    for (int j = 0; j < B / W; ++j)
+    for (int j = 0; j < groups(B, W); ++j)
       for (int a = 0; a < A; ++a)
         for (int lane = 0; lane < lanes_per_register<T>; ++lane) {
-          const root_of_unity r = root(a * (j * W + lane % W), A * B);
+          const root_of_unity r = root(a * (group_start(j, B, W) + lane % W), A * B);
           R *const c = cosine[j][a] + 2 * lane, *const s = sine[j][a] + 2 * lane;
           c[0] = c[1] = R(r.cosine), s[0] = R(r.sine), s[1] = -R(r.sine);
         }
@@ -29,10 +35,11 @@ template<class T, int A, int B, direction D, sharing L> FLATTEN void transform(c
   using V = register_of<T>;
   constexpr int W = columns_in_register<T, L>;
   alignas(16) static constexpr grid_turns<T, A, B, L> turns;
-  V columns[A][B / W];
-  for (int j = 0; j < B / W; ++j) {
+  V columns[A][groups(B, W)];
+  for (int j = 0; j < groups(B, W); ++j) {
+    const T* const from = in + group_start(j, B, W) * stride;
     packed<T, D> x[A], y[A];
-    each<A>([&](auto a) { x[a] = load_packed<D>(in + (B * a + W * j) * stride); });
+    each<A>([&](auto a) { x[a] = load_packed<D>(from + B * a * stride); });
     dft<A>(x, y);
     columns[0][j] = y[0].v;
     each<A - 1>([&](auto i) {
@@ -41,11 +48,13 @@ template<class T, int A, int B, direction D, sharing L> FLATTEN void transform(c
       columns[a][j] = D == forward ? c + s : c - s;
     });
   }
-  for (int i = 0; i < A; i += W) {
+  for (int group = 0; group < groups(A, W); ++group) {
+    const int i = group_start(group, A, W);
     packed<T, D> x[B], y[B];
-    each<B / W>([&](auto j) {
-      if constexpr (W == 1) x[j].v = columns[i][j];
-      else x[2 * j].v = _mm_movelh_ps(columns[i][j], columns[i + 1][j]), x[2 * j + 1].v = _mm_movehl_ps(columns[i + 1][j], columns[i][j]);
+    each<B>([&](auto b) {
+      if constexpr (W == 1) x[b].v = columns[i][b];
+      else if constexpr (b % 2 == 0 && b + 1 < B) x[b].v = _mm_movelh_ps(columns[i][b / 2], columns[i + 1][b / 2]);
+      else x[b].v = _mm_movehl_ps(columns[i + 1][b / 2], columns[i][b / 2]);
     });
     dft<B>(x, y);
     each<B>([&](auto k) { store_packed(out + (i + A * k) * stride, y[k]); });
@@ -53,15 +62,17 @@ template<class T, int A, int B, direction D, sharing L> FLATTEN void transform(c
 }
 
 template<class T, int A, int B> void both_ways(const T* in, T* out, direction way) {
-  constexpr auto L = sharing::neighbours;
+  constexpr auto L = lanes_per_register<T> == 1 ? sharing::vectors : sharing::neighbours;      // which are one then
   way == forward ? transform<T, A, B, forward, L>(in, out, 1) : transform<T, A, B, backward, L>(in, out, 1);
 }
 
 }  // namespace
 
-#define FOR_GRIDS(X)                                                                                                            \
-  X(2, 10) X(4, 6) X(2, 14) X(6, 6) X(4, 10) X(6, 8) X(4, 14) X(6, 10) X(8, 8) X(6, 12) X(8, 10) X(6, 14) X(8, 12) X(10, 10)     \
-  X(8, 14) X(10, 12) X(8, 16) X(10, 14) X(12, 12) X(10, 16) X(12, 14) X(12, 16) X(14, 14) X(10, 20) X(14, 16) X(12, 20) X(16, 16)
+#define FOR_GRIDS(X)                                                                                                                  \
+  X(3, 6) X(2, 10) X(3, 7) X(4, 6) X(5, 5) X(3, 9) X(2, 14) X(5, 6) X(5, 7) X(6, 6) X(4, 10) X(6, 7) X(5, 9) X(6, 8) X(7, 7) X(5, 10)      \
+  X(6, 9) X(4, 14) X(6, 10) X(7, 9) X(8, 8) X(7, 10) X(6, 12) X(5, 15) X(8, 10) X(9, 9) X(6, 14) X(9, 10) X(8, 12) X(10, 10) X(7, 15) \
+  X(9, 12) X(8, 14) X(10, 12) X(9, 14) X(8, 16) X(9, 15) X(10, 14) X(12, 12) X(10, 15) X(10, 16) X(12, 14) X(12, 15) X(12, 16)       \
+  X(14, 14) X(10, 20) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(16, 16)
 
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
 #define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;

@@ -1,5 +1,5 @@
 // Short complex transforms as grids of compile-time size, whose columns and then rows are transformed: half as fast again
-// as passes. Both sides are even, so that in single precision two columns, and then two rows, share each register.
+// as passes. In single precision two columns, and then two rows, share each register.
 #pragma once
 #include "dft/direction.h"
 #include "numeric/complex.h"
