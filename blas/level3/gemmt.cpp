@@ -1,5 +1,5 @@
 // C := alpha op(A) op(B) + beta C where only a triangle of C is wanted: it is halved until a diagonal block is small
-// enough to compute the whole square and use one triangle of it.
+// enough to compute most of the square and use one triangle of it.
 #include "blas/gemm/gemm.h"
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
@@ -21,7 +21,11 @@ template<class T> struct triangle_product {
 
   void add(int64_t n, const T* a, const T* b, T* c, T* work) const {
     if (n <= leaf_order) {
-      gemm<T>(transa, transb, n, n, k, alpha, a, lda, b, ldb, T{}, work, n);
+      const int64_t part = n < 16 ? n : (n / 2 + 3) / 4 * 4;                // half of the other triangle is left out
+      for (int64_t j = 0; j < n; j += part) {
+        const int64_t columns = std::min(part, n - j), from = half == triangle::upper ? 0 : j, to = half == triangle::upper ? j + columns : n;
+        gemm<T>(transa, transb, to - from, columns, k, alpha, row(a, from), lda, column(b, j), ldb, T{}, work + from + j * n, n);
+      }
       for_each_column(half, n, [&](int64_t j, int64_t from, int64_t to) {
         for (int64_t i = from; i < to; ++i) c[i + j * ldc] += work[i + j * n];
       });

@@ -6,6 +6,7 @@
 #include "blas/gemm/gemm.h"
 #include "numeric/ordered_sum.h"
 #include "qor_blas_symmetric.h"
+#include "trans/tile.h"
 #include "triangle_tools.h"
 
 namespace qor {
@@ -47,50 +48,66 @@ template<class T, bool Hermitian> struct update {
 
 constexpr int64_t panel_columns = 32, panel_depth = 72;
 
-// Eight dot products side by side, each in the lanes of one register.
-template<int Rows, int Columns, class R> void dot_tile(const R* p, const R* q, int64_t k, R (&sum)[Rows][Columns]) {
+// sum[j][i]: row i of p times row j of q. All dot products run side by side, each in the lanes of one register; a
+// function of its own has enough registers for them.
+template<int Rows, int Columns, class R> __attribute__((noinline)) void dot_tile(const R* p, const R* q, int64_t ld, int64_t k, R (&sum)[Columns][Rows]) {
   constexpr int L = lanes_per_register<R>;
-  register_of<R> s[Rows][Columns] = {};
+  register_of<R> s[Columns][Rows] = {};
   int64_t l = 0;
   for (; l + L <= k; l += L)
 #pragma GCC unroll 4
     for (int i = 0; i < Rows; ++i)
 #pragma GCC unroll 2
-      for (int j = 0; j < Columns; ++j) s[i][j] += load<register_of<R>>(p + i * panel_depth + l) * load<register_of<R>>(q + j * panel_depth + l);
-  for (int i = 0; i < Rows; ++i)
-    for (int j = 0; j < Columns; ++j) {
-      R total = join_lanes<join::halves, R, L>(s[i][j]);
-      for (int64_t rest = l; rest < k; ++rest) total += p[i * panel_depth + rest] * q[j * panel_depth + rest];
-      sum[i][j] = total;
-    }
+      for (int j = 0; j < Columns; ++j) s[j][i] += load<register_of<R>>(p + i * ld + l) * load<register_of<R>>(q + j * ld + l);
+#pragma GCC unroll 2
+  for (int j = 0; j < Columns; ++j)
+    if constexpr (Rows % L == 0)
+#pragma GCC unroll 2
+      for (int i = 0; i < Rows; i += L) {
+        register_tile<R> lanes;
+        std::copy_n(s[j] + i, L, lanes.line);
+        lanes = lanes.transposed();
+        if constexpr (L == 4) store(sum[j] + i, (lanes.line[0] + lanes.line[2]) + (lanes.line[1] + lanes.line[3]));
+        else store(sum[j] + i, lanes.line[0] + lanes.line[1]);
+      }
+    else
+      for (int i = 0; i < Rows; ++i) sum[j][i] = join_lanes<join::halves, R, L>(s[j][i]);
+  for (; l < k; ++l)
+    for (int j = 0; j < Columns; ++j)
+      for (int i = 0; i < Rows; ++i) sum[j][i] += p[i * ld + l] * q[j * ld + l];
 }
 
 template<class R> void update_panel(const update<R, false>& u, R* packed) {
+  const bool upper = u.half() == triangle::upper;
   for (int64_t begin = 0; begin < u.k; begin += panel_depth) {
-    const int64_t depth = std::min(panel_depth, u.k - begin);
-    const R* const a = u.plain() ? u.a + begin * u.lda : u.a + begin;
-    const int64_t down = u.plain() ? 1 : u.lda, along = u.plain() ? u.lda : 1;
-    for (int64_t l = 0; l < depth; ++l)
-      for (int64_t i = 0; i < u.n; ++i) packed[i * panel_depth + l] = a[i * down + l * along];
+    const int64_t depth = std::min(panel_depth, u.k - begin), ld = u.plain() ? panel_depth : u.lda;
+    const R* const rows = u.plain() ? packed : u.a + begin;
+    if (u.plain()) transpose_tile(depth, u.n, unchanged<R>{}, u.a + begin * u.lda, u.lda, packed, panel_depth);
     const R keep = begin == 0 ? u.beta : R(1);
-    const auto put = [&](int64_t i, int64_t j, R sum) {
-      R& c = *u.at(i, j);
-      c = keep == 0 ? sum * u.alpha : c * keep + sum * u.alpha;
+    const auto tile = [&]<int Rows, int Columns>(int64_t row, int64_t column) {
+      R sum[Columns][Rows];
+      dot_tile<Rows, Columns>(rows + row * ld, rows + column * ld, ld, depth, sum);
+      const bool whole = upper ? row + Rows - 1 <= column : row >= column + Columns - 1;
+      for (int j = 0; j < Columns; ++j) {
+        R* const c = u.at(row, column + j);
+        const auto put = [&](int i) { c[i] = keep == 0 ? sum[j][i] * u.alpha : c[i] * keep + sum[j][i] * u.alpha; };
+        if (whole)
+#pragma GCC unroll 4
+          for (int i = 0; i < Rows; ++i) put(i);
+        else
+          for (int i = upper ? 0 : std::max<int>(0, column + j - row); i < (upper ? std::min<int>(Rows, column + j - row + 1) : Rows); ++i) put(i);
+      }
     };
     for (int64_t j = 0; j < u.n; j += 2) {
-      const int64_t columns = std::min<int64_t>(2, u.n - j), from = u.half() == triangle::upper ? 0 : j, to = u.half() == triangle::upper ? j + columns : u.n;
-      int64_t i = from;
-      const auto tile = [&]<int Rows, int Columns>(int64_t row, int64_t column) {
-        R sum[Rows][Columns];
-        dot_tile<Rows, Columns>(packed + row * panel_depth, packed + column * panel_depth, depth, sum);
-        for (int r = 0; r < Rows; ++r)
-          for (int c = 0; c < Columns; ++c)
-            if (u.half() == triangle::upper ? row + r <= column + c : row + r >= column + c) put(row + r, column + c, sum[r][c]);
-      };
-      if (columns == 2)
+      const bool pair = j + 2 <= u.n;
+      const int64_t to = upper ? std::min(j + 2, u.n) : u.n;
+      int64_t i = upper ? 0 : j;
+      if (pair) {
         for (; i + 4 <= to; i += 4) tile.template operator()<4, 2>(i, j);
-      for (; i < to; ++i)
-        for (int64_t c = j; c < j + columns; ++c) tile.template operator()<1, 1>(i, c);
+        for (; i + 2 <= to; i += 2) tile.template operator()<2, 2>(i, j);
+        if (i < to) tile.template operator()<1, 2>(i, j);
+      } else
+        for (; i < to; ++i) tile.template operator()<1, 1>(i, j);
     }
   }
 }
@@ -151,7 +168,9 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
     const update<T, false> block = u.block(j, std::min(width, u.n - j));
     const int64_t next = j + block.n;
     const char first = u.plain() ? 'N' : 'T', second = u.plain() ? 'T' : 'N';
-    gemm<T>(&first, &second, block.n, block.n, u.k, u.alpha, block.a, u.lda, block.a, u.lda, zero, tile, tile_order);
+    const int64_t part = block.n < 16 ? block.n : (block.n / 2 + 3) / 4 * 4;     // half of the unused triangle is left out
+    for (int64_t p = 0; p < block.n; p += part)
+      gemm<T>(&first, &second, block.n - p, std::min(part, block.n - p), u.k, u.alpha, block.row(p), u.lda, block.row(p), u.lda, zero, tile + p * (tile_order + 1), tile_order);
     const bool upper = u.half() == triangle::upper;
     for_each_column(u.half(), block.n, [&](int64_t column, int64_t from, int64_t to) {
       for (int64_t i = from; i < to; ++i) *block.at(i, column) += tile[upper ? column + i * tile_order : i + column * tile_order];
@@ -161,26 +180,24 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
   }
 }
 
-// ---- and of Hermitian ones: in place, a slice of the depth at a time
+// ---- and of Hermitian ones: small squares, a slice of the depth at a time
 
 template<class T> void diagonal_block(const update<T, true>& u) {
   if (u.changes_nothing()) return;
   if (is_zero(u.alpha)) return scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
   if (!is_one(u.beta) || !u.plain()) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
   constexpr int64_t width = std::is_same_v<T, cfloat> ? 16 : 8, slice = 48;
-  const int64_t along = u.plain() ? u.lda : 1;
+  const char *const first = u.plain() ? "N" : "C", *const second = u.plain() ? "C" : "N";
+  T sums[width * width];
   for (int64_t j0 = 0; j0 < u.n; j0 += width) {
     const update<T, true> block = u.block(j0, std::min(width, u.n - j0));
     for (int64_t l0 = 0; l0 < u.k; l0 += slice) {
-      const int64_t depth = std::min(slice, u.k - l0);
+      const T* const a = block.a + l0 * (u.plain() ? u.lda : 1);
+      gemm<T>(first, second, block.n, block.n, std::min(slice, u.k - l0), T{1, 0}, a, u.lda, a, u.lda, T{}, sums, width);
       for_each_column(u.half(), block.n, [&](int64_t j, int64_t from, int64_t to) {
-        for (int64_t i = from; i < to; ++i) {
-          const T *const p = block.row(i) + l0 * along, *const q = block.row(j) + l0 * along;
-          const auto product = [&](int64_t l) { return u.plain() ? p[l * along] * conj(q[l * along]) : conj(p[l * along]) * q[l * along]; };
-          const T sum = ordered_sum<sum_order{lanes_per_register<T>, 2, 2 * lanes_per_register<T>}, T>(depth, product);
-          T& c = *block.at(i, j);
-          c = i == j ? T{c.re + u.alpha * sum.re, 0} : c + u.alpha * sum;
-        }
+        T* const column = block.at(0, j);
+        for (int64_t i = from; i < to; ++i) column[i] += u.alpha * sums[i + j * width];
+        column[j].im = 0;
       });
     }
     const int64_t next = j0 + block.n;
