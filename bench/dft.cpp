@@ -52,7 +52,7 @@ BENCH(dft_planes) {
 // Many short vectors, one after another or element by element.
 BENCH(dft_short) {
   constexpr int64_t many = 1000;
-  for (const int64_t n : {8, 12, 15, 32, 60, 64})
+  for (const int64_t n : {8, 12, 15, 16, 32, 60, 64})
     for (const int32_t domain : {int32_t(dft_complex), int32_t(dft_real)})
       for (const bool adjacent : {false, true}) {
         const int64_t row = domain == dft_real ? n + 2 : n, strides[] = {0, adjacent ? many : 1};

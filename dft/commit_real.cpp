@@ -37,7 +37,8 @@ template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_de
   return dft_ok;
 }
 
-// Powers of two up to 64 have kernels that need no specification, where rows have no gaps. These read packed_format.
+// Short powers of two have kernels that need no specification, where rows have no gaps. These read packed_format. From 32 on
+// a complex transform of half the length is quicker.
 template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
 #define CASE(p, r, length) \
   if (std::is_same_v<R, r> && n == length) return way ? dft_##p##_r2c_codelet_fwd_n##length : dft_##p##_r2c_codelet_bwd_n##length;
@@ -46,8 +47,7 @@ template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
   return nullptr;
 }
 template<class R> bool small_kernel_takes(dft_descriptor* node, dft_descriptor* root) {
-  const bool single_plane = std::is_same_v<R, float> && root->internal_rank > 1;
-  if (root->input_stride != 1 || root->output_stride != 1 || node->length > (single_plane ? 32 : 64) || format_of(node) != node->packed_format) return false;
+  if (root->input_stride != 1 || root->output_stride != 1 || node->length > 16 || format_of(node) != node->packed_format) return false;
   for (const direction way : {forward, backward}) slots<R>::real_kernel(node, way) = small_kernel<R>(node->length, way);
   return slots<R>::real_kernel(node, forward);
 }
