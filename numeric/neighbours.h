@@ -36,7 +36,15 @@ template<class T, int W> struct neighbours {
 template<quotient_by By = quotient_by::two_divisions, class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>& x, const T& d) {
   return neighbours<T, W>::each([&](int i) {
     if constexpr (!is_complex<T>) return x.part[i] / broadcast(d);
-    else {
+    else if constexpr (std::is_same_v<T, cfloat> && By == quotient_by::two_divisions) {      // a value fills a register of doubles
+      const double re = d.re, im = d.im;
+      const f64x2 square = broadcast(re * re + im * im), straight = broadcast(re), crossed{im, -im};
+      const auto divided = [&](f32x4 v) {
+        const f64x2 w = _mm_cvtps_pd(v);
+        return (f32x4)_mm_cvtpd_ps((w * straight + swap_parts(w) * crossed) / square);
+      };
+      return (f32x4)_mm_movelh_ps(divided(x.part[i]), divided(upper_half(x.part[i])));
+    } else {
       constexpr int L = lanes_per_register<T>;
       register_of<T> v;
       for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, quotient<By>(lane<T, L>(x.part[i], q), d));

@@ -1,5 +1,5 @@
+#include "column_leaf.h"
 #include "qor_blas_triangular.h"
-#include "triangular_leaf.h"
 
 namespace qor {
 namespace {
@@ -9,7 +9,6 @@ template<multiply_rule R, int Registers, int64_t limit, class Triangle, class T>
 }
 
 constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
-template<class T> constexpr multiply_rule along_columns{{lanes_per_register<T>, 1, lanes_per_register<T>}};
 constexpr multiply_rule plain_columns{{2, 4, 8}, true, false, true};
 
 // Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
@@ -36,9 +35,13 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   if (columns < b.free) plainly({0, e.order}, b.columns({columns, b.free}));
 }
 template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
+  constexpr int L = lanes_per_register<T>, wide = std::is_same_v<T, float> ? 16 : 4;
   const leaf_triangle<T, 16> t(e);
-  if (transposes && !std::is_same_v<T, cdouble>) multiply<along_columns<T>, 1, 16>(t, T{1}, b);
-  else multiply<outwards, 4, 16>(t, T{1}, b);
+  if (!transposes) return by_columns<wide>(t, b, [](const auto& leaf, int64_t s) { leaf.multiply_by_updates(s); });
+  by_columns<4>(t, b, [](const auto& leaf, int64_t s) {
+    if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_sums<sum_order{L, 1, L}>(s);
+    else leaf.template multiply_by_sums<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>(s);
+  });
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {

@@ -1,7 +1,7 @@
 #include <cfloat>
 
+#include "column_leaf.h"
 #include "qor_blas_triangular.h"
-#include "triangular_leaf.h"
 
 namespace qor {
 namespace {
@@ -9,7 +9,6 @@ namespace {
 // A column's sum of a transposed triangle, where plain loops would run along it.
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
-template<class T> constexpr sum_order register_sums{lanes_per_register<T>, 1, lanes_per_register<T>};
 
 template<solve_rule R, int Registers, int64_t limit, class Triangle, class T> void solve(const Triangle& e, const panel<T>& b) {
   by_strips<Registers, limit>(b, e.order, [&](auto width, T* rows, int64_t step) { solve_strip<R, decltype(width)::value>(e, rows, step); });
@@ -68,11 +67,23 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (columns < b.free) solve_plainly<limit>(leaf_triangle<double, limit>(e), transposes, false, b.columns({columns, b.free}));
 }
 
+template<class T> void solve_on_the_left(const leaf_triangle<T, 16>& e, const panel<T>& b, bool transposes, bool conjugates) {
+  constexpr int L = lanes_per_register<T>, wide = std::is_same_v<T, float> ? 16 : 4;
+  constexpr sum_order in_register{L, 1, L}, plain{};
+  if (!transposes) return by_columns<wide>(e, b, [](const auto& leaf, int64_t s) { leaf.solve_by_updates(s); });
+  const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && conjugates), short_pairs = std::is_same_v<T, cfloat> && e.order >= 6;
+  by_columns<4>(e, b, [=](const auto& leaf, int64_t s) {
+    if constexpr (!leaf.alone) leaf.template solve_by_sums<in_register, in_register>(s);
+    else if (short_pairs) rounds ? leaf.template solve_by_sums<plain, plain_sums<T>>(s) : leaf.template solve_by_sums<plain, plain>(s);
+    else rounds ? leaf.template solve_by_sums<in_register, plain_sums<T>>(s) : leaf.template solve_by_sums<in_register, plain>(s);
+  });
+}
+
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
   constexpr int64_t limit = 16;
   leaf_triangle<T, limit> t(e);
   if (troubles(e)) return solve_plainly<limit>(t, transposes, e.conjugates, b);
-  if (!b.right) return transposes ? solve<solve_rule{register_sums<T>, false, false, true}, 1, limit>(t, b) : solve<solve_rule{}, 4, limit>(t, b);
+  if (!b.right) return solve_on_the_left(t, b, transposes, e.conjugates);
   if (is_complex<T> && e.unit && e.lower && e.order >= 4) {     // single precision: only a last row without a partner
     const int64_t usual = std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
     solve<solve_rule{}, 4, limit>(t, b.columns({0, usual}));

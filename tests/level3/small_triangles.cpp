@@ -1,0 +1,228 @@
+// Small triangles, bit for bit: each column of B (on the left side) or row (on the right) against its sums written out
+// one term at a time. And diagonals whose reciprocals overflow.
+#include <numeric>
+
+#include "numeric/options.h"
+#include "qor_blas_triangular.h"
+#include "support/values.h"
+
+namespace qor {
+namespace {
+
+using namespace test;
+
+template<class T> struct routines;
+#define ROUTINES(p, T) template<> struct routines<T> { static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; };
+FOR_ALL(ROUTINES)
+
+template<class T> class SmallTriangles : public ::testing::Test {};
+using all_types = ::testing::Types<float, double, cfloat, cdouble>;
+TYPED_TEST_SUITE(SmallTriangles, all_types);
+
+// E, whose rows and columns count the values of one line of B: op(A) and a column on the left side, op(A) turned over
+// and a row on the right.
+template<class T> struct triangle {
+  char side, uplo, trans, diag;
+  int64_t n;
+  std::vector<T> a;
+  bool left = side == 'L', transposes = trans != 'N', stored = left != transposes, lower = (uplo == 'L') == stored, unit = diag == 'U';
+
+  triangle(char side, char uplo, char trans, char diag, int64_t n) : side(side), uplo(uplo), trans(trans), diag(diag), n(n) {
+    inputs in{unsigned(n)};
+    a = in.vector<T>(n * n);
+    for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{2} + a[i * (n + 1)];
+  }
+  T operator()(int64_t i, int64_t k) const {
+    const T x = stored ? a[i + k * n] : a[k + i * n];
+    return trans == 'C' ? conj(x) : x;
+  }
+};
+
+// start and the terms in rounds: term k of a round goes to lane k mod lanes of register k / lanes. What is left over is
+// added one by one.
+struct rounds { int lanes = 1, registers = 1, repeats = 1; };
+template<class T> T add_up(T start, const std::vector<T>& terms, rounds r) {
+  const int64_t size = r.lanes * r.registers * r.repeats, whole = size > 1 ? int64_t(terms.size()) / size * size : 0;
+  if (whole) {
+    std::vector<T> part(r.lanes * r.registers);
+    part[0] = start;
+    for (int64_t k = 0; k < whole; ++k) part[k % part.size()] += terms[k];
+    const auto lane = [&](int l) {
+      if (r.registers == 4 && r.lanes > 1) return (part[l] + part[l + r.lanes]) + (part[l + 2 * r.lanes] + part[l + 3 * r.lanes]);
+      T sum = part[l];
+      for (int q = 1; q < r.registers; ++q) sum += part[l + q * r.lanes];
+      return sum;
+    };
+    start = r.lanes == 4 ? (lane(0) + lane(2)) + (lane(1) + lane(3)) : r.lanes == 2 ? lane(0) + lane(1) : lane(0);
+  }
+  for (int64_t k = whole; k < int64_t(terms.size()); ++k) start += terms[k];
+  return start;
+}
+
+template<class T> constexpr bool is_float = std::is_same_v<T, float>;
+template<class T> constexpr bool is_double = std::is_same_v<T, double>;
+template<class T> constexpr bool is_cfloat = std::is_same_v<T, cfloat>;
+template<class T> constexpr bool is_cdouble = std::is_same_v<T, cdouble>;
+template<class T> constexpr int register_lanes = 16 / sizeof(T);
+
+// Solves E x = b for line `line` of `lines`, in place.
+template<class T> void solve(const triangle<T>& e, std::vector<T>& x, int64_t line, int64_t lines) {
+  const int64_t n = e.n;
+  const bool alone = line >= lines / 4 * 4;
+  for (int64_t s = 0; s < n; ++s) {
+    const int64_t i = e.lower ? s : n - 1 - s;
+    const bool odd_last = s + 1 == n && n % 2;
+    std::vector<int64_t> solved, by_place;
+    for (int64_t q = 0; q < s; ++q) solved.push_back(e.lower ? q : n - 1 - q);
+    by_place = solved;
+    std::sort(by_place.begin(), by_place.end());
+    std::vector<int64_t> order = solved;
+    rounds r;
+    bool reciprocal = false, from_zero = false;
+    if (is_double<T>) {
+      from_zero = reciprocal = !alone && (!e.left || n >= 4);
+      if (!from_zero && e.left == e.transposes) {
+        order = by_place;
+        if (e.left) r = {2, 4};
+      }
+    } else if (!e.left) {
+      const bool partnerless = is_cdouble<T> || (is_cfloat<T> && lines % 2 && line == lines - 1);
+      if (e.lower && e.unit && partnerless && n >= 4 && s == n - 1) std::rotate(order.begin(), order.end() - 1, order.end());
+      reciprocal = n > 8;
+      if (reciprocal && !e.transposes) order = by_place;
+    } else if (!e.transposes) {                             // of a unit upper triangle, whole steps of rows take a pair's terms in turn
+      for (int64_t q = 0; q + 1 < s; q += 2)
+        if (!e.lower && e.unit && !alone && !is_cdouble<T> && i < (n - 2 - q) / register_lanes<T> * register_lanes<T>) std::swap(order[q], order[q + 1]);
+    } else {
+      order = by_place;
+      if (s % 2) order.erase(std::find(order.begin(), order.end(), solved.back())), order.push_back(solved.back());
+      r = {register_lanes<T>};
+      if (alone && is_cfloat<T> && n >= 6) r = {};
+      if (alone && odd_last) r = (e.unit && !e.lower) || (is_cdouble<T> && e.trans == 'C') ? rounds{} : is_float<T> ? rounds{4, 2} : is_cfloat<T> ? rounds{2} : rounds{1, 4};
+    }
+    std::vector<T> terms;
+    for (const int64_t k : order) terms.push_back(from_zero ? e(i, k) * x[k] : -(e(i, k) * x[k]));
+    T value = from_zero ? x[i] - add_up(T{}, terms, r) : add_up(x[i], terms, r);
+    if (!e.unit) value = reciprocal ? quotient(T{1}, e(i, i)) * value : quotient(value, e(i, i));
+    x[i] = value;
+  }
+}
+
+// x := alpha E x.
+template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vector<T>& x, int64_t line, int64_t lines) {
+  const int64_t n = e.n;
+  const std::vector<T> old = x;
+  const bool alone = line >= lines / 4 * 4;
+  const auto term = [&](int64_t i, int64_t k) { return (i == k && e.unit ? alpha : is_one(alpha) ? e(i, k) : alpha * e(i, k)) * old[k]; };
+  const auto own = [&](int64_t i) { return e.unit && is_one(alpha) ? old[i] : term(i, i); };
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t first = e.lower ? 0 : i, last = e.lower ? i : n - 1;
+    if (!e.left || is_double<T>) {
+      std::vector<int64_t> order;
+      for (int64_t k = first; k <= last; ++k) order.push_back(k);
+      if (n > 8) {
+        order.erase(std::find(order.begin(), order.end(), i));
+        if (e.lower && (e.left || e.transposes)) std::reverse(order.begin(), order.end());
+        order.insert(order.begin(), i);
+      }
+      x[i] = order[0] == i ? own(i) : term(i, order[0]);
+      for (size_t q = 1; q < order.size(); ++q) x[i] += order[q] == i ? own(i) : term(i, order[q]);
+      continue;
+    }
+    // Pairs of rows (low, high) from the end that no other row needs; an odd one stands alone at the other end.
+    const bool single = n % 2 && i == (e.lower ? 0 : n - 1);
+    const int64_t low = e.lower ? i - (n - i) % 2 : i / 2 * 2, high = low + 1;
+    if (!e.transposes) {
+      T sum = own(i);
+      if (!single && i == (e.lower ? high : low)) sum += term(i, e.lower ? low : high);
+      const int64_t away = e.lower ? -2 : 2;
+      for (int64_t l = single ? n : low + away; l >= -1 && l < n; l += away) {
+        const int64_t h = l + 1;
+        if (l == -1) { sum += term(i, 0); continue; }
+        if (h == n) { sum += term(i, l); continue; }
+        const int64_t rows = e.lower ? n - 1 - h : l, place = e.lower ? i - h - 1 : i;
+        const bool joined = !alone && (is_float<T> ? place >= rows / 4 * 4 : is_cdouble<T> && e.lower);
+        if (joined) sum += term(i, l) + term(i, h);
+        else if (alone ? e.lower : e.unit) sum = (sum + term(i, h)) + term(i, l);
+        else sum = (sum + term(i, l)) + term(i, h);
+      }
+      x[i] = sum;
+    } else if (single) x[i] = is_float<T> && !alone && e.lower && !e.unit ? own(i) + T{} : own(i);
+    else {
+      std::vector<T> others;
+      for (int64_t k = e.lower ? 0 : high + 1; k < (e.lower ? low : n); ++k) others.push_back(term(i, k));
+      const rounds r = is_cdouble<T> ? rounds{} : !alone ? rounds{register_lanes<T>} : is_cfloat<T> ? rounds{2, 1, 2} : i == low ? rounds{4, 2} : rounds{4, 1, 2};
+      if (!e.lower) x[i] = add_up(i == low ? own(i) + term(i, high) : own(i), others, r);
+      else if (e.unit) x[i] = add_up(own(i), others, r);
+      else x[i] = add_up(is_cdouble<T> ? -T{} : T{}, others, r);
+      if (e.lower && i == high) x[i] += term(i, low);
+      if (e.lower && !e.unit) x[i] += own(i);
+    }
+  }
+}
+
+// Runs a routine for all letters, orders of one leaf and several numbers of lines, against `line_by_line`.
+template<class T, class Orders, class Routine, class Line> void compare(const char* sides, const Orders& orders, const std::vector<int64_t>& counts, const T& alpha, const Routine& routine, const Line& line_by_line) {
+  for (const char* side = sides; *side; ++side)
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const char diag : {'N', 'U'})
+          for (const int64_t n : orders)
+            for (const int64_t lines : counts) {
+              const triangle<T> e(*side, uplo, trans, diag, n);
+              const int64_t rows = e.left ? n : lines, columns = e.left ? lines : n, along = e.left ? 1 : lines, across = e.left ? n : 1;
+              inputs in{unsigned(lines)};
+              auto b = in.vector<T>(n * lines), want = b;
+              for (int64_t l = 0; l < lines; ++l) {
+                std::vector<T> x(n);
+                for (int64_t i = 0; i < n; ++i) x[i] = b[i * along + l * across];
+                line_by_line(e, x, l, lines);
+                for (int64_t i = 0; i < n; ++i) want[i * along + l * across] = x[i];
+              }
+              routine(side, &uplo, &trans, &diag, &rows, &columns, &alpha, e.a.data(), &n, b.data(), &rows);
+              ASSERT_TRUE(same(b, want)) << *side << uplo << trans << diag << ' ' << rows << " x " << columns;
+            }
+}
+std::vector<int64_t> up_to(int64_t n) {
+  std::vector<int64_t> all(n);
+  std::iota(all.begin(), all.end(), 1);
+  return all;
+}
+
+TYPED_TEST(SmallTriangles, SolveInTheirOrder) {
+  using T = TypeParam;
+  const auto test = [](const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& lines) { compare(sides, orders, lines, T{1}, routines<T>::trsm, solve<T>); };
+  test("R", up_to(is_complex<T> ? 8 : is_double<T> ? 32 : 16), {1, 2, 5, 18, 19});
+  if (is_double<T>) test("L", {1, 2, 3, 4, 8, 12, 32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
+  else test("L", up_to(is_cfloat<T> ? 8 : 16), {1, 2, 5, 18, 39});
+}
+
+TYPED_TEST(SmallTriangles, MultiplyInTheirOrder) {
+  using T = TypeParam;
+  const auto test = [](const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& lines, const T& alpha) {
+    compare(sides, orders, lines, alpha, routines<T>::trmm, [&](const triangle<T>& e, std::vector<T>& x, int64_t line, int64_t count) { multiply(e, alpha, x, line, count); });
+  };
+  const T alpha = inputs{}.next<T>();
+  test("R", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 19}, alpha);
+  if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {12, 16, 32}, {4, 20}, T{1});
+  else test("L", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 18, 39}, T{1});
+}
+
+TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  const R tiny = std::numeric_limits<R>::denorm_min() * 16, small = std::numeric_limits<R>::min();
+  constexpr int64_t n = 12;
+  const T alpha{1};
+  for (const char* side : {"L", "R"})
+    for (const char* uplo : {"U", "L"})
+      for (const char* trans : {"N", "T", "C"}) {
+        std::vector<T> a(n * n, T{}), b(n * n, T{small});
+        for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{tiny};
+        routines<T>::trsm(side, uplo, trans, "N", &n, &n, &alpha, a.data(), &n, b.data(), &n);
+        ASSERT_TRUE(same(b, std::vector<T>(n * n, T{small / tiny}))) << side << uplo << trans;
+      }
+}
+
+}  // namespace
+}  // namespace qor
