@@ -1,8 +1,7 @@
 // Small triangles on the left side, in single and complex precisions. Rows go in pairs; what a pair gives to the others
-// is either added to them at once (op(A) = A), or each row collects its own sum (op(A) transposed). Columns of B go four
-// abreast, and the last few one by one: those add up in an order of their own.
+// is either added to them at once (op(A) = A), or each row collects its own sum (op(A) transposed). Columns of B go in
+// groups of four or more, and the last few one by one: those add up in an order of their own.
 #pragma once
-#include "trans/tile.h"
 #include "triangular_leaf.h"
 
 namespace qor {
@@ -30,9 +29,9 @@ template<int W, class T> struct column_leaf {
   template<int sign, sum_order O> E sum(int64_t i, int64_t first, int64_t n, const E& start) const {
     return ordered_sum<O, E>(n, [&](int64_t q) { return sign < 0 ? E(-(e(i, first + q) * row(first + q))) : E(e(i, first + q) * row(first + q)); }, start);
   }
-  // The same for two rows at once.
+  // The same for two rows; at once, when their sums fit into the registers.
   template<int sign, sum_order I, sum_order J = I> two sums(int64_t i, int64_t j, int64_t first, int64_t n, const E& start_i, const E& start_j) const {
-    if constexpr (alone) return {{sum<sign, I>(i, first, n, start_i), sum<sign, J>(j, first, n, start_j)}};
+    if constexpr (W != 4) return {{sum<sign, I>(i, first, n, start_i), sum<sign, J>(j, first, n, start_j)}};
     else return ordered_sum<I, two>(n, [&](int64_t q) {
       const E x = row(first + q), p = e(i, first + q) * x, r = e(j, first + q) * x;
       return sign < 0 ? two{{-p, -r}} : two{{p, r}};

@@ -3,6 +3,7 @@
 #pragma once
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
+#include "trans/tile.h"
 #include "triangular_walk.h"
 
 namespace qor {
@@ -14,13 +15,12 @@ template<int Registers, int64_t limit, class T, class Body> void by_strips(const
   const auto strip = [&](auto width, int64_t j) {
     constexpr int W = decltype(width)::value;
     if (b.right) return body(width, b.b + j, b.ld);
-    alignas(64) T rows[limit * W];
     T* const from = b.b + j * b.ld;
-    for (int q = 0; q < W; ++q)
-      for (int64_t i = 0; i < order; ++i) rows[i * W + q] = from[i + q * b.ld];
+    if constexpr (W == 1) return body(width, from, int64_t(1));
+    alignas(64) T rows[limit * W];
+    transpose_tile(W, order, unchanged<T>{}, from, b.ld, rows, W);
     body(width, rows, int64_t(W));
-    for (int q = 0; q < W; ++q)
-      for (int64_t i = 0; i < order; ++i) from[i + q * b.ld] = rows[i * W + q];
+    transpose_tile(order, W, unchanged<T>{}, rows, W, from, b.ld);
   };
   int64_t j = 0;
   for (; j + wide <= b.free; j += wide) strip(std::integral_constant<int, wide>(), j);

@@ -38,7 +38,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
   constexpr int L = lanes_per_register<T>, wide = std::is_same_v<T, float> ? 16 : 4;
   const leaf_triangle<T, 16> t(e);
   if (!transposes) return by_columns<wide>(t, b, [](const auto& leaf, int64_t s) { leaf.multiply_by_updates(s); });
-  by_columns<4>(t, b, [](const auto& leaf, int64_t s) {
+  by_columns<is_complex<T> ? 4 : 8>(t, b, [](const auto& leaf, int64_t s) {
     if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_sums<sum_order{L, 1, L}>(s);
     else leaf.template multiply_by_sums<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>(s);
   });

@@ -72,7 +72,7 @@ template<class T> void solve_on_the_left(const leaf_triangle<T, 16>& e, const pa
   constexpr sum_order in_register{L, 1, L}, plain{};
   if (!transposes) return by_columns<wide>(e, b, [](const auto& leaf, int64_t s) { leaf.solve_by_updates(s); });
   const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && conjugates), short_pairs = std::is_same_v<T, cfloat> && e.order >= 6;
-  by_columns<4>(e, b, [=](const auto& leaf, int64_t s) {
+  by_columns<is_complex<T> ? 4 : 8>(e, b, [=](const auto& leaf, int64_t s) {
     if constexpr (!leaf.alone) leaf.template solve_by_sums<in_register, in_register>(s);
     else if (short_pairs) rounds ? leaf.template solve_by_sums<plain, plain_sums<T>>(s) : leaf.template solve_by_sums<plain, plain>(s);
     else rounds ? leaf.template solve_by_sums<in_register, plain_sums<T>>(s) : leaf.template solve_by_sums<in_register, plain>(s);
