@@ -45,8 +45,21 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       else if constexpr (mirrors) add(c, off_diagonal(conj_if<K.kind == 'h'>(v), r));
     } else if (side == 0 && !K.unit() && K.kind != 'a') add(r, scaled(v, r));
   }
+  // Neighbouring entries mostly share a row, which then stays in registers.
   void add_entries(int64_t first, int64_t last) const {
-    for (int64_t p = first; p < last; ++p) add_entry(p);
+    if constexpr (mirrors || K.kind == 'd')
+      for (int64_t p = first; p < last; ++p) add_entry(p);
+    else if (first < last) {
+      int64_t at = a.rows[first];
+      E sum = y(at);
+      for (int64_t p = first; p < last; ++p) {
+        const int64_t r = a.rows[p], c = a.columns[p], side = lower ? r - c : c - r;
+        if (K.kind == 't' && side < K.unit()) continue;
+        if (r != at) y.put(at, sum), at = r, sum = y(r);
+        sum = sum + off_diagonal(value(p), c);
+      }
+      y.put(at, sum);
+    }
   }
   void add_unit_diagonal(int64_t m) const {
     for (int64_t r = K.base; r < m + K.base; ++r) add(r, alpha * x(r));
@@ -97,7 +110,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   using T = value_of<K>;
   constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
-  by_columns<narrow_real ? 2 : 4, T, !narrow_real>(first - 1, last, [&](auto width, int64_t j) {
+  by_columns<narrow_real ? 2 : K.type == 'z' ? 8 : 4, T, !narrow_real>(first - 1, last, [&](auto width, int64_t j) {
     using X = dense_view<const T, width, K.row_major()>;
     using Y = dense_view<T, width, K.row_major()>;
     const int64_t step_b = K.row_major() ? 1 : ldb, step_c = K.row_major() ? 1 : ldc;
