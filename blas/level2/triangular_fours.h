@@ -126,8 +126,12 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<manner M, sum_order O, int K> static void collect_back(int64_t rows, const group<K>& g, X from_x, T (&sum)[K]) {
     constexpr int L = lanes_per_register<T>;
     if (O.lanes == L && rows >= L) {
-      register_of<T> total[K] = {};
-      for (int c = 0; c < K; ++c) set_lane<T, L>(total[c], L - 1, sum[c]);
+      register_of<T> total[K];
+      for (int c = 0; c < K; ++c) {
+        register_of<T> start = {};
+        set_lane<T, L>(start, L - 1, sum[c]);
+        total[c] = start;
+      }
       for (; rows >= L; rows -= L) {
         const detail::row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
         for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
