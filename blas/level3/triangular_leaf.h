@@ -39,6 +39,11 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
   if constexpr (W == 1) *x = v;
   else v.store_to(x);
 }
+// x, but `instead` where `old` is zero.
+template<class E> inline E unless_zero(const E& old, const E& x, const E& instead) {
+  if constexpr (requires { old.part; }) return E::each([&](int i) { return old.part[i] == 0 ? instead.part[i] : x.part[i]; });
+  else return old == 0 ? instead : x;
+}
 }  // namespace detail
 
 // E laid out row by row for a leaf, conjugated already.
@@ -88,6 +93,7 @@ struct multiply_rule {
   bool diagonal_first = true;
   bool away = false;                  // then away from the diagonal, else by position
   bool scales_last = false;           // alpha multiplies the sum, else each coefficient
+  bool skips_zeros = false;           // a zero of B adds nothing and stays, whatever E holds
 };
 
 // B := alpha E B for one strip.
@@ -98,10 +104,13 @@ template<multiply_rule R, int W, class Triangle, class T> void multiply_strip(co
   for (int64_t s = 0; s < e.order; ++s) {
     const int64_t i = e.lower ? e.order - 1 - s : s, others = e.order - 1 - s, first = e.lower ? 0 : i + 1;
     const E old = detail::row_at<W>(b + i * step);
-    const E own = !e.unit ? E(coefficient(i, i) * old) : plain ? old : E(alpha * old);
+    E own = !e.unit ? E(coefficient(i, i) * old) : plain ? old : E(alpha * old);
+    if constexpr (R.skips_zeros) own = detail::unless_zero(old, own, old);
     const auto term = [&](int64_t q) -> E {
       const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
-      return coefficient(i, k) * detail::row_at<W>(b + k * step);
+      const E x = detail::row_at<W>(b + k * step), product = coefficient(i, k) * x;
+      if constexpr (R.skips_zeros) return detail::unless_zero(x, product, E(-E{}));      // -0 leaves every sum as it is
+      else return product;
     };
     E x;
     if (R.diagonal_first || !e.lower || others == 0) x = ordered_sum<R.order, E>(others, term, own);

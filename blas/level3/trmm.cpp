@@ -9,15 +9,15 @@ template<multiply_rule R, int Registers, int64_t limit, class Triangle, class T>
 }
 
 constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
-constexpr multiply_rule plain_columns{{2, 4, 8}, true, false, true};
+constexpr multiply_rule plain{{}, true, true, false, true}, plain_transposed{{2, 4, 8}, true, false, true};
 
 // Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
 void left_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 64;
   const auto plainly = [&](range rows, const panel<double>& part) {
     const leaf_triangle<double, limit> t(e.block(rows));
-    if (transposes) multiply<plain_columns, 1, limit>(t, 1., part.rows(rows));
-    else multiply<outwards, 4, limit>(t, 1., part.rows(rows));
+    if (transposes) multiply<plain_transposed, 1, limit>(t, 1., part.rows(rows));
+    else multiply<plain, 4, limit>(t, 1., part.rows(rows));
   };
   const int64_t fours = e.order / 4 * 4, columns = fours > 0 ? b.free / 4 * 4 : 0;
   const panel<double> grouped = b.columns({0, columns});

@@ -117,6 +117,12 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
   const auto own = [&](int64_t i) { return e.unit && is_one(alpha) ? old[i] : term(i, i); };
   for (int64_t i = 0; i < n; ++i) {
     const int64_t first = e.lower ? 0 : i, last = e.lower ? i : n - 1;
+    if (is_double<T> && e.left && n > 8 && alone && e.transposes) {
+      std::vector<T> others;
+      for (int64_t k = first; k <= last; ++k) if (k != i) others.push_back(term(i, k));
+      x[i] = add_up(own(i), others, {2, 4});
+      continue;
+    }
     if (!e.left || is_double<T>) {
       std::vector<int64_t> order;
       for (int64_t k = first; k <= last; ++k) order.push_back(k);
@@ -204,8 +210,20 @@ TYPED_TEST(SmallTriangles, MultiplyInTheirOrder) {
   };
   const T alpha = inputs{}.next<T>();
   test("R", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 19}, alpha);
-  if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {12, 16, 32}, {4, 20}, T{1});
+  if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {12, 16, 32}, {4, 20, 23}, T{1}), test("L", {9, 31}, {1, 3}, T{1});
   else test("L", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 18, 39}, T{1});
+}
+
+TEST(SmallDoubleTriangles, ZerosOfALoneColumnStay) {
+  const int64_t m = 12, n = 1;
+  const double one = 1, infinity = std::numeric_limits<double>::infinity();
+  for (const char* uplo : {"U", "L"}) {
+    std::vector<double> a(m * m, 1), b(m, 0);
+    a[5 * (m + 1)] = infinity, b[7] = 2;
+    qor_blas_ry4_xdtrmm("L", uplo, "N", "N", &m, &n, &one, a.data(), &m, b.data(), &m);
+    EXPECT_EQ(b[5], *uplo == 'U' ? 2 : 0);
+    EXPECT_EQ(b[7], 2);
+  }
 }
 
 TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
