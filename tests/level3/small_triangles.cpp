@@ -3,20 +3,14 @@
 #include <numeric>
 
 #include "numeric/options.h"
-#include "qor_blas_triangular.h"
-#include "support/values.h"
+#include "triangular_routines.h"
 
 namespace qor {
 namespace {
 
 using namespace test;
 
-template<class T> struct routines;
-#define ROUTINES(p, T) template<> struct routines<T> { static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; };
-FOR_ALL(ROUTINES)
-
 template<class T> class SmallTriangles : public ::testing::Test {};
-using all_types = ::testing::Types<float, double, cfloat, cdouble>;
 TYPED_TEST_SUITE(SmallTriangles, all_types);
 
 // E, whose rows and columns count the values of one line of B: op(A) and a column on the left side, op(A) turned over

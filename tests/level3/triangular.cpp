@@ -1,18 +1,12 @@
 #include "numeric/options.h"
-#include "qor_blas_triangular.h"
-#include "support/values.h"
+#include "triangular_routines.h"
 
 namespace qor {
 namespace {
 
 using namespace test;
 
-template<class T> struct routines;
-#define ROUTINES(p, T) template<> struct routines<T> { static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; };
-FOR_ALL(ROUTINES)
-
 template<class T> class Triangular : public ::testing::Test {};
-using all_types = ::testing::Types<float, double, cfloat, cdouble>;
 TYPED_TEST_SUITE(Triangular, all_types);
 
 // The product against a plain sum; the solution, multiplied again, against the right-hand side. What the letters
