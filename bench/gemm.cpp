@@ -23,7 +23,7 @@ template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t
 
 }  // namespace
 
-#define EACH(p, T) for (const int64_t n : {16, 32, 64, 128, 200, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
+#define EACH(p, T) for (const int64_t n : {16, 32, 33, 35, 47, 64, 128, 200, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
 BENCH(gemm_square) { FOR_ALL(EACH) }
 #undef EACH
 
@@ -36,7 +36,7 @@ BENCH(gemm_shallow) { FOR_ALL(EACH) }
 #undef EACH
 
 // One extent next to nothing: the large operand should come as fast as memory gives it.
-#define EACH(p, T) for (const char ta : {'N', 'T'}) for (const char tb : {'N', 'T'}) for (const int64_t thin : {1, 3, 7}) \
+#define EACH(p, T) for (const char ta : {'N', 'T'}) for (const char tb : {'N', 'T'}) for (const int64_t thin : {1, 3, 4, 7}) \
     measure<T>(#p[0], ta, tb, thin, 2000, 2000), measure<T>(#p[0], ta, tb, 2000, thin, 2000);
 BENCH(gemm_thin) { FOR_ALL(EACH) }
 #undef EACH

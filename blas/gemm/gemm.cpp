@@ -41,6 +41,9 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
     return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   if (!is_one(beta)) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
+  if constexpr (is_complex<T>)
+    if (m <= 2 && n <= 2 && (k == 1 || k == 2))
+      return gemm_two_by_two(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, c, ldc);
   const T one{1};
   if (m < p.mr || n < p.nr || k < depth_step)
     return gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);

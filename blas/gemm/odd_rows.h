@@ -48,33 +48,41 @@ template<class T> struct columns_by_register {
   }
 };
 
+// The odd rows of a panel, each in one piece.
+template<class T> struct contiguous_rows {
+  static constexpr int64_t most_steps = 256;
+  alignas(16) T at[std::max<int>(precision<T>.mr - 1, 1)][most_steps];
+  void copy(int rows, int64_t depth, const T* a) {
+    for (int64_t l = 0; l < depth; ++l)
+      for (int r = 0; r < rows; ++r) at[r][l] = a[l * precision<T>.mr + r];
+  }
+};
+
 // The same from a plain matrix, whose columns are contiguous: lanes run along the depth.
 template<class T, int Rows, int Columns> struct products_by_depth {
-  static constexpr int mr = precision<T>.mr;
-  const T *a, *b[Columns];
+  const T *a[Rows], *b[Columns];
   auto one(int64_t l) const {
     abreast<T, Rows * Columns> products;
-    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = a[l * mr + p % Rows] * b[p / Rows][l];
+    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = a[p % Rows][l] * b[p / Rows][l];
     return products;
   }
-  template<int L> requires(L == mr) auto vector(int64_t l) const {
-    raw<T> rows[Rows];
-    for (int r = 0; r < Rows; ++r)
-      for (int q = 0; q < L; ++q) rows[r][q] = a[(l + q) * mr + r];
+  template<int L> requires(L == lanes_per_register<T>) auto vector(int64_t l) const {
     abreast<raw<T>, Rows * Columns> products;
 #pragma GCC unroll 12
-    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = rows[p % Rows] * load<raw<T>>(b[p / Rows] + l);
+    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = load<raw<T>>(a[p % Rows] + l) * load<raw<T>>(b[p / Rows] + l);
     return products;
   }
 };
 template<class T> struct columns_by_depth {
   static constexpr int L = lanes_per_register<T>;
   const sums_in_c<T>& to;
+  const contiguous_rows<T>& rows;
   const T* b;
   int64_t ldb;
 
-  template<sum_order O, int Rows, int Registers> void multiply(int64_t depth, const T* a, int i, int j) const {
-    products_by_depth<T, Rows, Registers * L> terms{a + i, {}};
+  template<sum_order O, int Rows, int Registers> void multiply(int64_t depth, const T*, int i, int j) const {
+    products_by_depth<T, Rows, Registers * L> terms;
+    for (int r = 0; r < Rows; ++r) terms.a[r] = rows.at[i + r];
     for (int q = 0; q < Registers * L; ++q) terms.b[q] = b + std::min(j + q, to.s.columns - 1) * ldb;
     const auto sums = ordered_sum<O, abreast<T, Rows * Registers * L>>(depth, terms);
     for (int p = 0; p < Rows * Registers * L; ++p) to.put(i + p % Rows, j + p / Rows, sums.each[p]);
@@ -116,10 +124,11 @@ template<class T, template<class> class Columns> void odd_rows(int rows, int64_t
     else if (single && rows == 2) all.template operator()<2, 1>();
     else if (columns == 8) all.template operator()<1, 8 / L>();
     else all.template operator()<1, 4 / L>();
-  } else
+  } else if (single && rows == 3) sums.template operator()<sum_order{4, 1, 8}, 3, 1>(0, 0);
+  else
     for (int i = 0; i < rows; ++i)
       for (int j = 0; j < columns; j += L)
-        if (single && (i > 0 || rows == 3)) sums.template operator()<sum_order{4, 1, 8}, 1, 1>(i, j);
+        if (single && i > 0) sums.template operator()<sum_order{4, 1, 8}, 1, 1>(i, j);
         else sums.template operator()<single ? sum_order{4, 2, 8} : sum_order{2, 4, 8}, 1, 1>(i, j);
 }
 

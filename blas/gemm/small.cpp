@@ -109,6 +109,39 @@ void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const
   by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
 }
 
+template<class T>
+void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b,
+                         int64_t ldb, T* c, int64_t ldc) {
+  using enum transposition;
+  using V = register_of<T>;
+  const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb, along_b = tb == none ? ldb : 1;
+  const bool joins_c = ta == none || (ta == transposed && tb == conjugated);
+  const factor<T> by(alpha), one(T{1});
+  for (int64_t j = 0; j < n; ++j) {
+    const auto in_b = [&](int64_t l) {
+      V x = load_one(b + l * down_b + j * along_b);
+      if (tb == conjugated) x = conj_parts(x);
+      return joins_c ? by * x : x;
+    };
+    const V first = in_b(0), second = k > 1 ? in_b(1) : V{};
+    for (int64_t i = 0; i < m; ++i) {
+      T* const to = c + i + j * ldc;
+      const auto term = [&](V t, int64_t l) {
+        const V x = load_one(a + i * down_a + l * along_a);
+        return multiply<T>(t, ta == conjugated ? conj_parts(x) : x);
+      };
+      V sum = (joins_c ? load_one(to) : V{}) + term(first, 0);
+      if (k > 1) sum = sum + term(second, 1);
+      store_one(to, joins_c ? sum : one * load_one(to) + by * sum);
+    }
+  }
+}
+
+#define INSTANTIATE(p, T) \
+  template void gemm_two_by_two(transposition, transposition, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
+FOR_COMPLEX(INSTANTIATE)
+#undef INSTANTIATE
+
 #define INSTANTIATE(p, T) \
   template void gemm_small(char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
 FOR_ALL(INSTANTIATE)

@@ -21,13 +21,13 @@ template<class R, int Step, int Count> struct b_numbers {
 
 // The same straight from a plain matrix. Where few tiles use the numbers, packing would take longer than the
 // product. Missing columns are replaced by the last one.
-template<class T, bool Transposed> struct plain_numbers {
+template<class T, bool Transposed, int Count = 4> struct plain_numbers {
   using R = real_of<T>;
   static constexpr bool spread = std::is_same_v<R, double>;
-  const R* number[4];                         // of the first depth step
+  const R* number[Count];                     // of the first depth step
   int64_t step;                               // to the next one's, in reals
   plain_numbers(const T* b, int64_t ldb, int columns) : step(Transposed ? ldb * parts<T> : parts<T>) {
-    for (int i = 0; i < 4; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
+    for (int i = 0; i < Count; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
   }
   const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
 };
@@ -75,7 +75,7 @@ template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
 
 template<class T, bool Add> inline void put_column(raw<T> sum, T* to) { store(to, Add ? sum + load<raw<T>>(to) : sum); }
 
-// One or two numbers a depth step fill no tile: as many more strips of A share them.
+// Tiles of other shapes: one or two numbers a depth step for as many more strips of A, or eight for a single one.
 template<class T, bool Add, int Count, class Numbers>
 void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, T* c, int64_t ldc) {
   using V = raw<T>;
