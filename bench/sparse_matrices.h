@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "numeric/complex.h"
+
 namespace qor::bench {
 
 template<class T, class Int> struct csr_sample {
@@ -78,6 +80,17 @@ template<class T, class Int> csr_sample<T, Int> long_rows(int64_t entries, int b
 
 template<class T, class Int> std::vector<csr_sample<T, Int>> all_samples(int64_t entries, int base = 0) {
   return {grid<T, Int>(entries, base), band<T, Int>(entries, base), power_law<T, Int>(entries, base), long_rows<T, Int>(entries, base)};
+}
+
+// The same with a diagonal that outweighs everything: solutions stay near their right-hand sides.
+template<class T, class Int> csr_sample<T, Int> solvable(const csr_sample<T, Int>& a) {
+  auto s = detail::sample<T, Int>(a.name, a.rows, 0, [&](int64_t r, std::vector<Int>& row) {
+    row.insert(row.end(), a.columns.begin() + a.begin[r], a.columns.begin() + a.begin[r + 1]);
+    row.push_back(Int(r));
+  });
+  for (int64_t r = 0; r < s.rows; ++r)
+    for (Int k = s.begin[r]; k < s.begin[r + 1]; ++k) reinterpret_cast<real_of<T>&>(s.values[k]) = s.columns[k] == r ? real_of<T>(1) : real_of<T>(1e-9);
+  return s;
 }
 
 }  // namespace qor::bench

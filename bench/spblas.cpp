@@ -154,3 +154,94 @@ BENCH(spblas_dense) {
                       qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, entries);
   }
 }
+
+namespace {
+
+// L y = y, U y = y and L' y = y
+template<class T, class Int> __attribute__((noinline)) void plain_lower(const csr_sample<T, Int>& a, T* y) {
+  for (Int r = 0; r < a.rows; ++r) {
+    T sum{};
+    Int k = a.begin[r];
+    for (; a.columns[k] < r; ++k) sum += a.values[k] * y[a.columns[k]];
+    y[r] = quotient(y[r] - sum, a.values[k]);
+  }
+}
+template<class T, class Int> __attribute__((noinline)) void plain_upper(const csr_sample<T, Int>& a, T* y) {
+  for (Int r = a.rows - 1; r >= 0; --r) {
+    T sum{};
+    Int k = a.begin[r];
+    while (a.columns[k] < r) ++k;
+    const T d = a.values[k];
+    for (++k; k < a.begin[r + 1]; ++k) sum += a.values[k] * y[a.columns[k]];
+    y[r] = quotient(y[r] - sum, d);
+  }
+}
+template<class T, class Int> __attribute__((noinline)) void plain_lower_transposed(const csr_sample<T, Int>& a, T* y) {
+  for (Int r = a.rows - 1; r >= 0; --r) {
+    Int k = a.begin[r + 1] - 1;
+    while (a.columns[k] > r) --k;
+    const T x = y[r] = quotient(y[r], a.values[k]);
+    for (--k; k >= a.begin[r]; --k) y[a.columns[k]] -= a.values[k] * x;
+  }
+}
+// L C = C, n columns by rows
+template<class T, class Int> __attribute__((noinline)) void plain_lower_rows(const csr_sample<T, Int>& a, int64_t n, T* c) {
+  for (Int r = 0; r < a.rows; ++r) {
+    T* const to = c + r * n;
+    Int k = a.begin[r];
+    for (; a.columns[k] < r; ++k) {
+      const T v = a.values[k], *const from = c + a.columns[k] * n;
+      for (int64_t j = 0; j < n; ++j) to[j] -= v * from[j];
+    }
+    const T d = quotient(one<T>, a.values[k]);
+    for (int64_t j = 0; j < n; ++j) to[j] = d * to[j];
+  }
+}
+
+template<class T, class Int> using vector_solve = void(const Int*, const T*, const T*, const Int*, const Int*, const Int*, T*);
+template<class T, class Int> using dense_solve = void(const Int*, const Int*, const Int*, const Int*, const T*, const T*, const Int*, const Int*, const Int*,
+                                                      T*, const Int*, const Int*);
+
+template<class T, class Int, class Plain> void solve_rows(const char* name, vector_solve<T, Int>* kernel, const Plain& plain, int64_t entries) {
+  for (const auto& sample : all_samples<T, Int>(entries)) {
+    const auto a = solvable(sample);
+    std::vector<T> y(a.rows, one<T>);
+    const auto [ours, theirs] = side_by_side([&] { kernel(&a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), y.data()); },
+                                             [&] { plain(a, y.data()); });
+    row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops,
+        std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours));
+  }
+}
+template<class T, class Int> void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T, Int>* columns, int64_t entries) {
+  for (const auto& sample : all_samples<T, Int>(entries))
+    for (const Int n : {4, 32}) {
+      const auto a = solvable(sample);
+      std::vector<T> c(int64_t(a.rows) * n, one<T>);
+      const auto solve = [&](dense_solve<T, Int>* kernel, Int ld, Int shift) {
+        const Int first = 1;
+        kernel(&first, &n, &a.rows, &n, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), c.data(), &ld, &shift);
+      };
+      const auto [by_rows, by_columns, plain] =
+          side_by_side([&] { solve(rows, n, 0); }, [&] { solve(columns, a.rows, 1); }, [&] { plain_lower_rows(a, n, c.data()); });
+      const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
+      const auto show = [&](const char* layout, double ours) {
+        row(std::string(name) + layout, size, ours, flops_an_entry<T> / 2 * double(a.entries()) * n, unit::flops,
+            std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(plain, ours));
+      };
+      show(" by rows", by_rows);
+      show(" by columns", by_columns);
+    }
+}
+
+}  // namespace
+
+BENCH(spblas_solves) {
+  solve_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__svout_seq, plain_lower<double, int32_t>, in_cache);
+  solve_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__svout_seq, plain_upper<double, int32_t>, in_cache);
+  solve_rows<double, int32_t>("solve lower' d", qor_spblas_lp64_ry4_dcsr0ttlnc__svout_seq, plain_lower_transposed<double, int32_t>, in_cache);
+  solve_rows<float, int32_t>("solve upper s", qor_spblas_lp64_ry4_scsr0ntunc__svout_seq, plain_upper<float, int32_t>, in_cache);
+  solve_rows<cfloat, int32_t>("solve lower c", qor_spblas_lp64_ry4_ccsr0ntlnc__svout_seq, plain_lower<cfloat, int32_t>, in_cache);
+  solve_rows<cdouble, int32_t>("solve lower z", qor_spblas_lp64_ry4_zcsr0ntlnc__svout_seq, plain_lower<cdouble, int32_t>, in_cache);
+  solve_dense_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__smout_par, qor_spblas_lp64_ry4_dcsr1ntlnf__smout_par, in_cache);
+  solve_dense_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__smout_par, qor_spblas_lp64_ry4_dcsr1ntunf__smout_par, in_cache);
+}

@@ -43,7 +43,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     const row& a;
     const X& x;
     E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
+    // Where a round takes a whole line of values, processors don't foresee the next ones: it asks for them.
+    void ask_ahead(int64_t k) const {
+      if constexpr (std::is_same_v<T, double>)
+        if (k % 8 == 0) __builtin_prefetch(a.values + k + 64), __builtin_prefetch(a.columns + k + 128);
+    }
     template<int L> requires(std::is_same_v<E, T>) lanes<T, L> vector(int64_t k) const {
+      ask_ahead(k);
       lanes<T, L> v = load<lanes<T, L>>(a.values + k), w;
 #pragma GCC unroll 4
       for (int i = 0; i < L; ++i) set_lane<T, L>(w, i, x(a.columns[k + i]));
@@ -65,6 +71,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         const row entries = a[r];
         if (entries.size >= short_of) break;
         const products terms{entries, x};
+        if constexpr (one_column) terms.ask_ahead(0);
         E total{};
 #pragma GCC unroll 8
         for (int k = 0; k < short_of - 1; ++k) {
@@ -142,9 +149,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       E total = K.unit() && !unit_last ? value : E{};
       for (int64_t k = 0; k < entries.size; ++k) {
         const int64_t column = entries.columns[k];
-        if (inside.holds(column)) y.put(column, y(column) + mirrored(entries.values[k]) * t);
-        else if (K.unit() || column != at) continue;
-        total = total + own(entries.values[k]) * x(column);
+        const bool mirrors = inside.holds(column);
+        if (!mirrors && (K.unit() || column != at)) continue;
+        total = total + own(entries.values[k]) * x(column);      // read before anything is written
+        if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
       }
       if (unit_last) total = total + value;
       y.put(at, y(at) + alpha * total);

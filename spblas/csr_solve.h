@@ -11,15 +11,21 @@ template<class E, class T> inline E divided(const E& x, const T& d) {
   return quotient<std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions>(x, d);
 }
 
-template<kernel K, class Int, class Y> struct csr_solve {
+// Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
+template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   using T = value_of<K>;
-  using E = typename Y::value;
+  using row = typename csr_matrix<T, Int>::row;
 
   csr_matrix<T, Int> a;
-  Y y;                                        // rows from 0
+  T* y;
+  int64_t ld, n;
   int64_t shift;                              // of a stored column to one from 0
 
   static T value(T v) { return conj_if<K.conjugates()>(v); }
+  template<int Registers, class Body> void strips(const Body& body) const {
+    if constexpr (Many) by_strips<T, Registers>(n, [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
+    else body(dense_view<T, 1, false>{y, 1});
+  }
 
   // The diagonal is the first entry at or right of it, seen from the left, or the last one at or left of it.
   // A row without one is solved as if it held a one.
@@ -28,53 +34,66 @@ template<kernel K, class Int, class Y> struct csr_solve {
     T diagonal;
     bool on_diagonal;
   };
-  template<bool FromRight = false> found find(const typename csr_matrix<T, Int>::row& row, int64_t r) const {
-    int64_t p = FromRight ? row.size - 1 : 0;
+  template<bool FromRight = false> found find(const row& row, int64_t r) const {
+    int64_t p = row.size - 1;
     if constexpr (FromRight)
       while (p >= 0 && row.columns[p] + shift > r) --p;
-    else
-      while (p < row.size && row.columns[p] + shift < r) ++p;
+    else p = entries_before(row.columns, row.size, r - shift);
     const bool inside = p >= 0 && p < row.size;
     return {p, inside ? value(row.values[p]) : T{1}, inside && row.columns[p] + shift == r};
   }
 
-  // One vector divides; many right-hand sides multiply by the reciprocal, which is formed once a row.
-  template<bool Many> static E solved(const E& x, const T& d) {
-    if constexpr (K.unit()) return x;
-    else if constexpr (Many) return divided(T{1}, d) * x;
-    else return divided(x, d);
-  }
-
   void diagonal(int64_t m, const T& alpha) const {
-    for (int64_t r = 0; r < m; ++r) y.put(r, divided(alpha, find(a[r], r).diagonal) * y(r));
-  }
-
-  template<bool Many> void lower(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) {
-      const auto row = a[r];
-      E sum{};
-      int64_t p = 0;
-      for (; p < row.size && row.columns[p] + shift < r; ++p) sum = sum + value(row.values[p]) * y(row.columns[p] + shift);
-      const T d = K.unit() || p == row.size ? T{1} : value(row.values[p]);
-      y.put(r, solved<Many>(y(r) - sum, d));
+      const T factor = divided(alpha, find(a[r], r).diagonal);
+      strips<4>([&](const auto& y) { y.put(r, factor * y(r)); });
     }
   }
 
-  template<sum_order O, bool Many> void upper(int64_t m) const {
+  // A row, less what its entries from .. to-1 make of solved ones. One vector divides; many columns multiply by a
+  // reciprocal.
+  template<sum_order Order, int Registers> void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
+    const T factor = Many && !K.unit() ? divided(T{1}, diagonal) : diagonal;
+    strips<Registers>([&](const auto& y) {
+      using E = typename std::decay_t<decltype(y)>::value;
+      const auto term = [&](int64_t k) { return value(row.values[from + k]) * y(row.columns[from + k] + shift); };
+      const E rest = y(r) - ordered_sum<Order, E>(to - from, term, E{});
+      if constexpr (K.unit()) y.put(r, rest);
+      else if constexpr (Many) y.put(r, factor * rest);
+      else y.put(r, divided(rest, factor));
+    });
+  }
+  void lower(int64_t m) const {
+    for (int64_t r = 0; r < m; ++r) {
+      const auto row = a[r];
+      if constexpr (Many) {
+        const found f = find(row, r);
+        solve_row<sum_order{}, 4>(row, r, 0, f.at, f.diagonal);
+      } else {                                // the search adds up what it passes
+        const bool stops = row.size > 0 && row.columns[row.size - 1] + shift >= r;
+        T sum{};
+        int64_t p = 0;
+        for (; (stops || p < row.size) && row.columns[p] + shift < r; ++p) sum = sum + value(row.values[p]) * y[row.columns[p] + shift];
+        const T rest = y[r] - sum;
+        y[r] = K.unit() || p == row.size ? rest : divided(rest, value(row.values[p]));
+      }
+    }
+  }
+  void upper(int64_t m) const {
     for (int64_t r = m - 1; r >= 0; --r) {
       const auto row = a[r];
       const found f = find(row, r);
-      const int64_t from = K.unit() && !f.on_diagonal ? f.at : std::min(f.at + 1, row.size);
-      const auto term = [&](int64_t k) { return value(row.values[from + k]) * y(row.columns[from + k] + shift); };
-      y.put(r, solved<Many>(y(r) - ordered_sum<O, E>(row.size - from, term, E{}), f.diagonal));
+      solve_row<O, column_registers(O)>(row, r, K.unit() && !f.on_diagonal ? f.at : std::min(f.at + 1, row.size), row.size, f.diagonal);
     }
   }
 
   // The transpose: a solved row takes its part out of those still to come.
-  void reach(const typename csr_matrix<T, Int>::row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
-    const E x = solved<false>(y(r), f.diagonal);
-    if (!K.unit()) y.put(r, x);
-    for (int64_t k = from; k < to; ++k) y.put(row.columns[k] + shift, y(row.columns[k] + shift) - value(row.values[k]) * x);
+  void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
+    strips<4>([&](const auto& y) {
+      auto x = y(r);
+      if constexpr (!K.unit()) y.put(r, x = divided(x, f.diagonal));
+      for (int64_t k = from; k < to; ++k) y.put(row.columns[k] + shift, y(row.columns[k] + shift) - value(row.values[k]) * x);
+    });
   }
   void lower_transposed(int64_t m) const {
     for (int64_t r = m - 1; r >= 0; --r) {
@@ -91,28 +110,47 @@ template<kernel K, class Int, class Y> struct csr_solve {
     }
   }
 
-  template<sum_order O, bool Many> void run(int64_t m, const T& alpha) const {
+  __attribute__((noinline)) void run(int64_t m, const T& alpha) const {
     if constexpr (K.kind == 'd') diagonal(m, alpha);
     else if constexpr (K.transposes()) K.fill == 'l' ? lower_transposed(m) : upper_transposed(m);
-    else if constexpr (K.fill == 'l') lower<Many>(m);
-    else upper<O, Many>(m);
+    else if constexpr (K.fill == 'l') lower(m);
+    else upper(m);
   }
 };
 
+// Kernels of both bases and layouts share a body: only upper triangles may add in orders of their own.
+template<kernel K, class Int, bool Many>
+using csr_solve_of = csr_solve<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int,
+                               K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
+
 template<kernel K, class Int> void csr_solve_vector(int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* y) {
-  using Y = dense_view<value_of<K>, 1, false>;
-  csr_solve<K, Int, Y>{a, Y{y, 1}, -K.base}.template run<order_of(K, step::solve), false>(m, alpha);
+  csr_solve_of<K, Int, false>{a, y, 1, 1, -K.base}.run(m, alpha);
 }
 
-// The caller may read stored columns as if they were shifted.
+// The caller may read stored columns as if they were shifted. Column-major operands are solved as copies that stand
+// side by side, some columns at a time.
 template<kernel K, class Int>
 void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc, int64_t column_shift) {
-  constexpr sum_order O = order_of(K, step::dense_solve);
-  by_columns<K.kind == 't' && K.fill == 'u' && !K.transposes() ? column_registers(O) : 4, value_of<K>>(first - 1, last, [&](auto width, int64_t j) {
-    using Y = dense_view<value_of<K>, width, K.row_major()>;
-    const csr_solve<K, Int, Y> solve{a, Y{c + j * (K.row_major() ? 1 : ldc), ldc}, K.base == 0 ? -column_shift : column_shift - 1};
-    solve.template run<O, true>(m, alpha);
-  });
+  using T = value_of<K>;
+  const auto solve = [&](T* y, int64_t ld, int64_t n) {
+    csr_solve_of<K, Int, true>{a, y, ld, n, K.base == 0 ? -column_shift : column_shift - 1}.run(m, alpha);
+  };
+  if constexpr (K.row_major()) return solve(c + first - 1, ldc, last - first + 1);
+  constexpr int64_t most = 8 * lanes_per_register<T>;
+  const scratch<T> copy(last > first ? m * std::min(most, last - first + 1) : 0);
+  for (int64_t j = first - 1, n; j < last; j += n) {
+    T* const y = c + j * ldc;
+    n = copy ? std::min(most, last - j) : 1;
+    if (n == 1) {
+      solve(y, 1, 1);
+      continue;
+    }
+    for (int64_t r = 0; r < m; ++r)
+      for (int64_t i = 0; i < n; ++i) copy[r * n + i] = y[r + i * ldc];
+    solve(copy, n, n);
+    for (int64_t r = 0; r < m; ++r)
+      for (int64_t i = 0; i < n; ++i) y[r + i * ldc] = copy[r * n + i];
+  }
 }
 
 }  // namespace qor::sparse

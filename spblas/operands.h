@@ -24,6 +24,22 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
+// How many leading entries lie left of `column`: the first that doesn't ends the search, wherever the others lie.
+template<class Int> inline int64_t entries_before(const Int* columns, int64_t n, int64_t column) {
+  typedef Int V __attribute__((vector_size(16)));
+  constexpr int64_t lanes = 16 / sizeof(Int);
+  int64_t p = 0;
+  if (n < lanes) {
+    while (p < n && columns[p] < column) ++p;
+    return p;
+  }
+  for (const V limit = V{} + Int(column);; p = std::min(p + lanes, n - lanes)) {
+    const unsigned found = _mm_movemask_epi8((__m128i)(load<V>(columns + p) >= limit));
+    if (found) return p + std::countr_zero(found) / int(sizeof(Int));
+    if (p == n - lanes) return n;
+  }
+}
+
 // How many columns the entries of the first m rows reach into.
 template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int last = Int(base - 1);
