@@ -1,5 +1,5 @@
-// Products of one row, bit for bit: the order of its additions, which factors meet first, and what is added before
-// something is taken back. Each rule is written down here once more, by the letters it holds for.
+// Products of one row and solutions, bit for bit: the order of additions, which factors meet first, and what is added
+// before something is taken back. Each rule is written down here once more, by the letters it holds for.
 #include <algorithm>
 #include <regex>
 #include <span>
@@ -35,17 +35,27 @@ const rule dense_sums[] = {
     {"Lz0[sc]..c", {1, 2, 2}}, {".z", one_by_one}};
 const rule dense_taken_back[] = {
     {"Ls..t", {4, 1, 4}}, {"Ic0ntuf", one_by_one}, {"(Ic0|Lc1).t.f", {2, 1, 2}}, {"", one_by_one}};
+const rule upper_solves[] = {                                                                                  // lower ones add entry by entry
+    {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}}, {".d", {2, 4, 8}}, {".c", eights_then_pairs},
+    {".z0n", {1, 2, 4}}, {".z1n", four_in_turn}, {"Iz", {1, 2, 4}}, {"Lz", four_in_turn}};
+const rule dense_upper_solves[] = {
+    {"I[sd]0", one_by_one}, {"Ls1", {4, 4, 16, join::pairs, join::halves, leftover::second_round}}, {".s", {4, 2, 16}},
+    {"Ld0", {2, 2, 16}}, {".d", {2, 4, 8}},
+    {"Ic0", {2, 1, 8}}, {"Lc0", {2, 2, 8, join::pairs, join::halves, leftover::second_round}}, {".c", eights_then_pairs},
+    {"Iz0", four_in_turn}, {".z", {1, 2, 4}}};
 
 const rule& rule_for(std::span<const rule> rules, const std::string& letters) {
   return *std::find_if(rules.begin(), rules.end(), [&](const rule& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
 }
+
+std::string letters_of(const kernel& k) { return {k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout}; }
 
 struct orders {
   rule own;
   sum_order taken_back;
 };
 orders orders_of(const kernel& k, bool vector) {
-  const std::string letters{k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout};
+  const std::string letters = letters_of(k);
   const bool one_sum = vector || k.kind != 't' || k.transposes();
   return {rule_for(vector ? std::span<const rule>(vector_sums) : dense_sums, letters), one_sum ? one_by_one : rule_for(dense_taken_back, letters).order};
 }
@@ -199,6 +209,73 @@ TEST(SparseOrders, TimesDenseColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE, T, name)
   CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
   CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
+#undef RUN
+}
+
+// One right-hand side, solved by rows.
+template<class T, class Int> void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const sample<T, Int>& a, std::vector<T>& y) {
+  constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
+  const bool lower = k.fill == 'l', downwards = k.kind == 'd' || lower != k.transposes();
+  for (int64_t done = 0; done < a.rows; ++done) {
+    const int64_t r = downwards ? done : a.rows - 1 - done;
+    std::vector<T> values;
+    std::vector<int64_t> columns;
+    T diagonal{};
+    for (int64_t p = a.begin[r] - a.begin[0]; p < a.end[r] - a.begin[0]; ++p) {
+      const int64_t c = a.column[p] - k.base;
+      const T v = k.conjugates() ? conj(a.values[p]) : a.values[p];
+      if (c == r) diagonal = v;
+      else if ((c < r) == lower) values.push_back(v), columns.push_back(c);
+    }
+    if (k.kind == 'd') y[r] = quotient<by>(alpha, diagonal) * y[r];
+    else if (k.transposes()) {
+      const T x = y[r] = k.unit() ? y[r] : quotient<by>(y[r], diagonal);
+      for (std::size_t i = 0; i < values.size(); ++i) y[columns[i]] = y[columns[i]] - values[i] * x;
+    } else {
+      const T rest = y[r] - naive_sum<T>(lower ? one_by_one : order, std::ssize(values), [&](int64_t i) { return values[i] * y[columns[i]]; });
+      y[r] = k.unit() ? rest : vector ? quotient<by>(rest, diagonal) : quotient<by>(T{1}, diagonal) * rest;
+    }
+  }
+}
+
+template<class T, class Int, class Call> void check_solve(const char* name, bool vector, const Call& call) {
+  const kernel k = named<Int>(name);
+  const sum_order order = rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k)).order;
+  inputs in(8);
+  const int64_t m = 121, n = vector ? 1 : widest;
+  const sample<T, Int> a(in, m, k.base);
+  const T alpha = in.next<T>();
+  const auto b = in.vector<T>(m * n);
+  auto got = b;
+  call(Int(m), Int(n), k.row_major() ? Int(n) : Int(m), alpha, a, got.data());
+  for (int64_t j = 0; j < n; ++j) {
+    const auto place = [&](int64_t i) { return k.row_major() ? i * n + j : i + j * m; };
+    std::vector<T> y(m);
+    for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
+    solve(k, order, vector, alpha, a, y);
+    for (int64_t i = 0; i < m; ++i)
+      ASSERT_TRUE(got[place(i)] == y[i]) << name << (k.wide ? "" : " (32-bit)") << ", row " << i << " column " << j << ": got " << written(got[place(i)])
+                                         << ", want " << written(y[i]);
+  }
+}
+
+#define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
+#define RUN_SOLVE(T, Int, symbol, name) \
+  check_solve<T, Int>(name, true, [](Int m, Int, Int, T alpha, const sample<T, Int>& a, T* y) { symbol(&m, &alpha, MATRIX, y); });
+#define RUN_DENSE_SOLVE(T, Int, symbol, name)                                                                    \
+  check_solve<T, Int>(name, false, [](Int m, Int n, Int ld, T alpha, const sample<T, Int>& a, T* c) {             \
+    const Int first = 1, shift = 0;                                                                              \
+    symbol(&first, &n, &m, &n, &alpha, MATRIX, c, &ld, &shift);                                                  \
+  });
+
+TEST(SparseOrders, SolveOneVector) {
+#define RUN(T, name) BOTH(RUN_SOLVE, T, name)
+  CSR_VECTOR_SOLVES(RUN)
+#undef RUN
+}
+TEST(SparseOrders, SolveManyColumns) {
+#define RUN(T, name) BOTH(RUN_DENSE_SOLVE, T, name)
+  CSR_DENSE_SOLVES(RUN)
 #undef RUN
 }
 
