@@ -15,7 +15,9 @@ enum class step {
   dense_whole_row,
   dense_taken_back,     // what the whole row had too much
   solve,                // upper triangles; lower ones add one by one
-  dense_solve
+  dense_solve,
+  coordinate_solve,     // both triangles
+  coordinate_dense_solve
 };
 
 namespace detail {
@@ -69,6 +71,11 @@ constexpr sum_order order_of(const kernel& k, step s) {
       if (t == 'd') return second ? order(t, 8, 8) : k.wide ? one_by_one : order(t, 4, 16);
       if (t == 'c') return second ? eight_then_pairs : k.wide ? order(t, 2, 8) : order(t, 4, 8, leftover::second_round);
       return k.wide && !second ? in_turn : order(t, 2, 4);
+    case step::coordinate_solve:
+    case step::coordinate_dense_solve:
+      if (t != 'c' || (k.wide && !second && s == step::coordinate_dense_solve)) return in_turn;
+      if (narrow && k.fill == 'l') return order(t, 4, 8, leftover::second_round);
+      return narrow && k.conjugates() ? eight_then_pairs : order(t, 2, 8);
   }
   return one_by_one;
 }

@@ -1,0 +1,96 @@
+// Triangular and diagonal solves with matrices in coordinates, in place, for a vector or a block of dense columns.
+// Entries come in any order. Of several on one diagonal place a triangle takes the last; a diagonal matrix divides by
+// each.
+#pragma once
+#include "coo_product.h"
+#include "csr_solve.h"
+
+namespace qor::sparse {
+
+// One triangle of a matrix, sorted by rows when there is memory for it, and looked up anew for each row when not.
+template<kernel K, class Int> class coo_triangle {
+  using T = value_of<K>;
+  static constexpr bool lower = K.fill == 'l';
+
+ public:
+  coo_triangle(const coo_matrix<T, Int>& a, int64_t m)
+      : a(a), m(m), begin(m + 2), diagonal(K.unit() ? 0 : m), positions(a.size), sorted(begin && (diagonal || K.unit()) && positions) {
+    if (sorted) sort();
+  }
+
+  // Rows whose solution others need come first. A row without a diagonal is solved as if it held a one.
+  template<sum_order O, class Y> void solve(const Y& y) const {
+    using E = typename Y::value;
+    for (int64_t i = 0; i < m; ++i) {
+      const int64_t r = lower ? i : m - 1 - i;
+      E sum{};
+      T d{1};
+      if (sorted) {
+        const Int* const p = positions + begin[r];
+        sum = ordered_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); }, E{});
+        if (!K.unit()) d = diagonal[r];
+      } else
+        for (int64_t p = 0; p < a.size; ++p) {
+          if (row(p) != r) continue;
+          if (inside(p)) sum = sum + value(p) * y(column(p));
+          else if (column(p) == r) d = value(p);
+        }
+      if constexpr (K.unit()) y.put(r, y(r) - sum);
+      else y.put(r, divided(y(r) - sum, d));
+    }
+  }
+
+ private:
+  int64_t row(int64_t p) const { return int64_t(a.rows[p]) - K.base; }
+  int64_t column(int64_t p) const { return int64_t(a.columns[p]) - K.base; }
+  T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
+  bool inside(int64_t p) const {              // the triangle, and the matrix: negative numbers count as large ones
+    const uint64_t r = row(p), c = column(p), order = m;
+    return lower ? c < r && r < order : r < c && c < order;
+  }
+
+  void sort() {
+    std::fill_n(+begin, m + 2, Int{});
+    if (!K.unit()) std::fill_n(+diagonal, m, T{1});
+    for (int64_t p = 0; p < a.size; ++p) {
+      const int64_t r = row(p);
+      if (inside(p)) ++begin[r + 2];
+      else if (!K.unit() && column(p) == r && 0 <= r && r < m) diagonal[r] = value(p);
+    }
+    for (int64_t r = 2; r <= m; ++r) begin[r] += begin[r - 1];
+    for (int64_t i = 0; i < a.size; ++i) {    // upper rows are added up from their last entry back
+      const int64_t p = lower ? i : a.size - 1 - i;
+      if (inside(p)) positions[begin[row(p) + 1]++] = Int(p);      // what counts up ends as the beginning of the next row
+    }
+  }
+
+  const coo_matrix<T, Int> a;
+  const int64_t m;
+  const scratch<Int> begin;                   // of each row among them
+  const scratch<T> diagonal;
+  const scratch<Int> positions;               // of the triangle's entries, row after row
+  const bool sorted;
+};
+
+// A vector is the only column of its block. Diagonal solves get no order m.
+template<kernel K, step Sum, class Int>
+void coo_solve(int64_t first, int64_t last, const Int* m, const coo_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc) {
+  using T = value_of<K>;
+  constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major();
+  constexpr sum_order O = order_of(K, Sum);
+  const auto columns = [&](const auto& body) {
+    by_columns<dense ? column_registers(O) : 0, T>(first - 1, last, [&](auto width, int64_t j) {
+      body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc});
+    });
+  };
+  if constexpr (K.kind == 'd') {
+    for (int64_t p = 0; p < a.size; ++p)
+      if (a.rows[p] == a.columns[p])
+        columns([&](const auto& y) { y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugates()>(a.values[p]))); });
+  } else if (*m > 0 && a.size > 0) {
+    const coo_triangle<K, Int> triangle(a, *m);
+    columns([&](const auto& y) { triangle.template solve<O>(y); });
+  }
+}
+
+}  // namespace qor::sparse
