@@ -18,26 +18,28 @@ template<kernel K, class Int> class coo_triangle {
     if (sorted) sort();
   }
 
-  // Rows whose solution others need come first. A row without a diagonal is solved as if it held a one.
-  template<sum_order O, class Y> void solve(const Y& y) const {
+  // Rows whose solution others need come first.
+  template<class Solve> void each_row(const Solve& solve) const {
+    for (int64_t i = 0; i < m; ++i) solve(lower ? i : m - 1 - i);
+  }
+
+  // A row without a diagonal is solved as if it held a one.
+  template<sum_order O, class Y> void solve_row(int64_t r, const Y& y) const {
     using E = typename Y::value;
-    for (int64_t i = 0; i < m; ++i) {
-      const int64_t r = lower ? i : m - 1 - i;
-      E sum{};
-      T d{1};
-      if (sorted) {
-        const Int* const p = positions + begin[r];
-        sum = ordered_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); }, E{});
-        if (!K.unit()) d = diagonal[r];
-      } else
-        for (int64_t p = 0; p < a.size; ++p) {
-          if (row(p) != r) continue;
-          if (inside(p)) sum = sum + value(p) * y(column(p));
-          else if (column(p) == r) d = value(p);
-        }
-      if constexpr (K.unit()) y.put(r, y(r) - sum);
-      else y.put(r, divided(y(r) - sum, d));
-    }
+    E sum{};
+    T d{1};
+    if (sorted) {
+      const Int* const p = positions + begin[r];
+      sum = ordered_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); }, E{});
+      if (!K.unit()) d = diagonal[r];
+    } else
+      for (int64_t p = 0; p < a.size; ++p) {
+        if (row(p) != r) continue;
+        if (inside(p)) sum = sum + value(p) * y(column(p));
+        else if (column(p) == r) d = value(p);
+      }
+    if constexpr (K.unit()) y.put(r, y(r) - sum);
+    else y.put(r, divided(y(r) - sum, d));
   }
 
  private:
@@ -89,7 +91,9 @@ void coo_solve(int64_t first, int64_t last, const Int* m, const coo_matrix<value
         columns([&](const auto& y) { y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugates()>(a.values[p]))); });
   } else if (*m > 0 && a.size > 0) {
     const coo_triangle<K, Int> triangle(a, *m);
-    columns([&](const auto& y) { triangle.template solve<O>(y); });
+    const auto solve = [&](int64_t r, const auto& y) { triangle.template solve_row<O>(r, y); };
+    if constexpr (by_rows) triangle.each_row([&](int64_t r) { columns([&](const auto& y) { solve(r, y); }); });
+    else columns([&](const auto& y) { triangle.each_row([&](int64_t r) { solve(r, y); }); });
   }
 }
 
