@@ -14,13 +14,13 @@ using namespace sparse;
   bsr_##kind<base, T, Int>(__VA_ARGS__, *m, {values, columns, row_begin, row_end, *size, base == 0 ? -*shift : *shift - 1}, *alpha, \
                            {count, b, count == 1 ? 1 : *ldb, c, count == 1 ? 1 : *ldc});
 
-#define ONE_CODE(T, symbol, name, kind, Int) void symbol(BSR_DENSE_CODE(T, Int)) { CALL(T, name, kind, Int, *code) }
-#define THREE_CODES(T, symbol, name, kind, Int) void symbol(BSR_DENSE_CODES(T, Int)) { CALL(T, name, kind, Int, *code, *triangle, *diagonal) }
+#define ONE_CODE(T, symbol, name, Int, kind) void symbol(BSR_DENSE_CODE(T, Int)) { CALL(T, name, kind, Int, *code) }
+#define THREE_CODES(T, symbol, name, Int, kind) void symbol(BSR_DENSE_CODES(T, Int)) { CALL(T, name, kind, Int, *code, *triangle, *diagonal) }
 
-#define DEFINE(T, name, kind) ONE_CODE(T, qor_spblas_ry4_##name, #name, kind, int64_t) ONE_CODE(T, qor_spblas_lp64_ry4_##name, #name, kind, int32_t)
+#define DEFINE(T, name, kind) DEFINE_BOTH_WIDTHS(ONE_CODE, T, name, kind)
 BSR_TYPES(BSR_DENSE_ONE_CODE, DEFINE)
 #undef DEFINE
-#define DEFINE(T, name, kind) THREE_CODES(T, qor_spblas_ry4_##name, #name, kind, int64_t) THREE_CODES(T, qor_spblas_lp64_ry4_##name, #name, kind, int32_t)
+#define DEFINE(T, name, kind) DEFINE_BOTH_WIDTHS(THREE_CODES, T, name, kind)
 BSR_TYPES(BSR_DENSE_THREE_CODES, DEFINE) BSR_DENSE_HERMITIAN(DEFINE)
 
 }  // namespace qor

@@ -7,7 +7,6 @@ namespace qor {
 using namespace sparse;
 
 #define MATRIX(name, shift) {values, columns, row_begin, row_end, *size, shift}
-#define BOTH(DEFINE, T, name) DEFINE(T, qor_spblas_ry4_##name, #name, int64_t) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
 #define PIECE(T, symbol, name, Int)                                                                                 \
   void symbol(BSR_VECTOR_PIECE(T, Int)) {                                                                           \
     constexpr int base = parse<Int>(name).base;                                                                     \
@@ -31,16 +30,16 @@ using namespace sparse;
     divide_by_diagonal<base, T, Int>(*m, *n, MATRIX(name, base == 0 ? -*shift : *shift - 1), b, base == 1 || *n == 1 ? 1 : *ldb); \
   }
 
-#define DEFINE(T, name) BOTH(PIECE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 BSR_TYPES(BSR_VECTOR_PIECES, DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) BOTH(SYMMETRIC, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(SYMMETRIC, T, name)
 BSR_TYPES(BSR_SYMMETRIC_PIECES, DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) BOTH(SWEEP, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(SWEEP, T, name)
 BSR_TYPES(BSR_SWEEPS, DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) BOTH(DIVISION, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DIVISION, T, name)
 BSR_TYPES(BSR_DIVISIONS, DEFINE)
 
 }  // namespace qor

@@ -5,7 +5,6 @@ namespace qor {
 
 using namespace sparse;
 
-#define BOTH(DEFINE, T, name) DEFINE(T, qor_spblas_ry4_##name, #name, int64_t) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
 #define PIECE(T, symbol, name, Int)                                                                                 \
   void symbol(COO_DENSE_PIECE(T, Int)) {                                                                            \
     constexpr kernel k_ = parse<Int>(name);                                                                         \
@@ -14,10 +13,10 @@ using namespace sparse;
 #define PACKED(T, symbol, name, Int) \
   void symbol(COO_PACKED_PIECE(T, Int)) { coo_packed<T, Int>(*first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, work, sum); }
 
-#define DEFINE(T, name) BOTH(PIECE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 COO_DENSE_PIECES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) BOTH(PACKED, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PACKED, T, name)
 COO_PACKED_PIECES(DEFINE)
 
 }  // namespace qor

@@ -5,7 +5,6 @@ namespace qor {
 
 using namespace sparse;
 
-#define BOTH(DEFINE, T, name) DEFINE(T, qor_spblas_ry4_##name, #name, int64_t) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
 #define PIECE(T, symbol, name, Int)                                                                                 \
   void symbol(COO_VECTOR_PIECE(T, Int)) {                                                                           \
     constexpr kernel k_ = parse<Int>(name);                                                                         \
@@ -14,10 +13,10 @@ using namespace sparse;
 #define WHOLE(T, symbol, name, Int) \
   void symbol(COO_VECTOR(T, Int)) { coo_vector<parse<Int>(name), Int>(1, 0, *m, *alpha, {values, rows, columns, *size}, x, y, true); }
 
-#define DEFINE(T, name) BOTH(PIECE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 COO_VECTOR_PIECES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) BOTH(WHOLE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(WHOLE, T, name)
 COO_VECTOR_WHOLE(DEFINE)
 
 }  // namespace qor

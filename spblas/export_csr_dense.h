@@ -8,4 +8,4 @@
     sparse::csr_dense<sparse::parse<Int>(name), Int>(*first, *last, *m, *n, *k, *alpha, {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta); \
   }
 #define DEFINE_DENSE_PIECE(T, name) \
-  DENSE_PIECE(T, qor_spblas_ry4_##name, #name, int64_t) DENSE_PIECE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+  DEFINE_BOTH_WIDTHS(DENSE_PIECE, T, name)

@@ -14,10 +14,10 @@ using namespace sparse;
 // Only the diagonal kinds scale: the others may get no alpha at all.
 #define K_ALPHA(name) parse<int64_t>(name).kind == 'd' ? *alpha : std::remove_cvref_t<decltype(*alpha)>{}
 
-#define DEFINE(T, name) VECTOR(T, qor_spblas_ry4_##name, #name, int64_t) VECTOR(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(VECTOR, T, name)
 CSR_VECTOR_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) DENSE(T, qor_spblas_ry4_##name, #name, int64_t) DENSE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DENSE, T, name)
 CSR_DENSE_SOLVES(DEFINE)
 
 }  // namespace qor

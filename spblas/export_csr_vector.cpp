@@ -12,10 +12,10 @@ using namespace sparse;
 #define WHOLE(T, symbol, name, Int)                                                                                 \
   void symbol(CSR_VECTOR(T, Int)) { csr_vector<parse<Int>(name), Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); }
 
-#define DEFINE(T, name) PIECE(T, qor_spblas_ry4_##name, #name, int64_t) PIECE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 CSR_VECTOR_PIECES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) WHOLE(T, qor_spblas_ry4_##name, #name, int64_t) WHOLE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(WHOLE, T, name)
 CSR_VECTOR_WHOLE(DEFINE)
 
 }  // namespace qor

@@ -14,10 +14,10 @@ using namespace sparse;
     dia_dense<T, Int>(parse<Int>(name), *first, *last, *m, COLUMNS(name), *alpha, {values, *ld, distances, *count}, b, *ldb, c, *ldc); \
   }
 
-#define DEFINE(T, name) VECTOR(T, qor_spblas_ry4_##name, #name, int64_t) VECTOR(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(VECTOR, T, name)
 DIA_VECTOR_PRODUCTS(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) DENSE(T, qor_spblas_ry4_##name, #name, int64_t) DENSE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DENSE, T, name)
 DIA_DENSE_PRODUCTS(DEFINE)
 
 }  // namespace qor

@@ -25,17 +25,16 @@ template<class Int> dia_triangle triangle_at(const kernel& k, DIA_POSITIONS(Int)
 #define DIAGONAL_DENSE(T, symbol, name, Int) \
   void symbol(DIA_DIAGONAL_DENSE_SOLVE(T, Int)) { dia_solve_diagonal<T, Int>(parse<Int>(name), *m, *n, {values, *ld, distances, *count}, b, *ldb); }
 
-#define IN_BOTH_WIDTHS(KIND, T, name) KIND(T, qor_spblas_ry4_##name, #name, int64_t) KIND(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
-#define DEFINE(T, name) IN_BOTH_WIDTHS(VECTOR, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(VECTOR, T, name)
 DIA_VECTOR_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) IN_BOTH_WIDTHS(DENSE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DENSE, T, name)
 DIA_DENSE_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) IN_BOTH_WIDTHS(DIAGONAL_VECTOR, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DIAGONAL_VECTOR, T, name)
 DIA_DIAGONAL_VECTOR_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) IN_BOTH_WIDTHS(DIAGONAL_DENSE, T, name)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DIAGONAL_DENSE, T, name)
 DIA_DIAGONAL_DENSE_SOLVES(DEFINE)
 
 #define SEARCH(symbol, lower, unit, Int)                                                                            \

@@ -52,3 +52,7 @@ template<> struct type_of_letter<'z'> { using type = cdouble; };
 template<kernel K> using value_of = typename type_of_letter<K.type>::type;
 
 }  // namespace qor::sparse
+
+// DEFINE(type, symbol, "name", integer type, ...) for both widths of integers.
+#define DEFINE_BOTH_WIDTHS(DEFINE, T, name, ...) \
+  DEFINE(T, qor_spblas_ry4_##name, #name, int64_t __VA_OPT__(, ) __VA_ARGS__) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t __VA_OPT__(, ) __VA_ARGS__)
