@@ -21,8 +21,8 @@
 #define BSR_SWEEPS(X, T, p) X(T, p##bsr_cspblas_gauss) X(T, p##bsr_gauss) X(T, p##bsc_cspblas_gauss) X(T, p##bsc_gauss)
 #define BSR_DIVISIONS(X, T, p) X(T, p##bsr_cspblas_invdiag) X(T, p##bsr_invdiag)
 
-#define BSR_VECTOR_PIECE(T, Int) const Int *first, const Int *last, const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, const T *beta, T *y
-#define BSR_SYMMETRIC_PIECE(T, Int) const Int *first, const Int *last, const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y
+#define BSR_VECTOR_PIECE(T, Int) const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, const T *beta, T *y
+#define BSR_SYMMETRIC_PIECE(T, Int) const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y
 #define BSR_DENSE(T, Int)                                                                                \
   const Int *m, const Int *n, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const Int *shift
 #define BSR_DENSE_CODE(T, Int) const Int *code, BSR_DENSE(T, Int)

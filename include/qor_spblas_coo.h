@@ -23,8 +23,8 @@
   X(float, scoo1ng__c__mmout_par) X(double, dcoo1ng__c__mmout_par) X(cfloat, ccoo1ng__c__mmout_par) X(cdouble, zcoo1ng__c__mmout_par)
 
 #define COO_MATRIX(T, Int) const T *values, const Int *rows, const Int *columns, const Int *size
-#define COO_VECTOR_PIECE(T, Int) const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *x, T *y
-#define COO_VECTOR(T, Int) const Int *m, const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *x, T *y
+#define COO_VECTOR_PIECE(T, Int) const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *x, T *y
+#define COO_VECTOR(T, Int) const Int *m, [[maybe_unused]] const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *x, T *y
 #define COO_DENSE_PIECE(T, Int)                                                                          \
   const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const T *beta
 // The product is added to `sum`, and comes back in `work` by columns; both have room for max(m, k) rows of `last` elements.

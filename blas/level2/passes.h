@@ -103,7 +103,12 @@ template<manner M, class T, int K> inline void update_row(register_of<T>& y, con
   }
 }
 
-template<class T> inline register_of<T> first_lane(T x) { return load_one(&x); }
+// By a register: a value that is stored in halves and loaded whole would hold the processor up.
+template<class T> inline register_of<T> first_lane(T x) {
+  register_of<T> v = {};
+  set_lane<T, lanes_per_register<T>>(v, 0, x);
+  return v;
+}
 
 template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
   register_of<T> own[O.registers];

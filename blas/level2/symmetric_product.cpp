@@ -38,6 +38,16 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     else update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
+  // The next columns read these rows by whole registers: they wait less for whole stores.
+  template<class Row> void put_four(int64_t j, const Row& row) const {
+    constexpr int L = lanes_per_register<T>;
+    detail::repeat<4 / L>([&](auto i) {
+      register_of<T> rows;
+      detail::repeat<L>([&](auto q) { set_lane<T, L>(rows, q, row(i * L + q)); });
+      store_rows<L>(y, j + i * L, rows);
+    });
+  }
+
   // Four columns: the rows beside their square, and the square by itself.
   template<bool Upper> void four(int64_t j) const {
     const int64_t all[4] = {j, j + 1, j + 2, j + 3};
@@ -66,13 +76,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     square();
     if (Upper) pass<in_block>(column.first(j), j, all, t, s);
     else pass<in_block>(j + 4, column.end(j), all, t, s);
-    // The next columns read these rows by whole registers: they wait less for whole stores.
-    constexpr int L = lanes_per_register<T>;
-    detail::repeat<4 / L>([&](auto i) {
-      register_of<T> rows;
-      detail::repeat<L>([&](auto q) { set_lane<T, L>(rows, q, total[i * L + q] + alpha * s[i * L + q]); });
-      store_rows<L>(y, j + i * L, rows);
-    });
+    put_four(j, [&](int r) { return total[r] + alpha * s[r]; });
   }
 
   template<sum_order O = lone> void one(int64_t j) const {

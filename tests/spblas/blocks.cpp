@@ -234,8 +234,11 @@ template<class T, class Int, class Kernel> void check_division(const char* name,
       run(&m, &n, &lb, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b.data(), base == 1 ? nullptr : &ldb, &shift);
       const int64_t width = base == 0 ? n : 1, step = width == 1 ? 1 : ldb;
       for (int64_t i = 0; i < std::ssize(b); ++i)
-        if (i / step < order * size && i % step < width) ASSERT_TRUE(near(b[i], quotient(widen(old[i]), widen(d[i / step])), 200 * epsilon<T>)) << name << " " << i;
-        else ASSERT_TRUE(same(b[i], old[i])) << name << " " << i;
+        if (i / step < order * size && i % step < width) {
+          ASSERT_TRUE(near(b[i], quotient(widen(old[i]), widen(d[i / step])), 200 * epsilon<T>)) << name << " " << i;
+        } else {
+          ASSERT_TRUE(same(b[i], old[i])) << name << " " << i;
+        }
     }
 }
 
