@@ -12,10 +12,10 @@ using namespace sparse;
     coo_solve<parse<Int>(name), step::coordinate_dense_solve, Int>(*first, *last, m, {values, rows, columns, *size}, c, *ldc); \
   }
 
-#define DEFINE(T, name) VECTOR(T, qor_spblas_ry4_##name, #name, int64_t) VECTOR(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(VECTOR, T, name)
 COO_VECTOR_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) DENSE(T, qor_spblas_ry4_##name, #name, int64_t) DENSE(T, qor_spblas_lp64_ry4_##name, #name, int32_t)
+#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DENSE, T, name)
 COO_DENSE_SOLVES(DEFINE)
 #undef DEFINE
 

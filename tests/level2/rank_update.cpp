@@ -21,7 +21,9 @@ template<class T, class Routine> void check_general(const char* name, const Rout
             for (int64_t i = 0; i < m; ++i) want[i + j * lda] = want[i + j * lda] + x[i] * (alpha * (conjugates ? conj(y[j]) : y[j]));
           routine(&m, &n, &alpha, x.x, &incx, y.x, &incy, a.data(), &lda);
           for (std::size_t i = 0; i < a.size(); ++i) ASSERT_TRUE(near(a[i], widen(want[i]), 4 * epsilon<T>)) << name;
-          if (!is_complex<T>) ASSERT_TRUE(same(a, want)) << name;
+          if (!is_complex<T>) {
+            ASSERT_TRUE(same(a, want)) << name;
+          }
         }
 }
 
@@ -79,10 +81,14 @@ void check_triangle(const One& one, const OnePacked& one_packed, const Two& two,
                 ASSERT_TRUE(near(first[s.offset(i, j)], before + widen(factor) * u * uj, 8 * epsilon<T>)) << uplo << n << packed;
                 ASSERT_TRUE(near(second[s.offset(i, j)], before + widen(alpha) * u * vj + conj(widen(alpha)) * v * uj, 12 * epsilon<T>)) << uplo << n << packed;
                 if constexpr (is_complex<T>)
-                  if (i == j) ASSERT_TRUE(first[s.offset(i, j)].im == 0 && second[s.offset(i, j)].im == 0);
+                  if (i == j) {
+                    ASSERT_TRUE(first[s.offset(i, j)].im == 0 && second[s.offset(i, j)].im == 0);
+                  }
               }
             for (std::size_t i = 0; i < old.size(); ++i)
-              if (!touched[i]) ASSERT_TRUE(same(first[i], old[i]) && same(second[i], old[i]));
+              if (!touched[i]) {
+                ASSERT_TRUE(same(first[i], old[i]) && same(second[i], old[i]));
+              }
           }
         }
 }
