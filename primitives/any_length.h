@@ -24,7 +24,7 @@ template<class T> class any_length {
     if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
   }
   int64_t table_bytes() const { return is_short() ? 0 : plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return is_short() ? 0 : plan.buffer_length() + (chirped ? plan.length : 0); }
+  int64_t buffer_length() const { return is_short() ? 0 : plan.buffer_length() + (chirped ? plan.length + apart : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
@@ -51,7 +51,7 @@ template<class T> class any_length {
       if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (grid) return grid(in, out, inverse ? backward : forward);
     if (!chirped) return plan.run(in, out, buffer, inverse);
-    T *const x = buffer, *const rest = buffer + plan.length;
+    T *const x = buffer, *const rest = buffer + plan.length + apart;
     x[0] = in[0] * chirp[0];
     for (int64_t k = 1; k < length; ++k) x[k] = in[inverse ? length - k : k] * chirp[k];
     std::fill(x + length, x + plan.length, T{});
@@ -62,6 +62,9 @@ template<class T> class any_length {
   }
 
  private:
+  // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
+  static constexpr int64_t apart = 1024 / sizeof(T);
+
   bool is_short() const { return has_codelet(length) || grid || (in_double && has_small_kernel(length)); }
 
   // The next length without larger factors than 5 that passes are quick for.
