@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include "qor_core.h"
@@ -11,6 +12,9 @@ namespace qor::core {
 namespace {
 
 std::atomic<int64_t> requests, in_use, failing_request;
+
+// Work buffers come and go with every call. Their pages stay, or each call would pay for them anew.
+[[maybe_unused]] const bool keeps_pages = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 128 << 20);
 
 void* aligned_block(int64_t bytes, int32_t alignment) {
   const int64_t request = ++requests;
