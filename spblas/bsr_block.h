@@ -71,7 +71,7 @@ template<sum_order O, bool Conjugate, class T> void gather_lines(const T* a, int
 
 // y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
 template<sum_order O, bool Conjugate, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
-  by_columns<O.lanes * O.registers >= 8 ? 1 : 4 / std::min(4, O.lanes * O.registers), T, true>(0, n, [&](auto width, int64_t e) {
+  by_strips<T, column_registers(O)>(n, [&](auto width, int64_t e) {
     using View = dense_view<const T, width, true>;
     const View entries{a + e, n};
     const dense_view<T, width, true> out{y + e, n};

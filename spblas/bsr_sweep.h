@@ -117,7 +117,7 @@ void sweep_blocks(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<
   if constexpr (Base == 1)
     for (int64_t v = 0; v < n; ++v) run(one_vector<T>{x + v * ldx, 1});
   else
-    by_columns<4, T, true>(0, n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
+    by_strips<T, 4>(n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
 }
 
 // b / diagonal; a block row without a diagonal block stays as it is.

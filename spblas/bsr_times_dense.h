@@ -124,7 +124,7 @@ template<class T> struct dense_operands {
 template<int Base, class T, class Body> void over_columns(const dense_operands<T>& d, int64_t size, const Body& body) {
   if (d.columns == 1) body(block_column<T, Base, true>{size, d.b, d.c});
   else if constexpr (Base == 0)
-    by_columns<4, T, true>(0, d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
+    by_strips<T, 4>(d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
   else
     for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, Base, false>{size, d.b + j * d.ldb, d.c + j * d.ldc});
 }

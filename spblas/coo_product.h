@@ -85,12 +85,6 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   }
 };
 
-// Both triangles share one body, which is told at run time.
-consteval kernel of_either_triangle(kernel k) {
-  if (k.fill == 'u') k.fill = 'l';
-  return k;
-}
-
 // Only adds to y. Kinds that mirror take a piece of the entries, and so does the general one-based one; others take all.
 template<kernel K, class Int>
 void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, bool lower) {
@@ -110,7 +104,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   using T = value_of<K>;
   constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
-  by_columns<narrow_real ? 2 : K.type == 'z' ? 8 : 4, T, !narrow_real>(first - 1, last, [&](auto width, int64_t j) {
+  const auto add = [&](auto width, int64_t j) {
     using X = dense_view<const T, width, K.row_major()>;
     using Y = dense_view<T, width, K.row_major()>;
     const int64_t step_b = K.row_major() ? 1 : ldb, step_c = K.row_major() ? 1 : ldc;
@@ -127,32 +121,33 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
       }
     if (K.kind != 'd' || !K.unit()) product.add_entries(0, a.size);
     if (K.unit()) product.add_unit_diagonal(m);
-  });
+  };
+  if constexpr (narrow_real) by_columns<2, T>(first - 1, last, add);
+  else by_strips<T, K.type == 'z' ? 8 : 4>(last, add, first - 1);
 }
 
 // sum := sum + alpha A B for the columns first .. last, by way of row-major areas with `last` columns and as many rows
 // as the larger side of A. The result comes back in `work`, column by column.
-template<class T, class Int>
-void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, T alpha, const coo_matrix<T, Int>& a, const T* b, int64_t ldb, T* work, T* sum) {
+template<kernel K, class Int>
+void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
+                value_of<K>* work, value_of<K>* sum) {
+  using T = value_of<K>;
   const int64_t rows = std::max(m, k), columns = last - first + 1;
   const auto transpose = [](int64_t rows, int64_t columns, const T* from, int64_t row, int64_t column, T* to, int64_t to_row, int64_t to_column) {
     for (int64_t i = 0; i < rows; ++i)
       for (int64_t j = 0; j < columns; ++j) to[i * to_row + j * to_column] = from[i * row + j * column];
   };
   transpose(rows, last, b, 1, ldb, work, last, 1);
-  constexpr bool wide = sizeof(Int) == 8;
-  const bool straight = columns == 9 || columns == 10 || columns == 2 || columns == 4 || columns == 6 || columns == 8;
-  by_columns<4, T, true>(first - 1, last, [&](auto width, int64_t j) {
-    constexpr kernel general{'s', 1, 'n', 'g', '_', '_', 'c', wide};
-    constexpr kernel K{std::is_same_v<T, float> ? 's' : std::is_same_v<T, double> ? 'd' : std::is_same_v<T, cfloat> ? 'c' : 'z', general.base, general.operation,
-                       general.kind, general.fill, general.diagonal, general.layout, wide};
+  // Neighbours in a row join it in turn, except in pieces of some widths, or only in the last of nine columns.
+  const bool written_out = columns == 9 || (columns % 2 == 0 && columns <= 10);
+  by_strips<T, 4>(last, [&](auto width, int64_t j) {
     using X = dense_view<const T, width, true>;
     using Y = dense_view<T, width, true>;
-    const coo_product<K, true, Int, X, Y> product{a, X{work + j, last}.shifted(1), Y{sum + j, last}.shifted(1), alpha, true};
-    const bool ninth = columns == 9 && j == last - 1 && std::is_same_v<decltype(width), std::integral_constant<int, 1>>;
-    if (wide && (std::is_same_v<T, cdouble> ? straight : ninth)) product.template add_pairs<decltype(product)::merge::second_first>();
+    const coo_product<K, true, Int, X, Y> product{a, X{work + j, last}.shifted(K.base), Y{sum + j, last}.shifted(K.base), alpha, true};
+    const bool ninth = columns == 9 && j == last - 1;
+    if (K.wide && (K.type == 'z' ? written_out : ninth)) product.template add_pairs<decltype(product)::merge::second_first>();
     else product.add_entries(0, a.size);
-  });
+  }, first - 1);
   transpose(rows, last, sum, last, 1, work, 1, rows);
 }
 

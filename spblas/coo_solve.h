@@ -14,7 +14,7 @@ template<kernel K, class Int> class coo_triangle {
 
  public:
   coo_triangle(const coo_matrix<T, Int>& a, int64_t m)
-      : a(a), m(m), begin(m + 2), diagonal(K.unit() ? 0 : m), positions(a.size), sorted(begin && (diagonal || K.unit()) && positions) {
+      : a(a), m(m), begin(take_work<Int>(m + 2)), diagonal(K.unit() ? nullptr : take_work<T>(m)), positions(take_work<Int>(a.size)), sorted(begin && (diagonal || K.unit()) && positions) {
     if (sorted) sort();
   }
 
@@ -29,7 +29,7 @@ template<kernel K, class Int> class coo_triangle {
     E sum{};
     T d{1};
     if (sorted) {
-      const Int* const p = positions + begin[r];
+      const Int* const p = &positions[begin[r]];
       sum = ordered_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); }, E{});
       if (!K.unit()) d = diagonal[r];
     } else
@@ -52,8 +52,8 @@ template<kernel K, class Int> class coo_triangle {
   }
 
   void sort() {
-    std::fill_n(+begin, m + 2, Int{});
-    if (!K.unit()) std::fill_n(+diagonal, m, T{1});
+    std::fill_n(begin.get(), m + 2, Int{});
+    if (!K.unit()) std::fill_n(diagonal.get(), m, T{1});
     for (int64_t p = 0; p < a.size; ++p) {
       const int64_t r = row(p);
       if (inside(p)) ++begin[r + 2];
@@ -68,9 +68,9 @@ template<kernel K, class Int> class coo_triangle {
 
   const coo_matrix<T, Int> a;
   const int64_t m;
-  const scratch<Int> begin;                   // of each row among them
-  const scratch<T> diagonal;
-  const scratch<Int> positions;               // of the triangle's entries, row after row
+  const work_array<Int> begin;                   // of each row among them
+  const work_array<T> diagonal;
+  const work_array<Int> positions;               // of the triangle's entries, row after row
   const bool sorted;
 };
 

@@ -320,7 +320,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   if (m <= 0 || last < first) return;
   const bool copies = lanes > 1 && last - first >= lanes && int64_t(a.end[m - 1]) - a.begin[0] >= long_rows * m;
   const int64_t rows = copies ? columns_used(a, m, K.base) : 0;
-  const scratch<T> copy(rows * registers * lanes);
+  const work_array<T> copy = rows > 0 ? take_work<T>(rows * registers * lanes) : nullptr;
   by_strips<T, registers>(last, [&](auto columns, int64_t j) __attribute__((always_inline)) {
     constexpr int width = columns;
     const T* const from = b + j * ldb;
@@ -333,7 +333,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
         for (int64_t i = 0; i < rows; ++i)
 #pragma GCC unroll 16
           for (int q = 0; q < width; ++q) copy[i * width + q] = from[i + q * ldb];
-        return multiply(dense_view<const T, width, true>{copy, width});
+        return multiply(dense_view<const T, width, true>{copy.get(), width});
       }
     multiply(dense_view<const T, width, false>{from, ldb});
   }, first - 1);

@@ -137,7 +137,7 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
   };
   if constexpr (K.row_major()) return solve(c + first - 1, ldc, last - first + 1);
   constexpr int64_t most = 8 * lanes_per_register<T>;
-  const scratch<T> copy(last > first ? m * std::min(most, last - first + 1) : 0);
+  const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;
   for (int64_t j = first - 1, n; j < last; j += n) {
     T* const y = c + j * ldc;
     n = copy ? std::min(most, last - j) : 1;
@@ -147,7 +147,7 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
     }
     for (int64_t r = 0; r < m; ++r)
       for (int64_t i = 0; i < n; ++i) copy[r * n + i] = y[r + i * ldc];
-    solve(copy, n, n);
+    solve(copy.get(), n, n);
     for (int64_t r = 0; r < m; ++r)
       for (int64_t i = 0; i < n; ++i) y[r + i * ldc] = copy[r * n + i];
   }

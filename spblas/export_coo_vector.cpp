@@ -8,7 +8,7 @@ using namespace sparse;
 #define PIECE(T, symbol, name, Int)                                                                                 \
   void symbol(COO_VECTOR_PIECE(T, Int)) {                                                                           \
     constexpr kernel k_ = parse<Int>(name);                                                                         \
-    coo_vector<of_either_triangle(k_), Int>(*first, *last, *m, *alpha, {values, rows, columns, *size}, x, y, k_.fill == 'l'); \
+    coo_vector<for_either_triangle(k_), Int>(*first, *last, *m, *alpha, {values, rows, columns, *size}, x, y, k_.fill == 'l'); \
   }
 #define WHOLE(T, symbol, name, Int) \
   void symbol(COO_VECTOR(T, Int)) { coo_vector<parse<Int>(name), Int>(1, 0, *m, *alpha, {values, rows, columns, *size}, x, y, true); }

@@ -5,7 +5,7 @@
 
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
-#include "qor_core.h"
+#include "numeric/work_array.h"
 
 namespace qor::sparse {
 
@@ -49,18 +49,6 @@ template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, i
   }
   return int64_t(last) + 1 - base;
 }
-
-// Work memory that releases itself; null if it was refused or none was asked for.
-template<class T> class scratch {
- public:
-  explicit scratch(int64_t elements) : at(elements > 0 ? static_cast<T*>(qor_serv_allocate(elements * int64_t(sizeof(T)), 128)) : nullptr) {}
-  scratch(const scratch&) = delete;
-  ~scratch() { if (at) qor_serv_deallocate(at); }
-  operator T*() const { return at; }
-
- private:
-  T* at;
-};
 
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
@@ -111,19 +99,16 @@ template<class T, class View> void scale_rows(const View& y, int64_t first, int6
 }
 
 // Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold; the
-// others one at a time, or by single registers before that.
-template<int Registers, class T, bool SingleRegisters = false, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
+// others one at a time.
+template<int Registers, class T, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
+  constexpr int width = Registers * lanes_per_register<T>;
   int64_t j = first;
-  const auto run = [&]<int Width>() {
-    for (; j + Width <= last; j += Width) body(std::integral_constant<int, Width>(), j);
-  };
-  constexpr int lanes = lanes_per_register<T>;
-  if constexpr (Registers * lanes > 1) run.template operator()<Registers * lanes>();
-  if constexpr (SingleRegisters && Registers > 1 && lanes > 1) run.template operator()<lanes>();
-  run.template operator()<1>();
+  if constexpr (width > 1)
+    for (; j + width <= last; j += width) body(std::integral_constant<int, width>(), j);
+  for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
-// The same for the n columns of one row, in strips of 8, 4, 2 and 1 registers; then single columns.
+// The same for the columns j .. n-1 in strips of 8, 4, 2 and 1 registers; then single columns.
 template<class T, int Registers = 8, class Body> __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
   constexpr int width = Registers * lanes_per_register<T>;
   for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);

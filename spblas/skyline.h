@@ -20,14 +20,9 @@ template<class T, class Int> struct skyline_matrix {
   }
 };
 
-template<class T> struct neighbouring_products {
-  const T *v, *x;
-  T one(int64_t k) const { return v[k] * x[k]; }
-  template<int L> lanes<T, L> vector(int64_t k) const { return multiply<T>(load<lanes<T, L>>(v + k), load<lanes<T, L>>(x + k)); }
-};
 template<class T> T sum_of_products(int64_t n, const T* v, const T* x) {
   constexpr int width = lanes_per_register<T>;
-  return ordered_sum<sum_order{.lanes = width, .registers = 4, .block = 4 * width}, T>(n, neighbouring_products<T>{v, x});
+  return ordered_sum<sum_order{.lanes = width, .registers = 4, .block = 4 * width}, T>(n, products<T>{v, x});
 }
 template<class T> void add_multiple(int64_t n, const T& scale, const T* v, T* y) {
   constexpr int lanes = lanes_per_register<T>;

@@ -111,7 +111,7 @@ void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const
 
 template<class T>
 void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b,
-                         int64_t ldb, T* c, int64_t ldc) {
+                     int64_t ldb, T* c, int64_t ldc) {
   using enum transposition;
   using V = register_of<T>;
   const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb, along_b = tb == none ? ldb : 1;

@@ -1,11 +1,11 @@
 // Complex products by three real ones: with T1 = Xr Yr, T2 = Xi Yi and T3 = (Xr + Xi)(Yr + Yi) the product is
 // (T1 - T2) + i (T3 - T1 - T2).
 #include <algorithm>
-#include <memory>
 
 #include "gemm.h"
 #include "numeric/options.h"
 #include "numeric/registers.h"
+#include "numeric/work_array.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 
@@ -51,9 +51,9 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
   const auto in_parts = [&] {
     const int64_t strip = std::min(m, block), layer = std::min(k, depth);
     const int64_t a_size = strip * layer, b_size = layer * std::min(n, block), c_size = strip * n;
-    const std::unique_ptr<void, void (*)(void*)> memory(qor_serv_allocate(3 * (a_size + b_size + c_size) * sizeof(R), 128), [](void* p) { qor_serv_deallocate(p); });
+    const work_array<R> memory = take_work<R>(3 * (a_size + b_size + c_size));
     if (qor_serv_check_ptr_and_warn(memory.get(), name)) return false;
-    R* next = static_cast<R*>(memory.get());
+    R* next = memory.get();
     const parts<R> x(next, a_size), y(next, b_size), t(next, c_size);
     for (int64_t i = 0; i < m; i += block) {
       const int64_t rows = std::min(block, m - i);

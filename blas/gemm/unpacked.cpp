@@ -7,8 +7,8 @@
 
 #include "gemm.h"
 #include "numeric/ordered_sum.h"
+#include "numeric/work_array.h"
 #include "panels.h"
-#include "qor_core.h"
 
 namespace qor {
 namespace {
@@ -467,7 +467,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     constexpr int64_t width = 128 / sizeof(T), here = 8192 / sizeof(T);
     alignas(16) T stack[here];
     const int64_t size = std::min(width, n - first) * k;
-    T* const rows = size <= here ? stack : static_cast<T*>(qor_serv_allocate(size * sizeof(T), 128));
+    const work_array<T> buffer = size <= here ? nullptr : take_work<T>(size);
+    T* const rows = size <= here ? stack : buffer.get();
     for (int64_t j = first; j < n; j += width) {
       const int64_t count = std::min(width, n - j);
       if (!rows) {
@@ -481,7 +482,6 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       copy_transposed<FormB>(k, count, b + j, ldb, rows, k);
       columns(j, count, rows, k);
     }
-    if (rows != stack) qor_serv_deallocate(rows);
   }
 
   // Few rows: lanes run along the columns of C, and each lane of an order is a sum of its own over its share

@@ -7,6 +7,14 @@
 
 namespace qor {
 
+// What the letters of a triangular routine say.
+struct triangular_options {
+  triangle stored;
+  transposition op;
+  bool unit;
+  triangular_options(char uplo, char trans, char diag) : stored(triangle_of(uplo)), op(transposition_of(trans)), unit(!same_letter(diag, 'N')) {}
+};
+
 template<class T> struct full_columns {
   T* a;
   int64_t lda, n;

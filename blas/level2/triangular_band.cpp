@@ -9,19 +9,10 @@
 namespace qor {
 namespace {
 
-struct options {
-  triangle stored;
-  transposition trans;
-  bool unit;
-  options(char uplo, char t, char diag) : stored(triangle_of(uplo)), trans(transposition_of(t)), unit(!same_letter(diag, 'N')) {}
-};
-
-template<class T> inline T divided(const T& x, const T& d) { return quotient<quotient_by::two_divisions>(x, d); }
-
 template<bool Solves, class T, class X> struct band_walk {
   band_columns<const T> column;
   int64_t n, k;
-  options o;
+  triangular_options o;
   X x;
   static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>;
   using cx = std::conditional_t<unit_stride, contiguous<const T>, strided<const T>>;
@@ -30,8 +21,8 @@ template<bool Solves, class T, class X> struct band_walk {
     if constexpr (unit_stride) return {x.at};
     else return {x.first, x.step};
   }
-  T diagonal(int64_t j) const { return o.trans == transposition::conjugated ? conj(column(j)[j]) : column(j)[j]; }
-  T finished(int64_t j, const T& v) const { return o.unit ? v : Solves ? divided(v, diagonal(j)) : diagonal(j) * v; }
+  T diagonal(int64_t j) const { return o.op == transposition::conjugated ? conj(column(j)[j]) : column(j)[j]; }
+  T finished(int64_t j, const T& v) const { return o.unit ? v : Solves ? quotient(v, diagonal(j)) : diagonal(j) * v; }
   bool upper() const { return o.stored == triangle::upper; }
   int64_t first(int64_t j) const { return upper() ? column.first(j) : j + 1; }      // the rows beside the diagonal
   int64_t end(int64_t j) const { return upper() ? j : column.end(j); }
@@ -73,12 +64,12 @@ template<bool Solves, class T, class X> struct band_walk {
     if (end <= first) return sum;
     const T* const a[1] = {column(j) + first};
     T s[1] = {sum};
-    if (o.trans == transposition::conjugated) sums<manner{.minus = Solves, .conjugate = is_complex<T>}, O>(end - first, a, from(reading(), first), s);
+    if (o.op == transposition::conjugated) sums<manner{.minus = Solves, .conjugate = is_complex<T>}, O>(end - first, a, from(reading(), first), s);
     else sums<manner{.minus = Solves}, O>(end - first, a, from(reading(), first), s);
     return s[0];
   }
   T lone(int64_t j, T sum) const {
-    if (is_wide<T> && o.trans == transposition::conjugated) return gathered<running>(j, first(j), end(j), sum);
+    if (is_wide<T> && o.op == transposition::conjugated) return gathered<running>(j, first(j), end(j), sum);
     return gathered<alone<T>>(j, first(j), end(j), sum);
   }
 
@@ -89,7 +80,7 @@ template<bool Solves, class T, class X> struct band_walk {
     const auto term = [&](int64_t q) {
       const int64_t i = back ? end(j) - 1 - q : first(j) + q;
       const T a = column(j)[i];
-      return (o.trans == transposition::conjugated ? conj(a) : a) * x[i];
+      return (o.op == transposition::conjugated ? conj(a) : a) * x[i];
     };
     const auto signed_term = [&](int64_t q) { return Solves ? -term(q) : term(q); };
     if constexpr (!is_complex<T>) return ordered_sum<alone<T>, T>(rows, signed_term, sum);
@@ -152,29 +143,29 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
   for (; i < n; ++i) y[i] = y[i] + t * a[i];
 }
 
-template<bool Solves, class T> void in_steps(const band_columns<const T>& column, int64_t n, const options& o, T* x_at, int64_t incx) {
-  const bool upper = o.stored == triangle::upper, plain = o.trans == transposition::none, conjugates = o.trans == transposition::conjugated;
+template<bool Solves, class T> void in_steps(const band_columns<const T>& column, int64_t n, const triangular_options& o, T* x_at, int64_t incx) {
+  const bool upper = o.stored == triangle::upper, plain = o.op == transposition::none, conjugates = o.op == transposition::conjugated;
   const strided<T> x = standard_walk(x_at, n, incx);
   const bool ascending = plain ? Solves != upper : Solves == upper;
   for (int64_t s = 0; s < n; ++s) {
     const int64_t j = ascending ? s : n - 1 - s, first = upper ? column.first(j) : j + 1, rows = (upper ? j : column.end(j)) - first;
     const T d = conjugates ? conj(column(j)[j]) : column(j)[j];
     if (plain) {
-      if (Solves && !o.unit) x[j] = divided(x[j], d);
+      if (Solves && !o.unit) x[j] = quotient(x[j], d);
       part_by_part(rows, Solves ? -x[j] : x[j], column(j) + first, from(x, first));
       if (!Solves && !o.unit) x[j] = d * x[j];
     } else {
       const T* const a = column(j) + first;
       T* const segment = incx < 0 && rows > 0 ? &x[first + rows - 1] : x.first + first * x.step;
       const T sum = conjugates ? dot<true>(rows, a, 1, segment, incx) : dot(rows, a, 1, segment, incx);
-      if (Solves) x[j] = o.unit ? x[j] - sum : divided(x[j] - sum, d);
+      if (Solves) x[j] = o.unit ? x[j] - sum : quotient(x[j] - sum, d);
       else x[j] = sum + (o.unit ? x[j] : d * x[j]);
     }
   }
 }
 
-template<bool Solves, class T> bool goes_in_steps(const options& o, int64_t n, int64_t k) {
-  const bool upper = o.stored == triangle::upper, plain = o.trans == transposition::none, vast = n > 1000 && k > 500;
+template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, int64_t n, int64_t k) {
+  const bool upper = o.stored == triangle::upper, plain = o.op == transposition::none, vast = n > 1000 && k > 500;
   if constexpr (!is_complex<T>) return false;
   else if constexpr (Solves) return !(n < 64 || vast || (!is_wide<T> && plain && n < 256));
   else if constexpr (is_wide<T>) return n >= 128 && !(upper && plain);
@@ -183,7 +174,7 @@ template<bool Solves, class T> bool goes_in_steps(const options& o, int64_t n, i
 
 template<bool Solves, class T> void triangular_band_routine(char uplo, char trans, char diag, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
   if (n <= 0) return;
-  const options o(uplo, trans, diag);
+  const triangular_options o(uplo, trans, diag);
   const band_columns<const T> columns = triangular_band(a, lda, n, k, o.stored);
   if (goes_in_steps<Solves, T>(o, n, k)) {
     if constexpr (is_complex<T>) in_steps<Solves>(columns, n, o, x, incx);
@@ -191,7 +182,7 @@ template<bool Solves, class T> void triangular_band_routine(char uplo, char tran
   }
   with_walk(n, x, incx, [&](auto walk) {
     const band_walk<Solves, T, decltype(walk)> band{columns, n, k, o, walk};
-    if (o.trans == transposition::none) band.by_columns();
+    if (o.op == transposition::none) band.by_columns();
     else band.by_rows();
   });
 }

@@ -6,13 +6,6 @@
 
 namespace qor {
 
-struct triangular_options {
-  triangle stored;
-  transposition op;
-  bool unit;
-  triangular_options(char uplo, char trans, char diag) : stored(triangle_of(uplo)), op(transposition_of(trans)), unit(!same_letter(diag, 'N')) {}
-};
-
 // The case as template arguments: work.template operator()<op, stored>(). A real matrix has no conjugate of its own.
 template<class T, class Work> inline void with_case(const triangular_options& o, const Work& work) {
   const auto of = [&]<transposition Op>() {

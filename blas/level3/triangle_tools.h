@@ -5,6 +5,7 @@
 
 #include "numeric/complex.h"
 #include "numeric/options.h"
+#include "numeric/work_array.h"
 #include "qor_core.h"
 
 namespace qor {
@@ -47,15 +48,13 @@ template<bool Hermitian, class T> void expand(triangle t, int64_t n, const T& al
 template<class T> class work_tile {
  public:
   explicit work_tile(int64_t elements, const char* warn_as = nullptr)
-      : data(static_cast<T*>(qor_serv_allocate(elements * int64_t(sizeof(T)), 128))) {
-    if (warn_as) qor_serv_check_ptr_and_warn(data, warn_as);
+      : data(take_work<T>(elements)) {
+    if (warn_as) qor_serv_check_ptr_and_warn(data.get(), warn_as);
   }
-  ~work_tile() { if (data) qor_serv_deallocate(data); }
-  work_tile(const work_tile&) = delete;
-  operator T*() const { return data; }
+  operator T*() const { return data.get(); }
 
  private:
-  T* data;
+  work_array<T> data;
 };
 
 // C += alpha P Q on the given rows of each column, p(i, l) and q(l, j) being the elements.
