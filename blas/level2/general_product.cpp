@@ -31,8 +31,8 @@ template<bool Far, class T, class X> void add_columns(int64_t m, int64_t n, T al
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
 // Eight real columns side by side keep the memory busy; four complex ones must be asked for ahead.
-template<class T, class X, class Y> void add_product(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y) {
-  if (is_complex<T> && step(y) == 1 && is_far<T>(m * n)) return add_columns<is_complex<T>>(m, n, alpha, a, lda, x, &y[0]);
+template<class T, class X, class Y> void add_product(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y, bool far) {
+  if (is_complex<T> && step(y) == 1 && far) return add_columns<is_complex<T>>(m, n, alpha, a, lda, x, &y[0]);
   if (step(y) == 1) return add_columns<false>(m, n, alpha, a, lda, x, &y[0]);
   for (int64_t row = 0; row < m; row += chunk) {
     T part[chunk];
@@ -82,10 +82,10 @@ template<bool Conjugate, bool Far, class T, class Y> void add_open_sums(int64_t 
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
-template<bool Conjugate, class T, class X, class Y> void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y) {
+template<bool Conjugate, class T, class X, class Y> void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y, bool far) {
   if constexpr (std::is_same_v<T, float>) add_dots(m, n, alpha, a, lda, x, y);
   else if constexpr (std::is_same_v<X, contiguous<const T>>) {
-    if (is_complex<T> && is_far<T>(m * n)) add_open_sums<Conjugate, is_complex<T>>(m, n, alpha, a, lda, x.at, y);
+    if (is_complex<T> && far) add_open_sums<Conjugate, is_complex<T>>(m, n, alpha, a, lda, x.at, y);
     else add_open_sums<Conjugate, false>(m, n, alpha, a, lda, x.at, y);
   } else
     for (int64_t row = 0; row < m; row += chunk) {
@@ -221,21 +221,22 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
 
 template<class T>
 void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
-          int64_t incy) {
+          int64_t incy, bool far) {
   if (nothing_to_do(m, n, alpha, beta)) return;
+  far = far || is_far<T>(m * n);
   const bool transposed = op != transposition::none;
   const int64_t lenx = transposed ? m : n, leny = transposed ? n : m;
   with_walks(lenx, x, incx, leny, y, incy, [&](auto x, auto y) __attribute__((always_inline)) {
     scale(leny, beta, y);
     if (is_zero(alpha)) return;
-    if (!transposed) add_product(m, n, alpha, a, lda, x, y);
-    else if (is_complex<T> && op == transposition::conjugated) add_transposed<is_complex<T>>(m, n, alpha, a, lda, x, y);
-    else add_transposed<false>(m, n, alpha, a, lda, x, y);
+    if (!transposed) add_product(m, n, alpha, a, lda, x, y, far);
+    else if (is_complex<T> && op == transposition::conjugated) add_transposed<is_complex<T>>(m, n, alpha, a, lda, x, y, far);
+    else add_transposed<false>(m, n, alpha, a, lda, x, y, far);
   });
 }
 
 #define GENERAL(p, T)                                                                                                               \
-  template void gemv(transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t);       \
+  template void gemv(transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t, bool); \
   void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
                                const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                         \
     gemv(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                             \
