@@ -19,11 +19,11 @@ struct manner {
   bool conjugate = false;      // the sums take conj(A); the update never does
   bool terms_first = false;    // a row adds up its products first and joins y last
   bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
-  bool far = false;            // the columns come from memory and are asked for ahead: see is_far
+  int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
 };
 
-// Up to four columns side by side don't keep the memory busy by themselves. Asking ahead wins 5 to 25 % there and costs
-// 10 % in cache.
+// Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there and
+// costs 10 % in cache.
 template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
 
 // The orders of the long sums, by the company in which a column is summed.
@@ -135,10 +135,19 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
   const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
 
+  // While these columns are worked on, the next ones come into the second cache, or the first where arithmetic leaves
+  // little time to fetch them from there. Columns too long for that are found by the processor itself.
+  constexpr bool asks = M.far != 0 && K > 1;
+  constexpr int level = is_complex<T> && adds && updates ? 3 : 2;
+  int64_t ahead = 0;
+  if constexpr (asks)
+    if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * (columns[1] - columns[0]);
+
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in
   // the first lane of its register; what the other lanes hold never counts.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
-    if constexpr (M.far) (__builtin_prefetch(columns[C] + k + 1024 / sizeof(T)), ...);
+    if constexpr (asks)
+      if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + k + ahead, 0, level), ...);
     const V column[K] = {load_rows<Rows>(columns[C], k)...};
     if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {

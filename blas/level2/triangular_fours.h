@@ -72,10 +72,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // Runs pass<far>(). Full triangles are cut into rectangles before they get far.
-  template<int K, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
+  template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
     if constexpr (packed && K == 4 && std::is_same_v<X, contiguous<T>>)
-      if (is_far<T>(n * n / 2)) return pass.template operator()<true>();
-    pass.template operator()<false>();
+      if (is_far<T>(n * n / 2)) return pass.template operator()<Solves == towards_end ? -1 : 1>();
+    pass.template operator()<0>();
   }
 
   // The columns give t to the rows outside, in the order of their numbers or from the last one back.
@@ -88,7 +88,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const int k = ascending ? c : K - 1 - c;
       columns[c] = g.outside(k), factors[c] = t[k];
     }
-    near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
+    near_or_far<K, M.minus>([&]<int Far>() __attribute__((always_inline)) {
       update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Far}>(rows, columns, factors, from(x, first_outside(g)));
     });
   }
@@ -108,7 +108,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     } else {
       const T* columns[K];
       for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
-      near_or_far<K>([&]<bool Far>() __attribute__((always_inline)) {
+      near_or_far<K, Minus>([&]<int Far>() __attribute__((always_inline)) {
         sums<manner{.minus = Minus, .conjugate = conjugated, .far = Far}, O...>(rows, columns, from_x, sum);
       });
     }
