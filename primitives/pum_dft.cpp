@@ -25,7 +25,7 @@ template<class T> inline constexpr int single_bit = std::is_same_v<T, cfloat>;  
 
 template<class T> struct spec : pum_dft_spec {
   any_length<T> transform;         // real data of even length: of half of it
-  const T* turns;
+  const T *turns_forward, *turns_inverse;
   real_of<T> scale;
 };
 
@@ -48,7 +48,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
   s.transform.choose(halved ? n / 2 : n);
   const bool beside = l == split_layout || (l == real_layout && !halved);   // the data pass through a complex array
-  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (halved ? whole_lines((n / 4 + 1) * int64_t(sizeof(T))) : 0);
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (halved ? 2 * whole_lines(turns_length(n) * int64_t(sizeof(T))) : 0);
   const int64_t work = s.transform.buffer_length() + (beside && !whole_codelet<T>(l, n) ? n : 0);
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
@@ -71,13 +71,9 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   s.transform.fill_tables(tables, static_cast<T*>(buffer));
   qor_dft_pumFree(buffer);
   if (l == real_layout && n % 2 == 0) {
-    T* const table = reinterpret_cast<T*>(tables + whole_lines(s.transform.table_bytes()));
-    for (int64_t k = 0; k <= n / 4; ++k) {
-      double sine, cosine;
-      qor_serv_libm_sincospi(-2 * double(k) / n, &sine, &cosine);
-      table[k] = {real_of<T>(-sine), real_of<T>(cosine)};
-    }
-    s.turns = table;
+    T* const turns = reinterpret_cast<T*>(tables + whole_lines(s.transform.table_bytes()));
+    s.turns_forward = turns, s.turns_inverse = turns + turns_length(n);
+    fill_turns(turns, n, true), fill_turns(turns + turns_length(n), n, false);
   }
   *out = new (block) spec<T>(s);
   return pum_ok;
@@ -158,63 +154,48 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
   });
 }
 
-// Half spectra in PERM order.
-template<class T> void forward_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
-  const int64_t n = s.length;
-  if (whole_codelet<T>(real_layout, n)) return run_codelet(s, codelet_real, in, out, true);
-  if (n % 2 == 0) {
-    T* const half = reinterpret_cast<T*>(out);
-    s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
-    step_between_halves<true>(half, half, n / 2, s.turns);
-  } else {
-    T* const x = work + s.transform.buffer_length();
-    for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
-    s.transform.run(x, x, work, false);
-    out[0] = x[0].re;
-    for (int64_t k = 1; 2 * k < n; ++k) out[2 * k - 1] = x[k].re, out[2 * k] = x[k].im;
-  }
-  if (scales(s, true)) scale_by(s.scale, out, n);
-}
-
-template<class T> void inverse_perm(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* work) {
-  const int64_t n = s.length;
-  if (whole_codelet<T>(real_layout, n)) return run_codelet(s, codelet_real, in, out, false);
-  if (n % 2 == 0) {
-    T* const half = reinterpret_cast<T*>(out);
-    step_between_halves<false>(reinterpret_cast<const T*>(in), half, n / 2, s.turns);
-    s.transform.run(half, half, work, true);
-  } else {
-    T* const x = work + s.transform.buffer_length();
-    x[0] = {in[0], 0};
-    for (int64_t k = 1; 2 * k < n; ++k) x[k] = {in[2 * k - 1], in[2 * k]}, x[n - k] = conj(x[k]);
-    s.transform.run(x, x, work, true);
-    for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
-  }
-  if (scales(s, false)) scale_by(s.scale, out, n);
-}
-
 enum format { perm, pack, ccs };
 
-// Moves between the packed orders; PERM and PACK of odd lengths are one.
-template<class R> void from_perm(R* x, int64_t n, format to) {
-  if (to == pack && n % 2 == 0) {
-    const R nyquist = x[1];
-    std::memmove(x + 1, x + 2, (n - 2) * sizeof(R));
-    x[n - 1] = nyquist;
-  } else if (to == ccs) {
-    if (n % 2) std::memmove(x + 2, x + 1, (n - 1) * sizeof(R));
-    else x[n] = x[1], x[n + 1] = 0;
-    x[1] = 0;
-  }
-}
+// Where a half spectrum has the last real bin of an even length, and how many places before an even one its pairs begin.
+struct packed_places {
+  int64_t middle, early;
+  packed_places(int64_t n, format f) : middle(f == perm ? 1 : f == pack ? n - 1 : n), early(f == pack || (f == perm && n % 2)) {}
+};
 
 template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
+  const int64_t n = s.length, h = n / 2;
+  const packed_places at(n, f);
+  T* const bins = reinterpret_cast<T*>(out - at.early);
+  const auto place_reals = [&](R first, R middle) {
+    if (f == ccs) out[1] = 0;
+    if (n % 2 == 0) out[at.middle] = middle;
+    if (f == ccs && n % 2 == 0) out[n + 1] = 0;
+    out[0] = first;
+  };
+  if (whole_codelet<T>(real_layout, n)) {
+    run_codelet(s, codelet_real, in, out, true);                  // leaves them in PERM order
+    const R first = out[0], middle = out[n > 1];
+    if (const int64_t pairs = 2 - n % 2, to = 2 - at.early; n > 2 && to != pairs) std::memmove(out + to, out + pairs, (n - pairs) * sizeof(R));
+    return place_reals(first, middle), pum_ok;
+  }
   return with_buffer(s, buffer, [&](T* work) {
-    forward_perm(s, in, out, work);
-    from_perm(out, s.length, f);
+    if (n % 2 == 0) {
+      T* const half = reinterpret_cast<T*>(out);
+      s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
+      const T z = half[0];
+      step_between_halves<true>(half, bins, h, s.turns_forward);
+      place_reals(z.re + z.im, z.re - z.im);
+    } else {
+      T* const x = work + s.transform.buffer_length();
+      for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
+      s.transform.run(x, x, work, false);
+      std::copy(x + 1, x + h + 1, bins + 1);
+      place_reals(x[0].re, 0);
+    }
+    if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
   });
 }
 
@@ -222,16 +203,33 @@ template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  return with_buffer(s, buffer, [&](T* work) {
+  const int64_t n = s.length, h = n / 2;
+  const packed_places at(n, f);
+  const R first = in[0], middle = n % 2 ? 0 : in[at.middle];
+  if (whole_codelet<T>(real_layout, n)) {
     if (f == ccs) {
-      const int64_t n = s.length;
-      const R first = in[0], second = n % 2 ? in[n > 1 ? 2 : 0] : in[n];
-      std::memmove(out + 1, in + (n % 2 ? 2 : 1), (n - 1) * sizeof(R));
-      out[0] = first;
-      if (n > 1) out[1] = second;
-      in = out;
+      const int64_t pairs = 2 - n % 2;
+      if (n > 2) std::memmove(out + pairs, in + 2, (n - pairs) * sizeof(R));
+      if (n % 2 == 0) out[1] = middle;
+      out[0] = first, in = out;
     }
-    inverse_perm(s, in, out, work);
+    return run_codelet(s, codelet_real, in, out, false), pum_ok;
+  }
+  return with_buffer(s, buffer, [&](T* work) {
+    const T* const bins = reinterpret_cast<const T*>(in - at.early);
+    if (n % 2 == 0) {
+      T* const half = reinterpret_cast<T*>(out);
+      step_between_halves<false>(bins, half, h, s.turns_inverse);
+      half[0] = {first + middle, first - middle};
+      s.transform.run(half, half, work, true);
+    } else {
+      T* const x = work + s.transform.buffer_length();
+      x[0] = {first, 0};
+      for (int64_t k = 1; k <= h; ++k) x[k] = bins[k], x[n - k] = conj(x[k]);
+      s.transform.run(x, x, work, true);
+      for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
+    }
+    if (scales(s, false)) scale_by(s.scale, out, n);
   });
 }
 

@@ -2,37 +2,47 @@
 // value, and one step takes the two interleaved spectra apart, or joins them before the way back.
 #pragma once
 #include "numeric/registers.h"
+#include "qor_dft.h"
 
 namespace qor {
 
-// PERM order: X_0 and X_h share place 0, X_k stands at place k. turns[k] = i exp(-2 pi i k/n), h = n/2. Place k and
-// its mirror h-k are done together: with s and d the sum and difference of Z_k and conj Z_(h-k), X_k = (s - t d)/2
-// and X_(h-k) = conj(s + t d)/2. Backwards the same with conj t, and twice the values.
+// Multipliers of bin k = 0 .. n/4 + 1 for the step after a forward transform, or before an inverse one:
+// (1 - i w)/2 and i conj(w), with w = exp(-2 pi i k/n).
+constexpr int64_t turns_length(int64_t n) { return n / 4 + 2; }
+template<class T> void fill_turns(T* turns, int64_t n, bool forward) {
+  for (int64_t k = 0; k < turns_length(n); ++k) {
+    double sine, cosine;
+    qor_serv_libm_sincospi(2 * double(k) / double(n), &sine, &cosine);
+    turns[k] = forward ? T{real_of<T>(0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)} : T{real_of<T>(-sine), real_of<T>(cosine)};
+  }
+}
+
+// Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: of Z_k and conj Z_(h-k) the difference meets the
+// multiplier, and the product parts them. Backwards the values are doubled. `out` may be `in`, or begin up to half an
+// element earlier: mirrors are read one turn ahead for that.
 template<bool Forward, class T> void step_between_halves(const T* in, T* out, int64_t h, const T* turns) {
-  using R = real_of<T>;
-  constexpr R weight = Forward ? R(0.5) : R(1);
-  const T first = in[0];
-  out[0] = {first.re + first.im, first.re - first.im};
+  using V = register_of<T>;
+  constexpr int W = lanes_per_register<T>;
+  const auto mirrored = [](V v) {
+    if constexpr (W == 2) v = _mm_shuffle_ps(v, v, 0x4E);
+    return conj_parts(v);
+  };
+  V ahead = mirrored(load<V>(in + h - W));
+  const auto step = [&](V a, V turn, auto put) {
+    const V b = ahead, product = multiply<T>(turn, a - b);
+    put((Forward ? b : a + b) + product, mirrored((Forward ? a : a + b) - product));
+  };
   int64_t k = 1;
-  if constexpr (lanes_per_register<T> == 1) {
-    for (; 2 * k < h; ++k) {
-      const f64x2 a = load<f64x2>(in + k), b = conj_parts(load<f64x2>(in + h - k)), w = load<f64x2>(turns + k);
-      const f64x2 s = a + b, t = multiply<T>(Forward ? w : conj_parts(w), a - b);
-      store(out + k, weight * (s - t)), store(out + h - k, conj_parts(weight * (s + t)));
-    }
-  } else {
-    const auto exchange = [](f32x4 v) { return _mm_shuffle_ps(v, v, 0x4E); };
-    for (; 2 * (k + 1) < h; k += 2) {
-      const f32x4 a = load<f32x4>(in + k), b = conj_parts(exchange(load<f32x4>(in + h - k - 1))), w = load<f32x4>(turns + k);
-      const f32x4 s = a + b, t = multiply<T>(Forward ? w : conj_parts(w), a - b);
-      store(out + k, weight * (s - t)), store(out + h - k - 1, exchange(conj_parts(weight * (s + t))));
-    }
-  }
-  for (; 2 * k < h; ++k) {
-    const T a = in[k], b = conj(in[h - k]), s = a + b, t = conj_if<!Forward>(turns[k]) * (a - b);
-    out[k] = weight * (s - t), out[h - k] = conj(weight * (s + t));
-  }
-  if (2 * k == h) out[k] = R(Forward ? 1 : 2) * conj(in[k]);
+  for (; 2 * (k + W - 1) < h; k += W)
+    step(load<V>(in + k), load<V>(turns + k), [&](V low, V high) {
+      ahead = mirrored(load<V>(in + h - k - 2 * W + 1));
+      store(out + k, low), store(out + h - k - W + 1, high);
+    });
+  T rest[W];
+  store(rest, ahead);
+  if constexpr (W == 2)
+    if (2 * k < h) step(load_one(in + k), load_one(turns + k), [&](V low, V high) { store_one(out + k, low), store_one(out + h - k, upper_half(high)); });
+  if (h % 2 == 0) out[h / 2] = real_of<T>(Forward ? 1 : 2) * rest[h / 2 - k];
 }
 
 }  // namespace qor

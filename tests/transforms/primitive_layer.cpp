@@ -56,6 +56,12 @@ template<class T> void check_length(int64_t n) {
   ASSERT_EQ(call::perm(r.data(), perm.data(), real, nullptr), 0);
   ASSERT_EQ(call::pack(r.data(), pack.data(), real, nullptr), 0);
   ASSERT_EQ(call::ccs(r.data(), ccs.data(), real, nullptr), 0);
+  for (const auto& [forwards, want] : {std::pair{call::perm, &perm}, {call::pack, &pack}, {call::ccs, &ccs}}) {
+    std::vector<R> y = r;
+    y.resize(want->size());
+    ASSERT_EQ(forwards(y.data(), y.data(), real, nullptr), 0);
+    EXPECT_TRUE(test::same(y, *want)) << n << ": real in place differs";
+  }
   error_meter error;
   for (const auto& [k, want] : exact_bins(reals, -1)) {
     if (2 * k > n) continue;
@@ -70,6 +76,9 @@ template<class T> void check_length(int64_t n) {
   EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << " real";
   for (const bool from_ccs : {false, true}) {
     ASSERT_EQ(from_ccs ? call::inv_ccs(ccs.data(), back.data(), real, nullptr) : call::inv_perm(perm.data(), back.data(), real, nullptr), 0);
+    auto y = from_ccs ? ccs : perm;
+    ASSERT_EQ((from_ccs ? call::inv_ccs : call::inv_perm)(y.data(), y.data(), real, nullptr), 0);
+    EXPECT_TRUE(std::equal(back.begin(), back.end(), y.begin())) << n << ": real inverse in place differs";
     for (int64_t k = 0; k < n; ++k) ASSERT_NEAR(back[k], r[k], 4 * test::epsilon<T> * (std::log2(n) + 1)) << n << ' ' << k;
   }
   call::free(spec), call::split_free(split), call::real_free(real);
