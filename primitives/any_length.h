@@ -19,19 +19,20 @@ template<class T> class any_length {
 
   void choose(int64_t n) {
     length = n;
-    grid = find_grid_kernel<T>(n);
-    chirped = !plan.factor(n, largest_prime);
+    const bool own_kernel = has_codelet(n) || (in_double && has_small_kernel(n)) || find_grid_kernel<T>(n);
+    chirped = !own_kernel && !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
+    grid = find_grid_kernel<T>(chirped ? plan.length : n);
+    planned = !own_kernel && !grid;
   }
-  int64_t table_bytes() const { return is_short() ? 0 : plan.table_bytes() + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return is_short() ? 0 : plan.buffer_length() + (chirped ? plan.length + apart : 0); }
+  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t buffer_length() const { return (planned ? plan.buffer_length() : 0) + (chirped ? plan.length + apart : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
-    if (is_short()) return;
-    plan.fill_tables(at);
+    if (planned) plan.fill_tables(at);
     if (!chirped) return;
-    T* const c = reinterpret_cast<T*>(at + (plan.table_bytes() + 63) / 64 * 64);
+    T* const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0));
     T* const f = c + length;
     chirp = c, filter = f;
     std::fill(f, f + plan.length, T{});
@@ -41,7 +42,7 @@ template<class T> class any_length {
       c[k] = {real_of<T>(cosine), real_of<T>(sine)};
       f[k] = f[k ? plan.length - k : 0] = conj(c[k]);
     }
-    plan.run(f, f, buffer, false);
+    transform(f, f, buffer, false);
     for (int64_t k = 0; k < plan.length; ++k) f[k] = f[k] * real_of<T>(1.0 / plan.length);
   }
 
@@ -49,15 +50,14 @@ template<class T> class any_length {
     if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
     if constexpr (in_double)
       if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
-    if (grid) return grid(in, out, inverse ? backward : forward);
-    if (!chirped) return plan.run(in, out, buffer, inverse);
+    if (!chirped) return transform(in, out, buffer, inverse);
     T *const x = buffer, *const rest = buffer + plan.length + apart;
     x[0] = in[0] * chirp[0];
     for (int64_t k = 1; k < length; ++k) x[k] = in[inverse ? length - k : k] * chirp[k];
     std::fill(x + length, x + plan.length, T{});
-    plan.run(x, x, rest, false);
+    transform(x, x, rest, false);
     for (int64_t k = 0; k < plan.length; ++k) x[k] = x[k] * filter[k];
-    plan.run(x, x, rest, true);
+    transform(x, x, rest, true);
     for (int64_t k = 0; k < length; ++k) out[k] = x[k] * chirp[k];
   }
 
@@ -65,7 +65,8 @@ template<class T> class any_length {
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
-  bool is_short() const { return has_codelet(length) || grid || (in_double && has_small_kernel(length)); }
+  // Of the length itself, or of the convolution.
+  void transform(const T* in, T* out, T* buffer, bool inverse) const { grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse); }
 
   // The next length without larger factors than 5 that passes are quick for.
   static int64_t convolution_length(int64_t least) {
@@ -76,10 +77,10 @@ template<class T> class any_length {
     return power;
   }
 
-  complex_plan<T> plan;            // of the length itself, or of the convolution
   int64_t length;
+  bool chirped, planned;           // neither: the length has a kernel of its own
   grid_kernel<T> grid;
-  bool chirped;
+  complex_plan<T> plan;
   const T *chirp, *filter;
 };
 

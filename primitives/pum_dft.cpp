@@ -6,6 +6,7 @@
 #include <new>
 
 #include "any_length.h"
+#include "dft/small/real_grid.h"
 #include "real_step.h"
 
 namespace qor {
@@ -24,12 +25,14 @@ template<class T> constexpr int32_t kind_of(layout l) { return (std::is_same_v<T
 template<class T> inline constexpr int single_bit = std::is_same_v<T, cfloat>;   // single precision goes twice as far
 
 template<class T> struct spec : pum_dft_spec {
-  any_length<T> transform;         // real data of even length: of half of it
-  const T *turns_forward, *turns_inverse;
+  real_grid<T> grid;               // of real data; or null
+  any_length<T> transform;
+  bool halved;                     // real data, and the transform is of half their length
+  const turn<T> *turns_forward, *turns_inverse;
   real_of<T> scale;
 };
 
-constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) / 64 * 64; }
+constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) & -64; }
 
 // Whether one codelet is the whole transform. Single-precision reals of length 32 have always gone by halves.
 template<class T> constexpr bool whole_codelet(layout l, int64_t n) { return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>); }
@@ -43,13 +46,15 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   if ((n & (n - 1)) == 0) {
     if (n > int64_t(1) << (27 + single_bit<T> + (l == real_layout))) return pum_too_long;
   } else if (n >= int64_t(1) << (26 + single_bit<T>)) return pum_bad_size;
-  const bool halved = l == real_layout && n % 2 == 0;
+  s.grid = l == real_layout ? find_real_grid<T>(n) : real_grid<T>{};
+  const bool whole = whole_codelet<T>(l, n) || s.grid.forward;
+  s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
-  s.transform.choose(halved ? n / 2 : n);
-  const bool beside = l == split_layout || (l == real_layout && !halved);   // the data pass through a complex array
-  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (halved ? 2 * whole_lines(turns_length(n) * int64_t(sizeof(T))) : 0);
-  const int64_t work = s.transform.buffer_length() + (beside && !whole_codelet<T>(l, n) ? n : 0);
+  s.transform.choose(s.halved ? n / 2 : whole ? 1 : n);
+  const bool beside = !whole && !s.halved && l != complex_layout;   // the data pass through a complex array
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? 2 * turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
+  const int64_t work = s.transform.buffer_length() + (beside ? n : 0);
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
   s.work_bytes = int32_t(size.work);
@@ -70,10 +75,10 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   char* const tables = block + whole_lines(sizeof s);
   s.transform.fill_tables(tables, static_cast<T*>(buffer));
   qor_dft_pumFree(buffer);
-  if (l == real_layout && n % 2 == 0) {
-    T* const turns = reinterpret_cast<T*>(tables + whole_lines(s.transform.table_bytes()));
-    s.turns_forward = turns, s.turns_inverse = turns + turns_length(n);
-    fill_turns(turns, n, true), fill_turns(turns + turns_length(n), n, false);
+  if (s.halved) {
+    turn<T>* const turns = reinterpret_cast<turn<T>*>(tables + whole_lines(s.transform.table_bytes()));
+    s.turns_forward = turns, s.turns_inverse = turns + turns_length<T>(n);
+    fill_turns<T>(turns, n, true), fill_turns<T>(turns + turns_length<T>(n), n, false);
   }
   *out = new (block) spec<T>(s);
   return pum_ok;
@@ -103,11 +108,12 @@ template<class R> void scale_by(R factor, R* x, int64_t n) {
 
 // A call's work buffer: the caller's from its first cache line on, or one of its own. Short transforms need none.
 template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given, const Work& run) {
-  const bool allocates = !given && s.work_bytes;
+  if (!s.work_bytes) return run(nullptr), pum_ok;
+  const bool allocates = !given;
   char* const own = allocates ? static_cast<char*>(qor_dft_pumMalloc(s.work_bytes)) : nullptr;
   if (allocates && !own) return pum_no_memory;
   run(reinterpret_cast<T*>(whole_lines(reinterpret_cast<int64_t>(given ? given : own))));
-  qor_dft_pumFree(own);
+  if (own) qor_dft_pumFree(own);
   return pum_ok;
 }
 
@@ -154,47 +160,71 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
   });
 }
 
+// Bins 1, 2, ... of a half spectrum go to bins[1], bins[2], ...; the real ones, X_0 and X_(n/2), are returned. The array
+// of bins may begin up to half an element before `out`, which is free to use.
+template<class T> T half_spectrum_of(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* bins, T* work) {
+  const int64_t n = s.length;
+  if (s.grid.forward) return s.grid.forward(in, bins);
+  if (s.halved) {
+    T* const half = reinterpret_cast<T*>(out);
+    s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
+    const T z = half[0];
+    step_between_halves<true>(half, bins, n / 2, s.turns_forward);
+    return {z.re + z.im, z.re - z.im};
+  }
+  T* const x = work + s.transform.buffer_length();
+  for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
+  s.transform.run(x, x, work, false);
+  std::copy(x + 1, x + n / 2 + 1, bins + 1);
+  return x[0];
+}
+
+template<class T> void reals_of(const spec<T>& s, T ends, const T* bins, real_of<T>* out, T* work) {
+  const int64_t n = s.length;
+  if (s.grid.inverse) return s.grid.inverse(ends, bins, out);
+  if (s.halved) {
+    T* const half = reinterpret_cast<T*>(out);
+    step_between_halves<false>(bins, half, n / 2, s.turns_inverse);
+    half[0] = {ends.re + ends.im, ends.re - ends.im};
+    return s.transform.run(half, half, work, false);
+  }
+  T* const x = work + s.transform.buffer_length();
+  x[0] = {ends.re, 0};
+  for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
+  s.transform.run(x, x, work, true);
+  for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
+}
+
 enum format { perm, pack, ccs };
 
-// Where a half spectrum has the last real bin of an even length, and how many places before an even one its pairs begin.
+// Where a half spectrum has X_(n/2) of an even length, and where bin 1. Codelets know PERM order only.
 struct packed_places {
-  int64_t middle, early;
-  packed_places(int64_t n, format f) : middle(f == perm ? 1 : f == pack ? n - 1 : n), early(f == pack || (f == perm && n % 2)) {}
+  int64_t middle, pairs;
+  packed_places(int64_t n, format f) : middle(f == perm ? 1 : f == pack ? n - 1 : n), pairs(f == pack || (f == perm && n % 2) ? 1 : 2) {}
 };
+template<class R> void move_pairs(const R* from, packed_places a, R* to, packed_places b, int64_t n) {
+  if (n > 2 && from + a.pairs != to + b.pairs) std::memmove(to + b.pairs, from + a.pairs, (n - 2 + n % 2) * sizeof(R));
+}
 
 template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  const int64_t n = s.length, h = n / 2;
+  const int64_t n = s.length;
   const packed_places at(n, f);
-  T* const bins = reinterpret_cast<T*>(out - at.early);
-  const auto place_reals = [&](R first, R middle) {
-    if (f == ccs) out[1] = 0;
-    if (n % 2 == 0) out[at.middle] = middle;
-    if (f == ccs && n % 2 == 0) out[n + 1] = 0;
-    out[0] = first;
+  const auto place_ends = [&](T ends) {
+    if (f == ccs) out[1] = out[n % 2 ? 1 : n + 1] = 0;
+    if (n % 2 == 0) out[at.middle] = ends.im;
+    out[0] = ends.re;
   };
   if (whole_codelet<T>(real_layout, n)) {
-    run_codelet(s, codelet_real, in, out, true);                  // leaves them in PERM order
-    const R first = out[0], middle = out[n > 1];
-    if (const int64_t pairs = 2 - n % 2, to = 2 - at.early; n > 2 && to != pairs) std::memmove(out + to, out + pairs, (n - pairs) * sizeof(R));
-    return place_reals(first, middle), pum_ok;
+    run_codelet(s, codelet_real, in, out, true);
+    const T ends{out[0], out[n > 1]};
+    move_pairs(out, {n, perm}, out, at, n);
+    return place_ends(ends), pum_ok;
   }
   return with_buffer(s, buffer, [&](T* work) {
-    if (n % 2 == 0) {
-      T* const half = reinterpret_cast<T*>(out);
-      s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
-      const T z = half[0];
-      step_between_halves<true>(half, bins, h, s.turns_forward);
-      place_reals(z.re + z.im, z.re - z.im);
-    } else {
-      T* const x = work + s.transform.buffer_length();
-      for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
-      s.transform.run(x, x, work, false);
-      std::copy(x + 1, x + h + 1, bins + 1);
-      place_reals(x[0].re, 0);
-    }
+    place_ends(half_spectrum_of(s, in, out, reinterpret_cast<T*>(out + at.pairs) - 1, work));
     if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
   });
 }
@@ -203,32 +233,19 @@ template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  const int64_t n = s.length, h = n / 2;
+  const int64_t n = s.length;
   const packed_places at(n, f);
-  const R first = in[0], middle = n % 2 ? 0 : in[at.middle];
+  const T ends{in[0], n % 2 ? 0 : in[at.middle]};
   if (whole_codelet<T>(real_layout, n)) {
     if (f == ccs) {
-      const int64_t pairs = 2 - n % 2;
-      if (n > 2) std::memmove(out + pairs, in + 2, (n - pairs) * sizeof(R));
-      if (n % 2 == 0) out[1] = middle;
-      out[0] = first, in = out;
+      move_pairs(in, at, out, {n, perm}, n);
+      if (n % 2 == 0) out[1] = ends.im;
+      out[0] = ends.re, in = out;
     }
     return run_codelet(s, codelet_real, in, out, false), pum_ok;
   }
   return with_buffer(s, buffer, [&](T* work) {
-    const T* const bins = reinterpret_cast<const T*>(in - at.early);
-    if (n % 2 == 0) {
-      T* const half = reinterpret_cast<T*>(out);
-      step_between_halves<false>(bins, half, h, s.turns_inverse);
-      half[0] = {first + middle, first - middle};
-      s.transform.run(half, half, work, true);
-    } else {
-      T* const x = work + s.transform.buffer_length();
-      x[0] = {first, 0};
-      for (int64_t k = 1; k <= h; ++k) x[k] = bins[k], x[n - k] = conj(x[k]);
-      s.transform.run(x, x, work, true);
-      for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
-    }
+    reals_of(s, ends, reinterpret_cast<const T*>(in + at.pairs) - 1, out, work);
     if (scales(s, false)) scale_by(s.scale, out, n);
   });
 }

@@ -160,8 +160,9 @@ template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::
 // registers, and should leave more than a trifle to the passes before it.
 template<class T> int64_t complex_plan<T>::grid_length(int64_t n) const {
   if (n * sizeof(T) >= 32768) return 1;
-  for (int64_t m = std::min<int64_t>(n / 4, 256); m >= 36; --m)
-    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && find_strided_grid_kernel<T>(m)) return m;
+  constexpr bool pairs = lanes_per_register<T> == 2;
+  for (int64_t m = std::min<int64_t>(n / (pairs ? 2 : 4), 256); m >= 36; --m)
+    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && (n / m >= 4 || m <= 225) && find_strided_grid_kernel<T>(m)) return m;
   return 1;
 }
 
@@ -169,12 +170,18 @@ template<class T> bool complex_plan<T>::needs_roots(int pass) const { return !ha
 
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
+  constexpr bool pairs = lanes_per_register<T> == 2;
   const int64_t in_grid = grid_length(n);
   grid = find_strided_grid_kernel<T>(in_grid);
   n /= in_grid;
   int twos = 0, threes_and_fives = 0;
   const auto take = [&](int r) { radix[passes++] = int16_t(r); };
   for (; n % 2 == 0; n /= 2) ++twos;
+  // Rows of odd length end in half a register: the longer the first ones the better.
+  const bool halves = pairs && length % 2;
+  if (halves)
+    for (const int r : {15, 9})
+      for (; n % r == 0; n /= r) take(r);
   for (int p = 3; n > 1; p += 2)
     for (; n % p == 0; n /= p) {
       if (p > largest_prime) return false;
@@ -182,7 +189,6 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
     }
   // Fewer and larger radices: 6 and 10 take the twos, unless a lone one would be left. Rows that lie a multiple of 4 KB
   // apart meet in one set of the cache, though, which has no room for so many.
-  constexpr bool pairs = lanes_per_register<T> == 2;
   int joined = !pairs && length % 1024 == 0 ? 0 : std::min(twos, threes_and_fives);
   if (joined && twos - joined == 1) --joined;
   twos -= joined;
@@ -195,7 +201,7 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   std::sort(radix, radix + passes);
   if constexpr (pairs) {
     // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even.
-    const auto even = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), [](int r) { return r % 2 == 0; });
+    const auto even = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), [&](int r) { return r % 2 == 0 || (halves && passes > 2); });
     if (even.base() != radix) std::rotate(radix, even.base() - 1, even.base());
   }
   if (grid) take(int(in_grid));

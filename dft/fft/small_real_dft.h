@@ -199,6 +199,76 @@ template<int N, eighths E, class In, class V> ALWAYS_INLINE void real_dft(const 
   else detail::real_by_convolution(x, X);
 }
 
+template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
+
+namespace detail {
+
+// Bin k and its mirror add up to twice a real part: doubled constants save doubling the bins.
+template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_pairs(const In* re, const In* im, V* x) {
+  constexpr int H = N / 2;
+  using R = scalar_of<V>;
+  const V first = re[0];
+  V c[H], s[H];
+  each<H>([&](auto k) { c[k] = re[k + 1], s[k] = im[k + 1]; });
+  V all = c[0];
+  each<H - 1>([&](auto k) { all = all + c[k + 1]; });
+  x[0] = first + (all + all);
+  V even[H];
+  if constexpr (N == 3) even[0] = first - c[0];
+  else if constexpr (N == 5 && !std::is_floating_point_v<V>) {
+    const V middle = first - R(0.5) * all, apart = R(1.1180339887498949) * (c[0] - c[1]);
+    even[0] = middle + apart, even[1] = middle - apart;
+  } else
+    each<H>([&](auto j) {
+      V sum = R(2 * root(j + 1, N).cosine) * c[0];
+      each<H - 1>([&](auto k) { sum = sum + R(2 * root((j + 1) * (k + 2), N).cosine) * c[k + 1]; });
+      even[j] = sum + first;
+    });
+  each<H>([&](auto j) {
+    V odd = R(2 * root(j + 1, N).sine) * s[0];
+    each<H - 1>([&](auto k) { odd = odd + R(2 * root((j + 1) * (k + 2), N).sine) * s[k + 1]; });
+    x[j + 1] = even[j] - odd, x[N - 1 - j] = even[j] + odd;
+  });
+}
+
+// The steps of real_by_factors from the last to the first: columns of A bins, then rows of B results.
+template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(const In* re, const In* im, V* x) {
+  constexpr bool coprime = smallest_prime_power(N) != N;
+  constexpr int A = coprime ? smallest_prime_power(N) : smallest_prime(N), B = N / A;
+  V row_re[A][B / 2 + 1], row_im[A][B / 2 + 1]{};
+  each<B / 2 + 1>([&](auto b) {
+    if constexpr (b == 0 || 2 * b == B) {
+      In c[A / 2 + 1], s[A / 2 + 1];
+      V y[A];
+      each<A / 2 + 1>([&](auto a) {
+        constexpr int k = joined_bin<A, B>(a, b), m = 2 * k > N ? N - k : k;
+        c[a] = re[m], s[a] = m == k ? im[m] : -im[m];
+      });
+      real_inverse_dft<A>(c, s, y);
+      each<A>([&](auto a) { row_re[a][b] = y[a]; });
+    } else {
+      planar<In> in[A];                                        // parts exchanged: a transform backwards
+      planar<V> y[A];
+      each<A>([&](auto a) {
+        constexpr int k = joined_bin<A, B>(a, b), m = 2 * k > N ? N - k : k;
+        in[a] = {m == k ? im[m] : -im[m], re[m]};
+      });
+      dft<A>(in, y);
+      each<A>([&](auto a) {
+        const planar<V> z = turned<coprime ? 0 : a * b, N>(y[a]);
+        row_re[a][b] = z.im, row_im[a][b] = z.re;
+      });
+    }
+  });
+  each<A>([&](auto a) {
+    V y[B];
+    real_inverse_dft<B>(row_re[a], row_im[a], y);
+    each<B>([&](auto b) { x[coprime ? (B * a + A * b) % N : a + A * b] = y[b]; });
+  });
+}
+
+}  // namespace detail
+
 // Backwards. Even bins give a sum, odd ones a difference between both halves of the result. Every fourth odd bin stands
 // for the mirrored ones too: it and its conjugate add up to twice a real part.
 template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
@@ -239,18 +309,8 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In*
       });
     }
     each<H>([&](auto j) { x[j] = even[j] + odd[j], x[j + H] = even[j] - odd[j]; });
-  } else {
-    // cos + sin of real data is its own inverse.
-    V z[N];
-    half_spectrum<N, V> X;
-    z[0] = re[0];
-    if constexpr (N % 2 == 0) z[N / 2] = re[N / 2];
-    each<(N - 1) / 2>([&](auto k) { z[k + 1] = re[k + 1] - im[k + 1], z[N - 1 - k] = re[k + 1] + im[k + 1]; });
-    real_dft<N>(z, X);
-    x[0] = X.c[0];
-    if constexpr (N % 2 == 0) x[N / 2] = X.c[N / 2];
-    each<(N - 1) / 2>([&](auto j) { x[j + 1] = X.c[j + 1] + X.s[j + 1], x[N - 1 - j] = X.c[j + 1] - X.s[j + 1]; });
-  }
+  } else if constexpr (smallest_prime(N) < N) detail::real_inverse_by_factors<N>(re, im, x);
+  else detail::real_inverse_by_pairs<N>(re, im, x);
 }
 
 }  // namespace qor

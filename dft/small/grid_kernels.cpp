@@ -74,9 +74,12 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
   X(9, 12) X(8, 14) X(10, 12) X(9, 14) X(8, 16) X(9, 15) X(10, 14) X(12, 12) X(10, 15) X(10, 16) X(12, 14) X(12, 15) X(12, 16)       \
   X(14, 14) X(10, 20) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(16, 16)
 
+// Too long to be the last step of longer transforms.
+#define FOR_LONG_GRIDS(X) X(25, 10) X(20, 15) X(20, 18) X(15, 25)
+
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
 #define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;
-  FOR_GRIDS(GRID)
+  FOR_GRIDS(GRID) FOR_LONG_GRIDS(GRID)
 #undef GRID
   return nullptr;
 }

@@ -1,0 +1,3 @@
+#include "real_grid_kernels.h"
+
+template qor::real_grid<qor::cfloat> qor::find_real_grid(int64_t);
