@@ -86,3 +86,34 @@ BENCH(dft_vectors) {
     pum_dft_z_free(bare), qor_dft_dftifreedescriptor(&d);
   }
 }
+
+// Long vectors go by four steps: above a length, for callers that want no work buffers, and on several threads. Beside them
+// the primitive layer's passes over the whole vector, on one thread.
+template<class T> void long_vector(int64_t n, const char* setting, int32_t workspace, int32_t threads) {
+  constexpr bool wide = std::is_same_v<T, cdouble>;
+  dft_descriptor* d;
+  (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d, dft_complex, n);
+  d->workspace = workspace;
+  core::qor_test_set_threads(threads);
+  qor_dft_dfticommitdescriptor(d);
+  core::qor_test_set_threads(1);
+  pum_dft_spec* passes;
+  (wide ? pum_dft_z_init : pum_dft_c_init)(&passes, int32_t(n), pum_unscaled, 0);
+  std::vector<T> x(n), work(n + 64);
+  const auto [steps, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); }, [&] {
+    if constexpr (wide) pum_dft_z_fwd(x.data(), x.data(), passes, work.data());
+    else pum_dft_c_fwd(x.data(), x.data(), passes, work.data());
+  });
+  char remark[64];
+  std::snprintf(remark, sizeof remark, "%.2f times as fast as passes", direct / steps);
+  bench::row(std::string(wide ? "four steps z" : "four steps c") + setting, "n = " + std::to_string(n), steps, 5 * double(n) * std::log2(double(n)), bench::unit::flops,
+             wide ? bench::machine().flops_double : bench::machine().flops_single, remark);
+  (wide ? pum_dft_z_free : pum_dft_c_free)(passes), qor_dft_dftifreedescriptor(&d);
+}
+BENCH(dft_long) {
+  long_vector<cdouble>(9 << 21, "", dft_allow, 1), long_vector<cfloat>(9 << 22, "", dft_allow, 1);
+  for (const int64_t n : {1 << 16, 1 << 18, 1 << 20, 1 << 22}) {
+    long_vector<cdouble>(n, ", 8 threads", dft_allow, 8), long_vector<cfloat>(n, ", 8 threads", dft_allow, 8);
+    long_vector<cdouble>(n, ", no workspace", dft_avoid, 1), long_vector<cfloat>(n, ", no workspace", dft_avoid, 1);
+  }
+}

@@ -1,5 +1,6 @@
 // The DFT's default engine and its threaded drivers. A commit gets its chain of nodes here; a transform on several
 // threads is cut into transforms, planes or vectors, which the kernel library's pieces compute.
+#include <algorithm>
 #include <atomic>
 #include <bit>
 
@@ -10,6 +11,8 @@
 
 namespace qor {
 namespace {
+
+void share_long_vector(dft_descriptor* root);
 
 int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
   root->decommit(root);
@@ -34,19 +37,24 @@ int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
     root->total_count *= node->length, root->ce_total_count *= node->ce_length;
     root->work_length = std::max(k ? root->work_length : 0, dim.length + 2);
   }
+  share_long_vector(root);
   const int32_t status = commit_core(root);
   if (status) root->decommit(root);
   return status;
 }
 
-// Runs body(begin, count, work) on each thread's share of n items; the first status that is not 0 counts.
-template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, const Body& body) {
-  const int32_t parts = int32_t(std::min<int64_t>(root->thread_count, n));
+// Runs body(begin, count, work) for shares of n items; the first status that is not 0 counts. Threads come back for more,
+// since some may be held up. Neighbours that a piece moves together are better not cut.
+constexpr int64_t alone = 1, neighbours = 32;
+template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, int64_t together, const Body& body) {
+  const int64_t threads = std::clamp<int64_t>(n, 1, root->thread_count), most = (n + threads - 1) / threads;
+  const int64_t share = std::min(most, std::max((most + 3) / 4, together));
+  std::atomic<int64_t> next{0};
   std::atomic<int32_t> result{dft_ok};
-  core::run_parts(parts, [&](int32_t part, int32_t all) {
-    const int64_t begin = core::share_begin(n, 1, part, all), count = core::share_begin(n, 1, part + 1, all) - begin;
+  core::run_parts(int32_t(threads), [&](int32_t, int32_t) {
     void* work = root->max_workspace_bytes ? qor_serv_allocate(root->max_workspace_bytes, 4096) : nullptr;
-    const int32_t status = root->max_workspace_bytes && !work ? int32_t(dft_no_memory) : body(begin, count, work);
+    int32_t status = root->max_workspace_bytes && !work ? int32_t(dft_no_memory) : result.load();
+    for (int64_t begin; !status && (begin = next.fetch_add(share)) < n;) status = body(begin, std::min(share, n - begin), work);
     qor_serv_deallocate(work);
     int32_t none = dft_ok;
     result.compare_exchange_strong(none, status);
@@ -65,6 +73,7 @@ struct complex_pieces {
   decltype(&qor_dft_ry4_z2_nd_out_par) planes_out;
   decltype(&qor_dft_ry4_z1_nd_par) axis;
   decltype(&qor_dft_ry4_z1_nd_out_par) axis_out;
+  decltype(&qor_dft_ry4_xz_4step_1_2) matrix_columns;
   int64_t size;
   dft_node_kernel dft_descriptor::*kernel[2];      // forward, backward
 };
@@ -73,7 +82,7 @@ struct complex_pieces {
                  {KERNEL(qor_dft_ry4_x##p##forward_out), KERNEL(qor_dft_ry4_x##p##backward_out)}, KERNEL(qor_dft_ry4_##p##2_c_dft),         \
                  KERNEL(qor_dft_ry4_##p##2_c_out_dft), KERNEL(qor_dft_ry4_##p##2_r_dft), KERNEL(qor_dft_ry4_##p##2_nd_par),                 \
                  KERNEL(qor_dft_ry4_##p##2_nd_out_par), KERNEL(qor_dft_ry4_##p##1_nd_par), KERNEL(qor_dft_ry4_##p##1_nd_out_par),           \
-                 sizeof(T), {&dft_descriptor::kernel_##p##_fwd, &dft_descriptor::kernel_##p##_bwd}}
+                 KERNEL(qor_dft_ry4_x##p##_4step_1_2), sizeof(T), {&dft_descriptor::kernel_##p##_fwd, &dft_descriptor::kernel_##p##_bwd}}
 
 // One complex transform of any kind; out is null in place.
 int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
@@ -81,7 +90,7 @@ int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* i
   const auto out_stride = [&](const dft_descriptor* node) { return out ? node->output_stride : node->input_stride; };
   const int64_t size = run.size, howmany = root->number_of_transforms;
   if (howmany > 1)
-    return in_shares(root, howmany, [&](int64_t begin, int64_t count, void* own) {
+    return in_shares(root, howmany, alone, [&](int64_t begin, int64_t count, void* own) {
       char* from = in + begin * root->input_distance * size;
       return out ? run.all_out[back](root, from, out + begin * root->output_distance * size, count, own) : run.all[back](root, from, count, own);
     });
@@ -91,14 +100,14 @@ int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* i
   const dft_node_kernel a = root->*run.kernel[back], b = next->*run.kernel[back];
   const int64_t stride_a = out_stride(root), stride_b = out_stride(next);
   if (root->internal_rank == 2) {
-    const int32_t status = in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+    const int32_t status = in_shares(root, next->length, alone, [&](int64_t begin, int64_t count, void* own) {
       int32_t done;
       char* from = in + begin * next->input_stride * size;
       if (out) run.first_out(from, out + begin * stride_b * size, &root->input_stride, &next->input_stride, &stride_a, &stride_b, &count, a, root, &done, own);
       else run.first(from, &stride_a, &stride_b, &count, a, root, &done, own);
       return done;
     });
-    return status ? status : in_shares(root, root->length, [&](int64_t begin, int64_t count, void* own) {
+    return status ? status : in_shares(root, root->length, neighbours, [&](int64_t begin, int64_t count, void* own) {
       int32_t done;
       run.second(result + begin * stride_a * size, &stride_a, &stride_b, &count, b, root, &done, own);
       return done;
@@ -106,18 +115,66 @@ int32_t compute_complex(const complex_pieces& run, dft_descriptor* root, void* i
   }
   dft_descriptor* last = next;
   while (last->next_node) last = last->next_node;
-  int32_t status = in_shares(root, last->length, [&](int64_t begin, int64_t count, void* own) {
+  int32_t status = in_shares(root, last->length, alone, [&](int64_t begin, int64_t count, void* own) {
     char* from = in + begin * last->input_stride * size;
     return out ? run.planes_out(from, out + begin * last->output_stride * size, &count, a, b, root, own) : run.planes(from, &count, a, b, root, own);
   });
   dft_descriptor* node = next->next_node;
   for (int64_t d = 2; d < root->internal_rank && !status; ++d, node = node->next_node) {
     const dft_descriptor* split = node == last ? last->prev_node : last;
-    status = in_shares(root, split->length, [&](int64_t begin, int64_t count, void* own) {
+    status = in_shares(root, split->length, alone, [&](int64_t begin, int64_t count, void* own) {
       return (out ? run.axis_out : run.axis)(result + begin * out_stride(split) * size, &count, &d, root, node->*run.kernel[back], node, own);
     });
   }
   return status;
+}
+
+// One long vector as a matrix of len1 rows: its columns are transformed into rows of their own, and then what stands at
+// the same place in each of them. In place the columns go to a buffer: the plan's, or a new one while that is in use.
+int32_t compute_long(const complex_pieces& run, void* in_array, void* out_array, dft_descriptor* root, int back) {
+  dft_four_step_plan* const shared = static_cast<dft_four_step_plan*>(root->four_step_plan);
+  char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array);
+  const std::atomic_ref in_use(shared->buffer_in_use);
+  const bool in_place = in == out, own = in_place && !(shared->buffer && in_use.exchange(1) == 0);
+  char* const between = !in_place ? out : static_cast<char*>(own ? qor_serv_allocate(root->length * run.size, 4096) : shared->buffer);
+  if (!between) return dft_no_memory;
+
+  dft_four_step_plan plan = *shared;
+  dft_descriptor elsewhere = *root, rows = *plan.inner2;
+  plan.workspace_mode = 1, elsewhere.placement = dft_out_of_place;
+  rows.forward_scale = root->forward_scale, rows.backward_scale = root->backward_scale;
+  rows.forward_scale_f = root->forward_scale_f, rows.backward_scale_f = root->backward_scale_f;
+  const int64_t n1 = plan.len1, n2 = plan.len2, one = 1;
+  int32_t status = in_shares(root, n2, neighbours, [&](int64_t begin, int64_t count, void* work) {
+    return run.matrix_columns(&elsewhere, n1, n2, in + begin * run.size, between + begin * n1 * run.size, plan.inner1->*run.kernel[back], count, work, &plan, begin, !back);
+  });
+  if (!status) status = in_shares(root, n1, neighbours, [&](int64_t begin, int64_t count, void* work) {
+    int32_t done;
+    run.first_out(between + begin * run.size, out + begin * run.size, &n1, &one, &n1, &one, &count, rows.*run.kernel[back], &rows, &done, work);
+    return done;
+  });
+  if (own) qor_serv_deallocate(between);
+  else if (in_place) in_use = 0;
+  return status;
+}
+
+template<bool Back> int32_t compute_long_z(void* in, void* out, dft_descriptor* root, void*) { return compute_long(PIECES(z, cdouble), in, out, root, Back); }
+template<bool Back> int32_t compute_long_c(void* in, void* out, dft_descriptor* root, void*) { return compute_long(PIECES(c, cfloat), in, out, root, Back); }
+
+// The kernel library computes one vector on one thread. Long ones get an entry of the core's instead, in place only where
+// a buffer is welcome.
+void share_long_vector(dft_descriptor* root) {
+  root->par_entry_z_fwd = root->par_entry_z_bwd = root->par_entry_c_fwd = root->par_entry_c_bwd = nullptr;
+  const bool wide = root->precision == dft_double, one_vector = root->internal_rank == 1 && root->number_of_transforms == 1;
+  const int64_t bytes = root->length * int64_t(wide ? sizeof(cdouble) : sizeof(cfloat));
+  constexpr int64_t least = 512 << 10;               // anything shorter is done before the threads are at work
+  if (root->create_config || root->forward_domain != dft_complex || root->complex_storage != dft_interleaved || !one_vector || root->input_stride != 1 || root->output_stride != 1 ||
+      bytes < least || root->thread_count < 2 || root->user_threads > 1 || (root->placement == dft_in_place && root->workspace == dft_avoid)) return;
+  if ((wide ? KERNEL(qor_dft_ry4_xz_init_data_1d_via_2d) : KERNEL(qor_dft_ry4_xc_init_data_1d_via_2d))(root, root)) return;
+  const auto plan = static_cast<const dft_four_step_plan*>(root->four_step_plan);
+  root->max_workspace_bytes = std::max(plan->inner1->max_workspace_bytes, plan->inner2->max_workspace_bytes);
+  if (wide) root->par_entry_z_fwd = compute_long_z<false>, root->par_entry_z_bwd = compute_long_z<true>;
+  else root->par_entry_c_fwd = compute_long_c<false>, root->par_entry_c_bwd = compute_long_c<true>;
 }
 
 // The same for one real precision. Halves of complex values; packed ones are only split into transforms.
@@ -149,7 +206,7 @@ int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_ar
     char* from = in + begin * root->input_distance * run.size;
     return out ? run.packed_out[back](root, from, out + begin * root->output_distance * run.size, count, own) : run.packed[back](root, from, count, own);
   };
-  return root->number_of_transforms > 1 ? in_shares(root, root->number_of_transforms, some) : some(0, 1, work);
+  return root->number_of_transforms > 1 ? in_shares(root, root->number_of_transforms, alone, some) : some(0, 1, work);
 }
 
 int32_t forward_real(const real_pieces& run, dft_descriptor* root, char* in, char* out) {
@@ -158,25 +215,25 @@ int32_t forward_real(const real_pieces& run, dft_descriptor* root, char* in, cha
   dft_descriptor* last = next;
   while (last->next_node) last = last->next_node;
   if (last == next) {
-    const int32_t status = in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+    const int32_t status = in_shares(root, next->length, alone, [&](int64_t begin, int64_t count, void* own) {
       int32_t done;
       run.forward_rows(in + begin * next->input_stride * size, out + begin * next->output_stride * 2 * size, &root->input_stride, &next->input_stride,
                        &root->output_stride, &next->output_stride, &count, root->*run.real[0], root, &done, own);
       return done;
     });
-    return status ? status : in_shares(root, half, [&](int64_t begin, int64_t count, void* own) {
+    return status ? status : in_shares(root, half, neighbours, [&](int64_t begin, int64_t count, void* own) {
       int32_t done;
       run.forward_columns(out + begin * root->output_stride * 2 * size, &root->output_stride, &next->output_stride, &count, next->*run.complex[0], root, &done, own);
       return done;
     });
   }
-  int32_t status = in_shares(root, last->length, [&](int64_t begin, int64_t count, void* own) {
+  int32_t status = in_shares(root, last->length, alone, [&](int64_t begin, int64_t count, void* own) {
     return run.forward_planes(in + begin * last->input_stride * size, out + begin * last->output_stride * 2 * size, &count, nullptr, nullptr, root, own);
   });
   dft_descriptor* node = next->next_node;
   for (int64_t d = 2; d < root->internal_rank && !status; ++d, node = node->next_node) {
     const dft_descriptor* split = node == last ? last->prev_node : last;
-    status = in_shares(root, split->length, [&](int64_t begin, int64_t count, void* own) {
+    status = in_shares(root, split->length, alone, [&](int64_t begin, int64_t count, void* own) {
       return run.forward_axis(out + begin * split->output_stride * 2 * size, &count, &d, root, node->*run.complex[0], node, own);
     });
   }
@@ -196,12 +253,12 @@ int32_t backward_plane(const real_pieces& run, dft_descriptor* root, char* in, c
     if (const int32_t status = run.all_out[1](&column, in + from * root->input_stride * 2 * size, out + to * root->output_stride * size, 1, work)) return status;
   }
   const int64_t first = in_place || n0 % 2 == 0 ? 2 : 1;
-  const int32_t status = in_shares(root, (n0 - 1) / 2, [&](int64_t begin, int64_t count, void* own) {
+  const int32_t status = in_shares(root, (n0 - 1) / 2, neighbours, [&](int64_t begin, int64_t count, void* own) {
     int32_t done;
     run.backward_columns(in + (1 + begin) * root->input_stride * 2 * size, out + (first + 2 * begin) * root->output_stride * size, &count, next->*run.complex[1], root, &done, own);
     return done;
   });
-  return status ? status : in_shares(root, next->length, [&](int64_t begin, int64_t count, void* own) {
+  return status ? status : in_shares(root, next->length, alone, [&](int64_t begin, int64_t count, void* own) {
     int32_t done;
     run.backward_rows(out + begin * next->output_stride * size, &root->output_stride, &next->output_stride, &count, root->*run.real[1], root, &done, own);
     return done;
@@ -219,7 +276,7 @@ int32_t compute_real(const real_pieces& run, dft_descriptor* root, void* in_arra
     return (in_place ? run.all : run.all_out)[back](root, in + begin * root->input_distance * in_size, out + begin * root->output_distance * out_size, count, own);
   };
   if (in_place && !coincide) return some(0, howmany, work);
-  if (howmany > 1) return in_shares(root, howmany, some);
+  if (howmany > 1) return in_shares(root, howmany, alone, some);
   if (root->internal_rank == 1 || root->next_node->length == 1) return some(0, 1, work);
   if (!back) return forward_real(run, root, in, out);
   return root->internal_rank == 2 ? backward_plane(run, root, in, out, work) : some(0, 1, work);

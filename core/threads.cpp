@@ -1,7 +1,9 @@
 #include "threads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
+#include <immintrin.h>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -15,27 +17,41 @@ namespace {
 constexpr int32_t most_threads = 64;
 int32_t threads_set = 1;
 
+// Operations often follow each other closely, and waking a thread takes 50 us: whoever waits looks out for some 200 us
+// before it sleeps, and leaves the processor to others in between.
+template<class Ready> bool comes_soon(const Ready& ready) {
+  for (int i = 0; i < 10000; ++i) {
+    if (ready()) return true;
+    if (i % 100 == 99) std::this_thread::yield();
+    else _mm_pause();
+  }
+  return false;
+}
+
 class crew {
  public:
   using part_body = void (*)(const void*, int32_t, int32_t);
 
   // False when another operation has the crew.
   bool run(int32_t parts, part_body body, const void* work) {
-    std::unique_lock lock(mutex_);
-    if (unfinished_) return false;
+    if (busy_.test_and_set()) return false;
     hire(std::min(parts, most_threads) - 1);
-    body_ = body, work_ = work, next_ = 0, parts_ = unfinished_ = parts;
-    begin_.notify_all();
-    while (next_ < parts_) run_next(lock);
-    end_.wait(lock, [this] { return unfinished_ == 0; });
+    body_ = body, work_ = work, parts_ = unfinished_ = parts;
+    open_ = parts;
+    if (sleepers_) wake(begin_);
+    while (run_one()) {}
+    const auto ended = [this] { return unfinished_ == 0; };
+    if (!comes_soon(ended)) {
+      std::unique_lock lock(mutex_);
+      end_.wait(lock, ended);
+    }
+    busy_.clear();
     return true;
   }
 
   ~crew() {
-    std::unique_lock lock(mutex_);
     closing_ = true;
-    lock.unlock();
-    begin_.notify_all();
+    wake(begin_);
     for (std::thread& helper : helpers_) helper.join();
   }
 
@@ -47,29 +63,43 @@ class crew {
   }
 
   void help() {
-    std::unique_lock lock(mutex_);
-    for (;;) {
-      begin_.wait(lock, [this] { return closing_ || next_ < parts_; });
-      if (closing_) return;
-      run_next(lock);
+    const auto called = [this] { return open_ > 0 || closing_; };
+    while (!closing_) {
+      if (!comes_soon(called)) {
+        std::unique_lock lock(mutex_);
+        ++sleepers_;
+        begin_.wait(lock, called);
+        --sleepers_;
+      }
+      while (run_one()) {}
     }
   }
 
-  void run_next(std::unique_lock<std::mutex>& lock) {
-    const int32_t part = next_++;
-    lock.unlock();
-    body_(work_, part, parts_);
-    lock.lock();
-    if (--unfinished_ == 0) end_.notify_one();
+  // Whoever has taken a part keeps its operation from ending, so that body and work stay.
+  bool run_one() {
+    int32_t left = open_;
+    while (left > 0 && !open_.compare_exchange_weak(left, left - 1)) {}
+    if (left <= 0) return false;
+    body_(work_, parts_ - left, parts_);
+    if (--unfinished_ == 0) wake(end_);
+    return true;
   }
 
+  // Taking the lock makes sure that nobody stands between his last look and his sleep.
+  void wake(std::condition_variable& sleepers) {
+    { std::lock_guard lock(mutex_); }
+    sleepers.notify_all();
+  }
+
+  std::atomic_flag busy_;
   std::mutex mutex_;
   std::condition_variable begin_, end_;
   std::vector<std::thread> helpers_;
   part_body body_ = nullptr;
   const void* work_ = nullptr;
-  int32_t next_ = 0, parts_ = 0, unfinished_ = 0;
-  bool closing_ = false;
+  int32_t parts_ = 0;
+  std::atomic<int32_t> open_{0}, unfinished_{0}, sleepers_{0};
+  std::atomic<bool> closing_{false};
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "lines.h"
 #include "node_setup.h"
 #include "qor_dft_compute.h"
+#include "trans/transpose.h"
 
 namespace qor {
 namespace {
@@ -26,35 +27,38 @@ int64_t smaller_factor(int64_t n) {
   return std::min(a, b);
 }
 
-// T[m] = exp(-i pi m^2 / 2N): the root of unity for column c and row i is T[c+i] conj(T[|c-i|]), so that N1 + N2
-// entries stand in for N.
+// T[m] = exp(-i pi m^2 / 2N): the root of unity for column c and row i is T[c+i] conj(T[c-i]), so that few entries
+// stand in for N. One table for m = -N2 .. N1+N2-1, then one of its conjugates.
 template<class T> T* new_twiddles(int64_t n1, int64_t n2) {
-  T* const table = static_cast<T*>(dft_memory.malloc((n1 + n2) * sizeof(T), 64, nullptr));
-  const int64_t n = n1 * n2;
-  for (int64_t m = 0; table && m < n1 + n2; ++m) {
+  const int64_t n = n1 * n2, size = n1 + 2 * n2;
+  T* const table = static_cast<T*>(dft_memory.malloc(2 * size * sizeof(T), 64, nullptr));
+  for (int64_t k = 0; table && k < size; ++k) {
     double sine, cosine;
-    qor_serv_libm_sincospi(-double(m * m % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
-    table[m] = {real_of<T>(cosine), real_of<T>(sine)};
+    qor_serv_libm_sincospi(-double((k - n2) * (k - n2) % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
+    table[k] = {real_of<T>(cosine), real_of<T>(sine)}, table[size + k] = conj(table[k]);
   }
   return table;
 }
 
-template<class T, bool Forward> void multiply_column(const T* table, int64_t c, int64_t n1, T* column) {
-  const auto at = [&](int64_t i, int64_t difference) { column[i] = column[i] * conj_if<!Forward>(table[c + i] * conj(table[difference])); };
-  const int64_t below = std::min(c, n1);
-  for (int64_t i = 0; i < below; ++i) at(i, c - i);
-  for (int64_t i = below; i < n1; ++i) at(i, i - c);
+template<class T> void multiply_column(const dft_four_step_plan* plan, bool forward, int64_t c, const T* from, T* to) {
+  const int64_t n1 = plan->len1, n2 = plan->len2, size = n1 + 2 * n2;
+  const T* const table = static_cast<const T*>(plan->twiddles) + n2;
+  const T *const up = table + (forward ? 0 : size) + c, *const down = table + (forward ? size : 0) - c;
+  using V = register_of<T>;
+  constexpr int W = lanes_per_register<T>;
+  int64_t i = 0;
+  for (; i + W <= n1; i += W) store(to + i, multiply<T>(multiply<T>(load<V>(up + i), load<V>(down + i)), load<V>(from + i)));
+  for (; i < n1; ++i) to[i] = up[i] * down[i] * from[i];
 }
 
 // The first two steps for columns first, first+1, ...
 template<class T>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
                           dft_node_kernel kernel, void* rows, void* work) {
-  const T* const table = static_cast<const T*>(plan->twiddles);
   int64_t c = first;
   return run_lines(in, out, count, rows, [&](void* from, void* to) {
-    if (const int32_t status = kernel(from, to, plan->inner1, work)) return status;
-    (forward ? multiply_column<T, true> : multiply_column<T, false>)(table, c++, in.length, static_cast<T*>(to));
+    if (const int32_t status = kernel(from, from, plan->inner1, work)) return status;
+    multiply_column(plan, forward, c++, static_cast<const T*>(from), static_cast<T*>(to));
     return int32_t(dft_ok);
   });
 }
@@ -110,27 +114,29 @@ class work_matrix {
   dft_four_step_plan* plan;
 };
 
-template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
+// Columns become rows of `between`, whose columns are the rows of the matrix.
+template<class T, direction Way> int32_t through(const lines<T>& columns, T* between, T* out, dft_descriptor* node) {
   using R = real_of<T>;
+  const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
+  const int64_t n1 = plan->len1, n2 = plan->len2;
+  const work_area rows(rows_bytes<T>(n2)), work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
+  if (rows.missing || work.missing) return dft_no_memory;
+  const int32_t status = transform_columns<T>(columns, {between, n1, 1, n1}, n2, plan, 0, Way, slots<R>::complex_kernel(plan->inner1, Way), rows.get(), work.get());
+  return status ? status : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way),
+                                             slots<R>::complex_kernel(plan->inner2, Way), plan->inner2, rows.get(), work.get());
+}
+
+template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
   const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
   T *const in = static_cast<T*>(in_array), *const out = static_cast<T*>(out_array);
   const int64_t n1 = plan->len1, n2 = plan->len2;
-  const work_area rows(rows_bytes<T>(n2)), inner_work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
-  if (rows.missing || inner_work.missing) return dft_no_memory;
-  const dft_node_kernel columns = slots<R>::complex_kernel(plan->inner1, Way), last = slots<R>::complex_kernel(plan->inner2, Way);
-  const R scale = slots<R>::scale(node, Way);
-
-  const bool avoid = plan->workspace_mode != 0 && in != out;
-  if (avoid) {                                       // the output holds the columns, one after another
-    const int32_t status = transform_columns<T>({in, n1, n2, 1}, {out, n1, 1, n1}, n2, plan, 0, Way, columns, rows.get(), inner_work.get());
-    const lines<T> strided{out, n2, n1, 1};
-    return status ? status : transform_rows(strided, strided, n1, scale, last, plan->inner2, rows.get(), inner_work.get());
+  if (in != out) return through<T, Way>({in, n1, n2, 1}, out, out, node);
+  if (plan->workspace_mode && n1 == n2) {            // a square needs no work matrix
+    square_in_place(n1, in, n1).transpose(unchanged<T>{});
+    return through<T, Way>({in, n1, 1, n1}, in, in, node);
   }
   const work_matrix matrix(plan, n1 * plan->ld2 * int64_t(sizeof(T)));
-  if (!matrix.data) return dft_no_memory;
-  T* const between = static_cast<T*>(matrix.data);
-  const int32_t status = transform_columns<T>({in, n1, n2, 1}, {between, n1, plan->ld2, 1}, n2, plan, 0, Way, columns, rows.get(), inner_work.get());
-  return status ? status : transform_rows<T>({between, n2, 1, plan->ld2}, {out, n2, n1, 1}, n1, scale, last, plan->inner2, rows.get(), inner_work.get());
+  return matrix.data ? through<T, Way>({in, n1, n2, 1}, static_cast<T*>(matrix.data), out, node) : int32_t(dft_no_memory);
 }
 
 template<class T>
@@ -164,7 +170,8 @@ template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descript
   plan->len1 = n1, plan->len2 = n2;
   plan->ld1 = row_pitch(n1 * int64_t(sizeof(T))) / int64_t(sizeof(T)), plan->ld2 = row_pitch(n2 * int64_t(sizeof(T))) / int64_t(sizeof(T));
   plan->workspace_mode = node->workspace == dft_avoid;
-  if (!plan->workspace_mode) plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);   // without it each computation allocates
+  if (!plan->workspace_mode && node->placement == dft_in_place)      // without it each computation allocates
+    plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);
   plan->twiddles = new_twiddles<T>(n1, n2);
   int32_t status = plan->twiddles ? new_inner<T>(&plan->inner1, n1) : int32_t(dft_no_memory);
   if (!status && n1 == n2) plan->inner2 = plan->inner1;

@@ -14,8 +14,8 @@ template<class E> struct lines {
   int64_t length, stride, distance;
 };
 
-// Adjacent vectors that move together: two cache lines of the array.
-template<class E> inline constexpr int64_t vectors_together = 128 / sizeof(E);
+// Adjacent vectors that move together: four cache lines of the array.
+template<class E> inline constexpr int64_t vectors_together = 256 / sizeof(E);
 
 // Rows lie an odd number of cache lines apart, so that they don't meet in one set of the cache.
 constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }

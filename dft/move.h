@@ -29,16 +29,23 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
       for (int64_t i = 0; i < length; ++i) one(i, j);
     return;
   }
-  // Adjacent vectors: squares of registers, whole cache lines of the array at a time.
+  // Adjacent vectors: squares of registers, whole cache lines of the array at a time. No hardware fetches lines ahead
+  // that lie so far apart.
+  constexpr int64_t ahead = 16, line = 64 / sizeof(E);
+  const bool far = length * stride * int64_t(sizeof(E)) > 1 << 20;
   const int64_t whole = count - count % W;
   int64_t i = 0;
-  for (; i + W <= length; i += W)
+  for (; i + W <= length; i += W) {
+    if (far && i + ahead + W <= length)
+      for (int k = 0; k < W; ++k)
+        for (int64_t j = 0; j < count; j += line) __builtin_prefetch(array + (i + ahead + k) * stride + j, !Gather);
     for (int64_t j = 0; j < whole; j += W) {
       f32x4 square[W];
       for (int k = 0; k < W; ++k) square[k] = load<f32x4>(Gather ? array + (i + k) * stride + j : rows + (j + k) * pitch + i);
       turn(square);
       for (int k = 0; k < W; ++k) store(Gather ? rows + (j + k) * pitch + i : array + (i + k) * stride + j, square[k]);
     }
+  }
   for (; i < length; ++i)
     for (int64_t j = 0; j < whole; ++j) one(i, j);
   for (int64_t j = whole; j < count; ++j)

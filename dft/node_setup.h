@@ -42,6 +42,16 @@ DFT_PUM(double, z, d)
 DFT_PUM(float, c, s)
 #undef DFT_PUM
 
+// Long transforms go back and forth between the vector and the work buffer, half as fast where lines of both meet in one
+// set of the first cache. A work area of this size has room to begin half a page from the vector.
+inline constexpr int64_t spacious = 32768, page = 4096;
+constexpr int64_t with_room(int64_t work_bytes) { return work_bytes + (work_bytes >= spacious ? page : 0); }
+inline void* apart_from(const void* vector, const dft_descriptor* node, void* work) {
+  if (!work || node->workspace_bytes < with_room(spacious)) return work;
+  const auto begins = [](const void* at) { return reinterpret_cast<uintptr_t>(at); };
+  return static_cast<char*>(work) + ((begins(vector) - begins(work) + page / 2) & (page - 64));
+}
+
 // A specification for the node's length; in size-count mode only the arenas move on. After a failure the root is
 // decommitted, and with it the whole chain.
 template<class Real> int32_t node_create_spec(const pum_kind& kind, dft_descriptor* node, dft_descriptor* root) {
@@ -65,7 +75,7 @@ template<class Real> int32_t node_create_spec(const pum_kind& kind, dft_descript
     root->decommit(root);
     return dft_status_from_pum(status);
   }
-  node->workspace_bytes = std::max<int64_t>(node->workspace_bytes, work_bytes);
+  node->workspace_bytes = std::max(node->workspace_bytes, with_room(work_bytes));
   root->max_workspace_bytes = std::max(root->max_workspace_bytes, node->workspace_bytes);
   return dft_ok;
 }
@@ -84,7 +94,7 @@ inline void inherit_settings(dft_descriptor* node, const dft_descriptor* root, i
 template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_descriptor* node, void* work) {
   using R = real_of<T>;
   const auto spec = static_cast<const pum_dft_spec*>(slots<R>::complex_spec(node));
-  const int32_t status = (Way ? pum<R>::fwd : pum<R>::inv)(static_cast<const T*>(in), static_cast<T*>(out), spec, work);
+  const int32_t status = (Way ? pum<R>::fwd : pum<R>::inv)(static_cast<const T*>(in), static_cast<T*>(out), spec, apart_from(out, node, work));
   if (status != pum_ok) return dft_status_from_pum(status);
   if (const R scale = slots<R>::scale(node, Way); scale != 1) dft_scale(2 * node->length, scale, static_cast<R*>(out), 1);
   return dft_ok;

@@ -27,7 +27,10 @@ int32_t threads_for(std::vector<int64_t> lengths, int32_t domain, int32_t thread
 }
 
 TEST(Commit, GivesATransformTheThreadsItIsWorth) {
-  EXPECT_EQ(threads_for({1 << 20}, dft_complex, 8), 1);            // one vector stays on one thread
+  EXPECT_EQ(threads_for({1 << 20}, dft_complex, 8), 8);
+  EXPECT_EQ(threads_for({1 << 12}, dft_complex, 8), 1);            // done before others are awake
+  EXPECT_EQ(threads_for({1 << 20}, dft_complex, 8, 1, 2), 1);
+  EXPECT_EQ(threads_for({65537}, dft_complex, 8), 1);              // has no factors
   EXPECT_EQ(threads_for({24, 24}, dft_complex, 8), 1);
   EXPECT_EQ(threads_for({512, 512}, dft_complex, 8), 8);
   EXPECT_EQ(threads_for({32, 32}, dft_real, 8), 1);
@@ -102,6 +105,55 @@ TEST(Pieces, BuildAPackedPlane) {
     ASSERT_EQ(status, 0);
   }
   EXPECT_TRUE(test::same(pieces, whole));
+}
+
+// A long vector computed by pieces, in each of the three layouts that they know.
+template<class T> void expect_long_vector(const decltype(&qor_dft_ry4_xz_4step_1_2) columns, const auto rows, dft_node_kernel dft_descriptor::*kernel) {
+  constexpr int64_t n = 1 << 16, n1 = 256;
+  test::descriptor d;
+  const transform_case c{.lengths = {n}, .in_place = false, .forward_scale = 0.5};
+  const test::layout l = test::filled({}, c.lengths);
+  ASSERT_EQ(test::make<T>(d, c, dft_complex, l, l), 0);
+  d->workspace = dft_avoid;
+  ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+  test::inputs random;
+  const auto x = random.vector<T>(n);
+  std::vector<T> input = x, whole(n);
+  ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, input.data(), whole.data()), 0);
+
+  dft_four_step_plan plan = *static_cast<dft_four_step_plan*>(d->four_step_plan);
+  const dft_node_kernel k = plan.inner1->*kernel;
+  std::vector<char> work(plan.inner1->workspace_bytes + 1);
+  enum { through_matrix, to_rows, in_rows };
+  for (const int layout : {through_matrix, to_rows, in_rows}) {
+    std::vector<T> from = x, to(n1 * plan.ld2);
+    if (layout == in_rows)                                         // columns that lie in rows already
+      for (int64_t i = 0; i < n; ++i) from[i] = x[i % n1 * n1 + i / n1];
+    plan.workspace_mode = layout != through_matrix;
+    d->placement = layout == in_rows ? dft_in_place : dft_out_of_place;
+    const int64_t in_step = layout == in_rows ? n1 : 1, out_step = layout == through_matrix ? 1 : n1;
+    for (int64_t begin = 0; begin < n1; begin += 100) {
+      const int64_t count = std::min<int64_t>(100, n1 - begin);
+      ASSERT_EQ(columns(d.handle, n1, n1, from.data() + begin * in_step, to.data() + begin * out_step, k, count, work.data(), &plan, begin, 1), 0);
+    }
+    std::vector<T>& between = layout == in_rows ? from : to;
+    if (layout == through_matrix) {
+      const std::vector<T> matrix = to;
+      for (int64_t i = 0; i < n; ++i) to[i] = matrix[i % n1 * plan.ld2 + i / n1];
+    }
+    for (int64_t begin = 0; begin < n1; begin += 100)
+      ASSERT_EQ(rows(between.data() + begin, n1, n1, plan.ld2, k, std::min<int64_t>(100, n1 - begin), plan.inner2, work.data(), 0.5), 0);
+    between.resize(n);
+    EXPECT_TRUE(test::same(between, whole)) << layout;
+  }
+}
+
+TEST(Pieces, BuildALongVector) {
+  dft_descriptor* first;                                           // brings the memory hooks of the library under test
+  ASSERT_EQ(qor_dft_ry4_dfti_create_dc1d(&first, 4, nullptr), 0);
+  first->release(first);
+  expect_long_vector<cdouble>(qor_dft_ry4_xz_4step_1_2, qor_dft_ry4_xz_4step_3, &dft_descriptor::kernel_z_fwd);
+  expect_long_vector<cfloat>(qor_dft_ry4_xc_4step_1_2, qor_dft_ry4_xc_4step_3, &dft_descriptor::kernel_c_fwd);
 }
 
 TEST(Threads, MayCommitAndComputeAtOnce) {

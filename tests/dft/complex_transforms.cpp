@@ -85,36 +85,44 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
   }
 }
 
-// The four-step method takes long vectors when the application wants no work buffers.
+// The four-step method takes long vectors when the application wants no work buffers, and on several threads.
 TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
-  for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15})
-    for (const bool in_place : {true, false}) {
-      const transform_case c{.lengths = {n}, .in_place = in_place, .forward_scale = 0.5, .backward_scale = 2.0 / double(n)};
-      const test::layout l = test::filled({}, c.lengths);
-      test::descriptor d;
-      ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
-      d->workspace = dft_avoid;
-      ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
-      ASSERT_NE(d->four_step_plan, nullptr);
-      // A sum of three waves has three peaks.
-      std::vector<cdouble> x(n), y(n);
-      const int64_t peaks[] = {1, n / 3, n - 5};
-      for (int64_t j = 0; j < n; ++j)
-        for (const int64_t k : peaks) {
-          const long double angle = 2 * 3.14159265358979323846264338327950288L * (j * k % n) / n;
-          x[j] += cdouble{double(std::cos(angle)), double(std::sin(angle))};
+  struct { int32_t workspace, threads; } const settings[] = {{dft_avoid, 1}, {dft_avoid, 8}, {dft_allow, 8}};
+  for (const auto& [workspace, threads] : settings)
+    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259})
+      for (const bool in_place : {true, false}) {
+        const std::string what = std::to_string(n) + (in_place ? " in place, " : ", ") + std::to_string(threads) + (workspace == dft_avoid ? " threads, avoid" : " threads");
+        const transform_case c{.lengths = {n}, .in_place = in_place, .forward_scale = 0.5, .backward_scale = 2.0 / double(n)};
+        const test::layout l = test::filled({}, c.lengths);
+        test::descriptor d;
+        ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
+        d->workspace = workspace;
+        core::qor_test_set_threads(threads);
+        ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+        core::qor_test_set_threads(1);
+        ASSERT_NE(d->four_step_plan, nullptr);
+        // A sum of three waves has three peaks.
+        std::vector<cdouble> x(n), y(n);
+        const int64_t peaks[] = {1, n / 3, n - 5};
+        std::vector<cdouble> roots(n);
+        for (int64_t k = 0; k < n; ++k) {
+          const long double angle = 2 * 3.14159265358979323846264338327950288L * k / n;
+          roots[k] = {double(std::cos(angle)), double(std::sin(angle))};
         }
-      const std::vector<cdouble> before = x;
-      ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data()), 0);
-      std::vector<cdouble>& spectrum = in_place ? x : y;
-      for (int64_t k = 0; k < n; ++k) {
-        const double want = std::count(std::begin(peaks), std::end(peaks), k) * 0.5 * double(n);
-        ASSERT_NEAR(spectrum[k].re, want, 1e-8) << n << ' ' << k;
-        ASSERT_NEAR(spectrum[k].im, 0, 1e-8) << n << ' ' << k;
+        for (int64_t j = 0; j < n; ++j)
+          for (const int64_t k : peaks) x[j] += roots[j * k % n];
+        const std::vector<cdouble> before = x;
+        ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data()), 0);
+        if (!in_place) { ASSERT_TRUE(test::same(x, before)) << what; }
+        std::vector<cdouble>& spectrum = in_place ? x : y;
+        for (int64_t k = 0; k < n; ++k) {
+          const double want = std::count(std::begin(peaks), std::end(peaks), k) * 0.5 * double(n);
+          ASSERT_NEAR(spectrum[k].re, want, 1e-8) << what << ' ' << k;
+          ASSERT_NEAR(spectrum[k].im, 0, 1e-8) << what << ' ' << k;
+        }
+        ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, spectrum.data(), x.data()), 0);
+        for (int64_t j = 0; j < n; ++j) ASSERT_NEAR(x[j].re, before[j].re, 1e-11) << what;
       }
-      ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, spectrum.data(), x.data()), 0);
-      for (int64_t j = 0; j < n; ++j) ASSERT_NEAR(x[j].re, before[j].re, 1e-11);
-    }
 }
 
 TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {

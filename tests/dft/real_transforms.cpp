@@ -145,6 +145,7 @@ TEST(RealTransforms, AgreeWithDirectSums) {
     for (const int32_t threads : {1, 8}) {
       cases.push_back({{10, 9}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{64, 60}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
+      cases.push_back({{2, 400}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{6, 5, 4}, dft_as_complex, dft_ccs, in_place, 2, 1, threads});
       cases.push_back({{24, 23, 22}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{4, 3, 5, 2}, dft_as_complex, dft_ccs, in_place, 1, 2, threads});
