@@ -5,7 +5,7 @@
 
 #include "codelets.h"
 #include "dft/fft/complex_plan.h"
-#include "dft/small/grid_kernels.h"
+#include "dft/small/complex_grid.h"
 #include "dft/small/small_kernels.h"
 #include "qor_dft.h"
 

@@ -164,7 +164,6 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
 // of bins may begin up to half an element before `out`, which is free to use.
 template<class T> T half_spectrum_of(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* bins, T* work) {
   const int64_t n = s.length;
-  if (s.grid.forward) return s.grid.forward(in, bins);
   if (s.halved) {
     T* const half = reinterpret_cast<T*>(out);
     s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
@@ -181,7 +180,6 @@ template<class T> T half_spectrum_of(const spec<T>& s, const real_of<T>* in, rea
 
 template<class T> void reals_of(const spec<T>& s, T ends, const T* bins, real_of<T>* out, T* work) {
   const int64_t n = s.length;
-  if (s.grid.inverse) return s.grid.inverse(ends, bins, out);
   if (s.halved) {
     T* const half = reinterpret_cast<T*>(out);
     step_between_halves<false>(bins, half, n / 2, s.turns_inverse);
@@ -206,33 +204,41 @@ template<class R> void move_pairs(const R* from, packed_places a, R* to, packed_
   if (n > 2 && from + a.pairs != to + b.pairs) std::memmove(to + b.pairs, from + a.pairs, (n - 2 + n % 2) * sizeof(R));
 }
 
-template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
-  if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
-  if (!in || !out) return pum_null_pointer;
-  const auto& s = static_cast<const spec<T>&>(*given);
+// The real bins, and zeros for their imaginary parts.
+template<class T> void place_ends(T ends, real_of<T>* out, packed_places at, int64_t n, format f) {
+  if (f == ccs) out[1] = out[n % 2 ? 1 : n + 1] = 0;
+  if (n % 2 == 0) out[at.middle] = ends.im;
+  out[0] = ends.re;
+}
+
+template<class T, class R = real_of<T>> __attribute__((noinline)) int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const int64_t n = s.length;
   const packed_places at(n, f);
-  const auto place_ends = [&](T ends) {
-    if (f == ccs) out[1] = out[n % 2 ? 1 : n + 1] = 0;
-    if (n % 2 == 0) out[at.middle] = ends.im;
-    out[0] = ends.re;
-  };
   if (whole_codelet<T>(real_layout, n)) {
     run_codelet(s, codelet_real, in, out, true);
     const T ends{out[0], out[n > 1]};
     move_pairs(out, {n, perm}, out, at, n);
-    return place_ends(ends), pum_ok;
+    return place_ends(ends, out, at, n, f), pum_ok;
   }
   return with_buffer(s, buffer, [&](T* work) {
-    place_ends(half_spectrum_of(s, in, out, reinterpret_cast<T*>(out + at.pairs) - 1, work));
+    place_ends(half_spectrum_of(s, in, out, reinterpret_cast<T*>(out + at.pairs) - 1, work), out, at, n, f);
     if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
   });
 }
 
-template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
+  if (!s.grid.forward) return real_forward_without_grid(s, in, out, buffer, f);
+  const int64_t n = s.length;
+  const packed_places at(n, f);
+  place_ends(s.grid.forward(in, reinterpret_cast<T*>(out + at.pairs) - 1), out, at, n, f);
+  if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
+  return pum_ok;
+}
+
+template<class T, class R = real_of<T>> __attribute__((noinline)) int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const int64_t n = s.length;
   const packed_places at(n, f);
   const T ends{in[0], n % 2 ? 0 : in[at.middle]};
@@ -248,6 +254,17 @@ template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out
     reals_of(s, ends, reinterpret_cast<const T*>(in + at.pairs) - 1, out, work);
     if (scales(s, false)) scale_by(s.scale, out, n);
   });
+}
+template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+  if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
+  if (!in || !out) return pum_null_pointer;
+  const auto& s = static_cast<const spec<T>&>(*given);
+  if (!s.grid.forward) return real_inverse_without_grid(s, in, out, buffer, f);
+  const int64_t n = s.length;
+  const packed_places at(n, f);
+  s.grid.inverse({in[0], in[at.middle]}, reinterpret_cast<const T*>(in + at.pairs) - 1, out);
+  if (scales(s, false)) scale_by(s.scale, out, n);
+  return pum_ok;
 }
 
 }  // namespace

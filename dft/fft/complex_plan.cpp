@@ -157,12 +157,11 @@ template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::
 }  // namespace
 
 // The longest grid for the last pass, or 1. It walks over the whole vector, which has to fit the first cache, by whole
-// registers, and should leave more than a trifle to the passes before it.
+// registers. Two or three walks make up for a pass less only if the grid is neither too long nor a multiple of 32.
 template<class T> int64_t complex_plan<T>::grid_length(int64_t n) const {
   if (n * sizeof(T) >= 32768) return 1;
-  constexpr bool pairs = lanes_per_register<T> == 2;
-  for (int64_t m = std::min<int64_t>(n / (pairs ? 2 : 4), 256); m >= 36; --m)
-    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && (n / m >= 4 || m <= 225) && find_strided_grid_kernel<T>(m)) return m;
+  for (int64_t m = std::min<int64_t>(n / 2, 256); m >= 36; --m)
+    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && (n / m > 3 || (m <= 225 && m % 32)) && find_strided_grid_kernel<T>(m)) return m;
   return 1;
 }
 

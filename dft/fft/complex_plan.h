@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "dft/small/grid_kernels.h"
+#include "dft/small/complex_grid.h"
 
 namespace qor {
 

@@ -1,8 +1,7 @@
 // Bodies of the real grids; each precision instantiates them in a file of its own.
 #pragma once
-#include <algorithm>
-
 #include "dft/fft/small_dft.h"
+#include "groups.h"
 #include "real_grid.h"
 
 namespace qor {
@@ -16,9 +15,6 @@ template<class T, int A, int B> struct grid {
   static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>, rows = A / 2;
   static_assert(B % 2 == 0 && B >= lanes && rows >= W);
 
-  // Groups of w among n; the last one begins early rather than passing the end.
-  static constexpr int groups(int n, int w) { return (n + w - 1) / w; }
-  static constexpr int start(int group, int n, int w) { return std::min(group * w, n - w); }
   static constexpr int row_groups = groups(rows, W), column_groups = groups(B, lanes);
 
   struct turns {                                             // exp(-2 pi i ib/n), i = 1 .. rows
@@ -27,7 +23,7 @@ template<class T, int A, int B> struct grid {
       for (int j = 0; j < column_groups; ++j)
         for (int i = 1; i <= rows; ++i)
           for (int lane = 0; lane < lanes; ++lane) {
-            const root_of_unity r = root(i * (start(j, B, lanes) + lane), A * B);
+            const root_of_unity r = root(i * (group_start(j, B, lanes) + lane), A * B);
             cosine[j][i][lane] = R(r.cosine), sine[j][i][lane] = -R(r.sine);
           }
     }
@@ -50,7 +46,7 @@ template<class T, int A, int B> struct grid {
     V row[row_groups][B];
     R first[B];
     for (int j = 0; j < column_groups; ++j) {
-      const int b = start(j, B, lanes);
+      const int b = group_start(j, B, lanes);
       V x[A];
       half_spectrum<A, V> X;
       each<A>([&](auto a) { x[a] = load<V>(in + B * a + b); });
@@ -59,7 +55,7 @@ template<class T, int A, int B> struct grid {
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<W>([&](auto w) {
-          constexpr int i = start(group, rows, W) + w + 1;
+          constexpr int i = group_start(group, rows, W) + w + 1;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]), c = X.c[i], s = X.s[i];
           if constexpr (2 * i == A) parts[2 * w] = cosine * c, parts[2 * w + 1] = sine * c;
           else parts[2 * w] = cosine * c + sine * s, parts[2 * w + 1] = sine * c - cosine * s;
@@ -72,7 +68,7 @@ template<class T, int A, int B> struct grid {
       packed<T> x[B], y[B];
       each<B>([&](auto b) { x[b].v = row[group][b]; });
       dft<B>(x, y);
-      const int i = start(group, rows, W) + 1;
+      const int i = group_start(group, rows, W) + 1;
       T *const low = bins + i, *const high = bins - i - (W - 1);
       each<B / 2>([&](auto k) { store(low + A * k, y[k].v), store(high + A * (k + 1), mirrored(y[B - 1 - k].v)); });
     }
@@ -87,7 +83,7 @@ template<class T, int A, int B> struct grid {
     R first[B], re[B / 2 + 1], im[B / 2 + 1]{};
     for (int group = 0; group < row_groups; ++group) {
       packed<T, backward> x[B], y[B];
-      const int i = start(group, rows, W) + 1;
+      const int i = group_start(group, rows, W) + 1;
       const T *const low = bins + i, *const high = bins - i - (W - 1);
       each<B / 2>([&](auto k) { x[k].v = load<V>(low + A * k), x[B - 1 - k].v = mirrored(load<V>(high + A * (k + 1))); });
       dft<B>(x, y);
@@ -97,7 +93,7 @@ template<class T, int A, int B> struct grid {
     each<B / 2 - 1>([&](auto k) { re[k + 1] = bins[A * (k + 1)].re, im[k + 1] = bins[A * (k + 1)].im; });
     real_inverse_dft<B>(re, im, first);
     for (int j = 0; j < column_groups; ++j) {
-      const int b = start(j, B, lanes);
+      const int b = group_start(j, B, lanes);
       V re[A / 2 + 1], im[A / 2 + 1]{}, x[A];
       re[0] = load<V>(first + b);
       each<row_groups>([&](auto group) {
@@ -105,7 +101,7 @@ template<class T, int A, int B> struct grid {
         each<lanes>([&](auto k) { parts[k] = row[group][b + k]; });
         transpose(parts);
         each<W>([&](auto w) {
-          constexpr int i = start(group, rows, W) + w + 1;
+          constexpr int i = group_start(group, rows, W) + w + 1;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]);
           re[i] = cosine * parts[2 * w] + sine * parts[2 * w + 1];
           if constexpr (2 * i < A) im[i] = cosine * parts[2 * w + 1] - sine * parts[2 * w];
@@ -119,15 +115,15 @@ template<class T, int A, int B> struct grid {
 
 }  // namespace
 
-// The longest columns win whose rows still fill registers.
-#define FOR_REAL_GRIDS(X)                                                                                                           \
-  X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(25, 4) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(35, 4) X(36, 4) \
-  X(15, 10) X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(21, 10) X(28, 8) X(20, 12) X(25, 10) X(32, 8) \
-  X(25, 12) X(30, 12)
+// Long columns win, as long as there are enough of them to fill a register.
+#define FOR_REAL_GRIDS(X)                                                                                                              \
+  X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(25, 4) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(35, 4) X(15, 10) \
+  X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(21, 10) X(28, 8) X(20, 12) X(25, 10) X(32, 8) X(25, 12) X(40, 8) X(27, 12) X(30, 12) \
+  X(48, 8) X(40, 10) X(36, 12) X(45, 10) X(40, 12) X(27, 18) X(25, 20) X(32, 16) X(45, 12)
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {
 #define GRID(a, b) if (n == a * b) return {grid<T, a, b>::forwards, grid<T, a, b>::backwards};
-  FOR_REAL_GRIDS(GRID)
+  FOR_REAL_GRIDS(GRID) FOR_MORE_REAL_GRIDS(GRID)
 #undef GRID
   return {};
 }

@@ -1,8 +1,8 @@
-#include "grid_kernels.h"
-
-#include <algorithm>
-
+// Bodies of the complex grids; each precision instantiates them in a file of its own.
+#pragma once
+#include "complex_grid.h"
 #include "dft/fft/small_dft.h"
+#include "groups.h"
 
 namespace qor {
 namespace {
@@ -10,10 +10,6 @@ namespace {
 // What the lanes of a register hold: neighbours of one vector, or one element each of adjacent vectors.
 enum class sharing { neighbours, vectors };
 template<class T, sharing L> inline constexpr int columns_in_register = L == sharing::neighbours ? lanes_per_register<T> : 1;
-
-// Groups of W among n; the last one begins early rather than passing the end.
-constexpr int groups(int n, int W) { return (n + W - 1) / W; }
-constexpr int group_start(int group, int n, int W) { return std::min(group * W, n - W); }
 
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
 template<class T, int A, int B, sharing L> struct grid_turns {
@@ -74,12 +70,14 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
   X(9, 12) X(8, 14) X(10, 12) X(9, 14) X(8, 16) X(9, 15) X(10, 14) X(12, 12) X(10, 15) X(10, 16) X(12, 14) X(12, 15) X(12, 16)       \
   X(14, 14) X(10, 20) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(16, 16)
 
-// Too long to be the last step of longer transforms.
-#define FOR_LONG_GRIDS(X) X(25, 10) X(20, 15) X(20, 18) X(15, 25)
+// Only for vectors of their own, not as the last step of longer ones.
+#define FOR_WHOLE_GRIDS(X)                                                                                                            \
+  X(7, 21) X(7, 25) X(9, 21) X(9, 27) X(7, 35) X(25, 10) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(20, 18) X(15, 25) X(24, 16) X(20, 20) \
+  X(15, 27) X(24, 18) X(30, 15) X(20, 24) X(27, 18) X(32, 16) X(30, 18)
 
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
 #define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;
-  FOR_GRIDS(GRID) FOR_LONG_GRIDS(GRID)
+  FOR_GRIDS(GRID) FOR_WHOLE_GRIDS(GRID)
 #undef GRID
   return nullptr;
 }
@@ -90,10 +88,5 @@ template<class T> strided_grid_kernel<T> find_strided_grid_kernel(int64_t n) {
 #undef GRID
   return nullptr;
 }
-
-#define INSTANTIATE(T)                                  \
-  template grid_kernel<T> find_grid_kernel<T>(int64_t); \
-  template strided_grid_kernel<T> find_strided_grid_kernel<T>(int64_t);
-INSTANTIATE(cdouble) INSTANTIATE(cfloat)
 
 }  // namespace qor
