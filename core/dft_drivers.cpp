@@ -187,6 +187,8 @@ struct real_pieces {
   decltype(&qor_dft_ry4_zzd2_c_dft) backward_rows;
   decltype(&qor_dft_ry4_ddz2_nd_out_par) forward_planes;
   decltype(&qor_dft_ry4_ddz1_nd_out_par) forward_axis;
+  decltype(&qor_dft_ry4_zzd2_nd_out_par) backward_planes;
+  decltype(&qor_dft_ry4_zzd1_nd_out_par) backward_axis;
   int64_t size;
   dft_node_kernel dft_descriptor::*real[2];
   dft_node_kernel dft_descriptor::*complex[2];
@@ -197,7 +199,8 @@ struct real_pieces {
               {KERNEL(qor_dft_ry4_x##r##c##forward), KERNEL(qor_dft_ry4_x##c##r##backward)},                                                \
               {KERNEL(qor_dft_ry4_x##r##c##forward_out), KERNEL(qor_dft_ry4_x##c##r##backward_out)},                                        \
               KERNEL(qor_dft_ry4_##r##r##c##2_c_out_dft), KERNEL(qor_dft_ry4_##c##2_r_dft), KERNEL(qor_dft_ry4_##c##c##r##2_r_out_dft),     \
-              KERNEL(qor_dft_ry4_##c##c##r##2_c_dft), KERNEL(qor_dft_ry4_##r##r##c##2_nd_out_par), KERNEL(qor_dft_ry4_##r##r##c##1_nd_out_par), sizeof(R), \
+              KERNEL(qor_dft_ry4_##c##c##r##2_c_dft), KERNEL(qor_dft_ry4_##r##r##c##2_nd_out_par), KERNEL(qor_dft_ry4_##r##r##c##1_nd_out_par),      \
+              KERNEL(qor_dft_ry4_##c##c##r##2_nd_out_par), KERNEL(qor_dft_ry4_##c##c##r##1_nd_out_par), sizeof(R),                          \
               {&dft_descriptor::kernel_##r##_fwd, &dft_descriptor::kernel_##r##_bwd}, {&dft_descriptor::kernel_##c##_fwd, &dft_descriptor::kernel_##c##_bwd}}
 
 int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
@@ -265,6 +268,35 @@ int32_t backward_plane(const real_pieces& run, dft_descriptor* root, char* in, c
   });
 }
 
+// More axes backwards: those above the second, then the planes. In between, the complex half has a dense array of its own,
+// or stays where it is in place.
+int32_t backward_real(const real_pieces& run, dft_descriptor* root, char* in, char* out) {
+  constexpr int32_t most_axes = 7;
+  const int32_t rank = root->internal_rank;
+  const int64_t value = 2 * run.size;
+  const bool in_place = root->placement == dft_in_place;
+  char* const between = in_place ? in : static_cast<char*>(qor_serv_allocate(root->ce_total_count * value, 4096));
+  if (!between) return dft_no_memory;
+  dft_descriptor chain[most_axes];                   // reads its input where the last step has left it
+  int64_t stride[most_axes], dense = 1;
+  for (int32_t k = 0; k < rank; ++k, dense *= root->ce_length, root = root->next_node)
+    chain[k] = *root, chain[k].next_node = k + 1 < rank ? chain + k + 1 : nullptr, stride[k] = in_place ? root->input_stride : dense;
+  int32_t status = dft_ok;
+  for (int64_t d = rank - 1; d >= 2 && !status; --d) {
+    const int32_t split = d == rank - 1 ? rank - 2 : rank - 1;
+    status = in_shares(chain, chain[split].length, alone, [&](int64_t begin, int64_t count, void* own) {
+      return run.backward_axis(in + begin * chain[split].input_stride * value, between + begin * stride[split] * value, &count, &d, chain[d].*run.complex[1], chain, chain + d, own);
+    });
+    in = between;
+    for (int32_t k = 0; k < rank; ++k) chain[k].input_stride = stride[k];
+  }
+  if (!status) status = in_shares(chain, chain[rank - 1].length, alone, [&](int64_t begin, int64_t count, void* own) {
+    return run.backward_planes(between + begin * stride[rank - 1] * value, out + begin * chain[rank - 1].output_stride * run.size, &count, chain, nullptr, own);
+  });
+  if (!in_place) qor_serv_deallocate(between);
+  return status;
+}
+
 // Complex halves. Where the rows of both sides don't coincide in place, one thread works from a copy.
 int32_t compute_real(const real_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
   char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array);
@@ -279,7 +311,7 @@ int32_t compute_real(const real_pieces& run, dft_descriptor* root, void* in_arra
   if (howmany > 1) return in_shares(root, howmany, alone, some);
   if (root->internal_rank == 1 || root->next_node->length == 1) return some(0, 1, work);
   if (!back) return forward_real(run, root, in, out);
-  return root->internal_rank == 2 ? backward_plane(run, root, in, out, work) : some(0, 1, work);
+  return root->internal_rank == 2 ? backward_plane(run, root, in, out, work) : backward_real(run, root, in, out);
 }
 
 }  // namespace

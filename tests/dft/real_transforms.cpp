@@ -149,6 +149,7 @@ TEST(RealTransforms, AgreeWithDirectSums) {
       cases.push_back({{6, 5, 4}, dft_as_complex, dft_ccs, in_place, 2, 1, threads});
       cases.push_back({{24, 23, 22}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{4, 3, 5, 2}, dft_as_complex, dft_ccs, in_place, 1, 2, threads});
+      cases.push_back({{12, 10, 8, 9}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{30}, dft_as_reals, dft_perm, in_place, 40, 1, threads});
       cases.push_back({{30}, dft_as_reals, dft_ccs, in_place, 21, 1, threads, true});
       cases.push_back({{30}, dft_as_complex, dft_ccs, in_place, 21, 1, threads, true});
