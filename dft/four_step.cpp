@@ -28,27 +28,39 @@ int64_t smaller_factor(int64_t n) {
 }
 
 // T[m] = exp(-i pi m^2 / 2N): the root of unity for column c and row i is T[c+i] conj(T[c-i]), so that few entries
-// stand in for N. One table for m = -N2 .. N1+N2-1, then one of its conjugates.
+// stand in for N. They are kept as factors of both parts, for m = -N2 .. N1+N2-1: first all cosines, then all sines.
+constexpr int64_t twiddles_in(int64_t n1, int64_t n2) { return n1 + 2 * n2; }
 template<class T> T* new_twiddles(int64_t n1, int64_t n2) {
-  const int64_t n = n1 * n2, size = n1 + 2 * n2;
+  using R = real_of<T>;
+  const int64_t n = n1 * n2, size = twiddles_in(n1, n2);
   T* const table = static_cast<T*>(dft_memory.malloc(2 * size * sizeof(T), 64, nullptr));
   for (int64_t k = 0; table && k < size; ++k) {
     double sine, cosine;
     qor_serv_libm_sincospi(-double((k - n2) * (k - n2) % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
-    table[k] = {real_of<T>(cosine), real_of<T>(sine)}, table[size + k] = conj(table[k]);
+    table[k] = {R(cosine), R(cosine)}, table[size + k] = {R(-sine), R(sine)};
   }
   return table;
 }
 
 template<class T> void multiply_column(const dft_four_step_plan* plan, bool forward, int64_t c, const T* from, T* to) {
-  const int64_t n1 = plan->len1, n2 = plan->len2, size = n1 + 2 * n2;
-  const T* const table = static_cast<const T*>(plan->twiddles) + n2;
-  const T *const up = table + (forward ? 0 : size) + c, *const down = table + (forward ? size : 0) - c;
+  const int64_t n1 = plan->len1, size = twiddles_in(n1, plan->len2);
+  const T *turn = static_cast<const T*>(plan->twiddles) + plan->len2, *turn_back = turn;
+  (forward ? turn : turn_back) += c, (forward ? turn_back : turn) -= c;
+  const auto product = [=](int64_t i, const auto& load) {
+    const auto x = load(from + i), y = load(turn + i) * x + load(turn + size + i) * swap_parts(x);
+    return load(turn_back + i) * y - load(turn_back + size + i) * swap_parts(y);
+  };
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
+  // What no cache could keep for the rows is written past them.
+  const bool streams = to != from && n1 * plan->len2 * int64_t(sizeof(T)) >= 64 << 20 && reinterpret_cast<uintptr_t>(to) % 16 == 0;
   int64_t i = 0;
-  for (; i + W <= n1; i += W) store(to + i, multiply<T>(multiply<T>(load<V>(up + i), load<V>(down + i)), load<V>(from + i)));
-  for (; i < n1; ++i) to[i] = up[i] * down[i] * from[i];
+  for (; i + W <= n1; i += W) {
+    const V result = product(i, [](const T* at) { return load<V>(at); });
+    if (streams) _mm_stream_ps(reinterpret_cast<float*>(to + i), (f32x4)result);
+    else store(to + i, result);
+  }
+  for (; i < n1; ++i) store_one(to + i, product(i, [](const T* at) { return load_one(at); }));
 }
 
 // The first two steps for columns first, first+1, ...
@@ -56,11 +68,13 @@ template<class T>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
                           dft_node_kernel kernel, void* rows, void* work) {
   int64_t c = first;
-  return run_lines(in, out, count, rows, [&](void* from, void* to) {
+  const int32_t status = run_lines(in, out, count, rows, [&](void* from, void* to) {
     if (const int32_t status = kernel(from, from, plan->inner1, work)) return status;
     multiply_column(plan, forward, c++, static_cast<const T*>(from), static_cast<T*>(to));
     return int32_t(dft_ok);
   });
+  _mm_sfence();                                      // other threads may read next
+  return status;
 }
 
 template<class T>

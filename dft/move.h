@@ -38,7 +38,7 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
   for (; i + W <= length; i += W) {
     if (far && i + ahead + W <= length)
       for (int k = 0; k < W; ++k)
-        for (int64_t j = 0; j < count; j += line) __builtin_prefetch(array + (i + ahead + k) * stride + j, !Gather);
+        for (int64_t j = 0; j < count; j += line) __builtin_prefetch(array + (i + ahead + k) * stride + j, 0, 2);   // to the second cache
     for (int64_t j = 0; j < whole; j += W) {
       f32x4 square[W];
       for (int k = 0; k < W; ++k) square[k] = load<f32x4>(Gather ? array + (i + k) * stride + j : rows + (j + k) * pitch + i);

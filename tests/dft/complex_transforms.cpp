@@ -89,8 +89,9 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
 TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
   struct { int32_t workspace, threads; } const settings[] = {{dft_avoid, 1}, {dft_avoid, 8}, {dft_allow, 8}};
   for (const auto& [workspace, threads] : settings)
-    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259})
+    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259, int64_t(1) << 22})
       for (const bool in_place : {true, false}) {
+        if (n > 1 << 20 && (in_place || workspace == dft_allow)) continue;
         const std::string what = std::to_string(n) + (in_place ? " in place, " : ", ") + std::to_string(threads) + (workspace == dft_avoid ? " threads, avoid" : " threads");
         const transform_case c{.lengths = {n}, .in_place = in_place, .forward_scale = 0.5, .backward_scale = 2.0 / double(n)};
         const test::layout l = test::filled({}, c.lengths);
