@@ -76,6 +76,15 @@ template<class T> inline register_of<T> load_one(const T* from) {
   else if constexpr (sizeof(T) == 4) return f32x4{load<float>(from)};
   else return (register_of<T>)f64x2{load<double>(from)};
 }
+// As many values as there are, up to a register of them.
+template<class T> inline register_of<T> load_up_to(const T* from, int64_t count) {
+  constexpr int L = lanes_per_register<T>;
+  if (count >= L) return load<register_of<T>>(from);
+  if constexpr (L == 4) {
+    const f32x4 two = f32x4(f64x2{count == 1 ? 0 : load<double>(from)});
+    return count == 1 ? load_one(from) : count == 2 ? two : f32x4(_mm_movelh_ps(two, load_one(from + 2)));
+  } else return load_one(from);
+}
 template<class T> inline void store_one(T* to, const register_of<T>& v) {
   if constexpr (sizeof(T) == 16) store(to, v);
   else if constexpr (sizeof(T) == 4) store(to, v[0]);

@@ -70,8 +70,8 @@ template<class T> class block_product {
     const auto multiply = [&](const auto& columns) { detail::odd_rows(int(m - whole), odd_steps(), a + whole / mr * a_stride, columns); };
     if constexpr (!is_complex<T>)
       if (below) return multiply(detail::columns_by_depth<T>{to, *below, b + s.first * b_stride, b_stride});
-    if (form == b_operand::plain_transposed && odd_steps() == k && s.columns == s.width) multiply(detail::columns_by_register<T>{to, b + s.first, b_stride});
-    else multiply(detail::columns_by_register<T>{to, packed(s), s.width});
+    if (form == b_operand::plain_transposed && odd_steps() == k) multiply(detail::columns_by_register<T>{to, b + s.first, b_stride, s.columns});
+    else multiply(detail::columns_by_register<T>{to, packed(s), s.width, s.width});
   }
 
   // The next columns, whose first lines would come late: all their lines where they are contiguous, else one a
@@ -84,89 +84,86 @@ template<class T> class block_product {
       for (int64_t l = 0; l < k; ++l) __builtin_prefetch(from + columns + l * b_stride);
   }
 
-  // A strip of A that has no neighbour to share a tile with meets all columns at once.
-  void lone_strip(int64_t i, const column_strip& s) const {
-    const auto multiply = [&](const auto& numbers) {
-      as_added([&](auto adds) {
-        detail::multiply_narrow<T, decltype(adds)::value, 8>(mr, k, a + i / mr * a_stride, a_stride, numbers, c + i + s.first * ldc, ldc);
-      });
-    };
-    const int64_t step = form == b_operand::plain ? b_stride : 1;
-    const T* from = b + s.first * step;
-    prefetch(from + s.columns * step, s.columns);
-    if (form == b_operand::plain) multiply(detail::plain_numbers<T, false, 8>(from, b_stride, s.columns));
-    else multiply(detail::plain_numbers<T, true, 8>(from, b_stride, s.columns));
+  // numbers(v): those of the strip from the v-th on, for a tile of them. A strip of A that has no neighbour to share
+  // a tile with meets all eight at once.
+  template<class Numbers> void multiply(int64_t i, int64_t rows, const column_strip& s, const Numbers& numbers) const {
+    const T* const strip = a + i / mr * a_stride;
+    T* const to = c + i + s.first * ldc;
+    as_added([&](auto adds) {
+      constexpr bool Add = decltype(adds)::value;
+      if (s.columns == precision<T>.nr && rows / mr % 2 == 1) {
+        rows -= mr;
+        detail::multiply_narrow<T, Add, 8>(mr, k, strip + rows / mr * a_stride, a_stride, numbers(std::integral_constant<int, 8>(), 0), to + rows, ldc);
+      }
+      if (rows > 0)
+        for (int j = 0; j < s.columns; j += 4 / parts)
+          detail::multiply_columns<T, Add>(rows, k, strip, a_stride, numbers(std::integral_constant<int, 4>(), j * parts), std::min(4 / parts, s.columns - j),
+                                           to + j * ldc, ldc);
+    });
   }
 
   void whole_rows(int64_t i, int64_t rows, const column_strip& s) const {
-    if (rows / mr % 2 == 1 && s.columns == precision<T>.nr && (form == b_operand::plain || form == b_operand::plain_transposed)) {
-      lone_strip(i + rows - mr, s);
-      if ((rows -= mr) == 0) return;
-    }
-    const int width = s.width * parts;        // in reals, of which a tile takes four
-    const auto multiply = [&](int v, const auto& numbers) {
-      const int columns = std::min(4 / parts, s.columns - v / parts);
-      as_added([&](auto adds) {
-        detail::multiply_columns<T, decltype(adds)::value>(rows, k, a + i / mr * a_stride, a_stride, numbers, columns, c + i + (s.first + v / parts) * ldc, ldc);
+    const auto straight_from = [&](auto transposed) {
+      constexpr bool Transposed = decltype(transposed)::value;
+      multiply(i, rows, s, [&](auto count, int v) {
+        constexpr int columns = decltype(count)::value / parts;
+        const T* from = b + (s.first + v / parts) * (Transposed ? 1 : b_stride);
+        prefetch(from + columns * (Transposed ? 1 : b_stride), columns);
+        return detail::plain_numbers<T, Transposed, decltype(count)::value>(from, b_stride, std::min(columns, s.columns - v / parts));
       });
     };
-    const auto straight_from = [&](auto transposed) {
-      for (int j = 0; j < s.columns; j += 4 / parts) {
-        const int columns = std::min(4 / parts, s.columns - j);
-        const T* from = b + (s.first + j) * (transposed ? 1 : b_stride);
-        if (!transposed) prefetch(from + 4 / parts * b_stride, 4 / parts);
-        multiply(j * parts, detail::plain_numbers<T, decltype(transposed)::value>(from, b_stride, columns));
-      }
+    const auto from_strip = [&](auto step, const R* strip, int64_t fours) {
+      multiply(i, rows, s, [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
     };
-    const bool unpacked = m <= few_rows<T> || s.columns * parts < 4;
+    const bool unpacked = m <= few_rows<T> || s.columns * parts < 3;
     if (unpacked && form == b_operand::plain) straight_from(std::false_type());
     else if (unpacked && form == b_operand::plain_transposed) straight_from(std::true_type());
-    else if constexpr (std::is_same_v<R, float>) {
-      for (int v = 0; v < width; v += 4) {
-        spread(s, v);
-        multiply(v, detail::b_numbers<R, 16, 4>{scratch});
-      }
-    } else {
+    else if constexpr (std::is_same_v<R, float>) spread(s), from_strip(std::integral_constant<int, 8>(), scratch, 8 * k);
+    else {
       const R* strip = reinterpret_cast<const R*>(packed(s));
-      switch (width) {
-        case 8: multiply(0, detail::b_numbers<R, 8, 4>{strip}), multiply(4, detail::b_numbers<R, 8, 4>{strip + 4}); break;
-        case 6: if constexpr (is_complex<T>) multiply(0, detail::b_numbers<R, 6, 4>{strip}), multiply(4, detail::b_numbers<R, 6, 2>{strip + 4}); break;
-        case 4: multiply(0, detail::b_numbers<R, 4, 4>{strip}); break;
-        default: multiply(0, detail::b_numbers<R, 2, 2>{strip});
+      switch (s.width * parts) {
+        case 8: from_strip(std::integral_constant<int, 8>(), strip, 4); break;
+        case 6: if constexpr (is_complex<T>) from_strip(std::integral_constant<int, 6>(), strip, 4); break;
+        case 4: from_strip(std::integral_constant<int, 4>(), strip, 4); break;
+        default: from_strip(std::integral_constant<int, 2>(), strip, 4);
       }
     }
   }
 
-  // Up to four numbers a depth step, from number v of the strip on, each in all lanes of a register.
-  void spread(const column_strip& s, int v) const {
-    const int width = s.width * parts, count = std::min(4, width - v);
-    const auto put = [](f32x4 x, R* to) {
-      store(to, f32x4(_mm_shuffle_ps(x, x, 0))), store(to + 4, f32x4(_mm_shuffle_ps(x, x, 0x55)));
-      store(to + 8, f32x4(_mm_shuffle_ps(x, x, 0xAA))), store(to + 12, f32x4(_mm_shuffle_ps(x, x, 0xFF)));
-    };
-    const auto rows = [&](const R* row, int pitch, int64_t steps, R* to) {
-      for (; steps > 0; --steps, row += pitch, to += 16) put(count == 4 ? load<f32x4>(row) : load_one(reinterpret_cast<const cfloat*>(row)), to);
-    };
-    if (form == b_operand::panel) return rows(reinterpret_cast<const R*>(b + s.offset) + v, width, k, scratch);
-    const column_strip part{s.first + v / parts, 0, std::min(count / parts, s.columns - v / parts), count / parts};
-    int64_t l = 0;
-    if (part.columns * parts == 4) {                             // straight from the matrix
-      constexpr int L = lanes_per_register<T>;
-      if (form == b_operand::plain)
-        for (; l + L <= k; l += L) {
+  // The numbers of a strip in groups of four, each of them twice.
+  void spread(const column_strip& s) const {
+    constexpr int L = lanes_per_register<T>;
+    const int64_t depth = k, ld = b_stride;                       // which a store might change, for all the compiler knows
+    const int width = s.width * parts;
+    const auto put = [](f32x4 x, R* to) { store(to, f32x4(_mm_unpacklo_ps(x, x))), store(to + 4, f32x4(_mm_unpackhi_ps(x, x))); };
+    for (int v = 0; v < width; v += 4) {
+      R* to = scratch + 2 * v * depth;
+      const int column = s.first + v / parts;
+      if (form == b_operand::plain && depth >= L && width - v >= 4) {         // straight from the matrix
+        const T* from[L];
+        for (int q = 0; q < L; ++q) from[q] = b + std::min<int64_t>(column + q, s.first + s.columns - 1) * ld;
+        for (int64_t l = 0;; l = std::min(l + L, depth - L)) {                // the last steps again, if they are fewer
           f32x4 x[L];
-          for (int q = 0; q < L; ++q) x[q] = load<f32x4>(b + l + (part.first + q) * b_stride);
+          for (int q = 0; q < L; ++q) x[q] = load<f32x4>(from[q] + l);
           detail::transpose(x);
-          for (int q = 0; q < L; ++q) put(x[q], scratch + 16 * (l + q));
+          for (int q = 0; q < L; ++q) put(x[q], to + 8 * (l + q));
+          if (l + L == depth) break;
         }
-      else if (form == b_operand::plain_transposed)
-        for (; l < k; ++l) put(load<f32x4>(b + part.first + l * b_stride), scratch + 16 * l);
-    }
-    for (int64_t steps; l < k; l += steps) {
-      alignas(16) R some[4 * 64];
-      steps = std::min<int64_t>(64, k - l);
-      pack(part, l, steps, some);
-      rows(some, count, steps, scratch + 16 * l);
+      } else if (form == b_operand::panel || form == b_operand::plain_transposed) {
+        const bool panel = form == b_operand::panel;
+        const R* row = reinterpret_cast<const R*>(panel ? b + s.offset : b + s.first) + v;
+        const int64_t pitch = panel ? width : ld * parts, count = (panel ? width : s.columns * parts) - v;
+        for (int64_t l = 0; l < depth; ++l, row += pitch, to += 8) put(load_up_to(row, count), to);
+      } else {
+        const column_strip part{column, 0, std::min(4 / parts, s.columns - v / parts), std::min(4, width - v) / parts};
+        alignas(16) R some[4 * 64];
+        for (int64_t l = 0, steps; l < depth; l += steps) {
+          steps = std::min<int64_t>(64, depth - l);
+          pack(part, l, steps, some);
+          for (int64_t q = 0; q < steps; ++q, to += 8)
+            put(load_up_to(some + part.width * parts * q, part.width * parts), to);
+        }
+      }
     }
   }
 };

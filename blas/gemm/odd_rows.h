@@ -28,11 +28,9 @@ template<class T> struct columns_by_register {
   const sums_in_c<T>& to;
   const T* b;
   int64_t ldb;
+  int width;                                  // columns that can be read
 
-  V operator()(int64_t l, int j) const {
-    const T* from = b + l * ldb + j;
-    return to.s.width - j >= L ? load<V>(from) : V(load_one(reinterpret_cast<const cfloat*>(from)));
-  }
+  V operator()(int64_t l, int j) const { return load_up_to(b + l * ldb + j, width - j); }
   void put(int i, int j, V sum) const {
     for (int q = 0; q < L; ++q) to.put(i, j + q, lane<T, L>(sum, q));
   }

@@ -11,12 +11,13 @@ namespace detail {
 template<class T> using raw = std::conditional_t<std::is_same_v<real_of<T>, float>, f32x4, f64x2>;
 template<class T> inline constexpr int parts = is_complex<T> ? 2 : 1;
 
-// The numbers of B for a tile: Count of them a depth step, Step reals apart. Doubles are spread over a register
-// by the load itself, from the strip that they lie in; floats have been spread into the scratch.
-template<class R, int Step, int Count> struct b_numbers {
+// The numbers of B for a tile, Step reals a depth step. One load spreads eight bytes over a register: a double in
+// the strip that it lies in, or a float that stands twice in the scratch.
+template<class R, int Step> struct b_numbers {
   static constexpr bool spread = true;
   const R* first;
-  const R* at(int64_t l, int i) const { return first + l * Step + i % Count * (std::is_same_v<R, float> ? 4 : 1); }
+  int64_t fours;                              // from one group of four numbers to the next
+  const R* at(int64_t l, int i) const { return first + l * Step + i / 4 * fours + i % 4 * int(8 / sizeof(R)); }
 };
 
 // The same straight from a plain matrix. Where few tiles use the numbers, packing would take longer than the
@@ -31,33 +32,40 @@ template<class T, bool Transposed, int Count = 4> struct plain_numbers {
   }
   const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
 };
+template<class Numbers> inline auto spread_number(const Numbers& b, int64_t l, int i) {
+  using V = raw<std::decay_t<decltype(*b.at(0, 0))>>;
+  if constexpr (Numbers::spread) return V(_mm_loaddup_pd(reinterpret_cast<const double*>(b.at(l, i))));
+  else return broadcast(*b.at(l, i));
+}
 
 // The sums of a tile: of the first strip with each number, and of the second.
 template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
 
 // A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more
 // than four cycles. Compilers order the sums so that it takes half as long again.
-#define TILE_NUMBER(load, spread, p, i)                                                                                       \
-  load " %[b" #i "], %[x]\n" spread "movap" p " %[x], %[y]\n"                                                                 \
+#define TILE_NUMBER(load, p, i)                                                                                               \
+  load(i) "movap" p " %[x], %[y]\n"                                                                                           \
   "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
-#define TILE_STEP(name, R, V, p, load, spread, last)                                                                          \
+#define TILE_STEP(name, R, V, p, load)                                                                                        \
   inline void name(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) {        \
     V e, f, x, y;                                                                                                             \
     asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n"                                                                  \
-        TILE_NUMBER(load, spread, p, 0) TILE_NUMBER(load, spread, p, 1) TILE_NUMBER(load, spread, p, 2)                       \
-        last "\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"                                                               \
+        TILE_NUMBER(load, p, 0) TILE_NUMBER(load, p, 1) TILE_NUMBER(load, p, 2)                                               \
+        load(3) "mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"                 \
         : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
           [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
         : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),            \
           [b3] "m"(*(const V*)b3));                                                                                           \
   }
-#define SPREAD_FLOAT "shufps $0, %[x], %[x]\n"
-TILE_STEP(tile_step, double, f64x2, "d", "movddup", "", "movddup %[b3], %[x]\n mulpd %[x], %[e]\n mulpd %[x], %[f]")
-TILE_STEP(tile_step, float, f32x4, "s", "movaps", "", "mulps %[b3], %[e]\n mulps %[b3], %[f]")
-TILE_STEP(tile_step_unspread, float, f32x4, "s", "movss", SPREAD_FLOAT, "movss %[b3], %[x]\n" SPREAD_FLOAT "mulps %[x], %[e]\n mulps %[x], %[f]")
+#define EIGHT_BYTES(i) "movddup %[b" #i "], %[x]\n"
+#define ONE_FLOAT(i) "movss %[b" #i "], %[x]\n shufps $0, %[x], %[x]\n"
+TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES)
+TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES)
+TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT)
 #undef TILE_STEP
 #undef TILE_NUMBER
-#undef SPREAD_FLOAT
+#undef EIGHT_BYTES
+#undef ONE_FLOAT
 
 template<int Steps, class V, class Numbers> inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, tile_sums<V>& sum) {
 #pragma GCC unroll 8
@@ -87,7 +95,7 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
     V sum[abreast][Count] = {};
     for (int64_t l = 0; l < depth; ++l) {
       V x[Count];
-      for (int q = 0; q < Count; ++q) x[q] = broadcast(*b.at(l, q));
+      for (int q = 0; q < Count; ++q) x[q] = spread_number(b, l, q);
 #pragma GCC unroll 8
       for (int s = 0; s < abreast; ++s)
         for (int q = 0; q < Count; ++q) sum[s][q] += from[s][l] * x[q];
