@@ -11,88 +11,146 @@ namespace qor {
 namespace {
 
 // Calls work(j, K) for groups of K columns from j on: as many of the first size as there are, then of the next.
-template<int K, int... Smaller, class Work> inline __attribute__((always_inline)) void in_groups(int64_t j, int64_t n, const Work& work) {
-  for (; j + K <= n; j += K) work(j, std::integral_constant<int, K>{});
-  if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work);
+template<int K, int... Smaller, class Work, int Before = 0>
+inline __attribute__((always_inline)) void in_groups(int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
+  constexpr std::integral_constant<int, K> size;
+  for (; j + K <= n; j += K) {
+    work(j, size);
+    if constexpr (Before == 2 * K) { j += K; break; }            // there was at most one: it takes no loop
+  }
+  if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
 }
 
-// Rows of a vector that are gathered at a time.
-constexpr int64_t chunk = 1000;
-
-// y += alpha A x, y contiguous
-template<bool Far, class T, class X> void add_columns(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, T* y) {
+// y += alpha A x; x and y are contiguous here and in the next functions.
+template<manner How, class T> void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+  const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     T t[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = x[j + c] * alpha;
-    update<manner{.apart = is_wide<T>, .far = Far}>(m, columns, t, contiguous<T>{y});
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
+    update<How>(m, columns, t, contiguous<T>{y});
   };
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
-// Eight real columns side by side keep the memory busy; four complex ones must be asked for ahead.
-template<class T, class X, class Y> void add_product(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y, bool far) {
-  if (is_complex<T> && step(y) == 1 && far) return add_columns<is_complex<T>>(m, n, alpha, a, lda, x, &y[0]);
-  if (step(y) == 1) return add_columns<false>(m, n, alpha, a, lda, x, &y[0]);
-  for (int64_t row = 0; row < m; row += chunk) {
-    T part[chunk];
-    const int64_t rows = std::min(chunk, m - row);
-    gather(rows, from(y, row), part);
-    add_columns<false>(rows, n, alpha, a + row, lda, x, part);
-    scatter(rows, part, from(y, row));
-  }
+
+// The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
+inline f64x2 joined_each(const f64x2* v) { return _mm_unpacklo_pd(v[0], v[1]) + _mm_unpackhi_pd(v[0], v[1]); }
+inline f32x4 joined_each(const f32x4* v) {
+  const auto halves = [](f32x4 a, f32x4 b) { return (f32x4)_mm_movelh_ps(a, b) + (f32x4)_mm_movehl_ps(b, a); };
+  const f32x4 a = halves(v[0], v[1]), b = halves(v[2], v[3]);
+  return (f32x4)_mm_shuffle_ps(a, b, 0x88) + (f32x4)_mm_shuffle_ps(a, b, 0xdd);
 }
 
-// alpha times an open sum of column and x, the column conjugated on demand.
-template<bool Conjugate, class T> inline T scaled(T alpha, const open_sum<T>& sum) {
-  constexpr int L = lanes_per_register<T>;
-  if constexpr (!is_complex<T>) return join_lanes<join::halves, T, L>(alpha * sum.lanes);
-  else {
-    const auto by_im = swap_parts(sum.by_im);
-    return alpha * join_lanes<join::halves, T, L>(Conjugate ? conj_parts(sum.by_re) + by_im : subtract_add(sum.by_re, by_im));
-  }
+// y += alpha A^T x, or A^H: open sums, multiplied by alpha before their lanes are joined or, if complex, after.
+template<bool Conjugate, manner How, class T> void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+  const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
+  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+    const T* columns[k];
+    open_sum<T> sum[k];
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
+    sums<How>(m, columns, contiguous<const T>{x}, sum);
+    if constexpr (is_complex<T>)
+      for (int c = 0; c < k; ++c) {
+        const auto crossed = swap_parts(sum[c].by_im), both = Conjugate ? conj_parts(sum[c].by_re) + crossed : subtract_add(sum[c].by_re, crossed);
+        store_one(y + j + c, by_alpha * (is_wide<T> ? both : both + upper_half(both)) + load_one(y + j + c));
+      }
+    else if constexpr (k == 1) y[j] = join_lanes<join::halves, T, 2>(by_alpha * sum[0].lanes) + y[j];
+    else
+      for (int c = 0; c < k; c += 2) {
+        const f64x2 pair[] = {by_alpha * sum[c].lanes, by_alpha * sum[c + 1].lanes};
+        store(y + j + c, joined_each(pair) + load<f64x2>(y + j + c));
+      }
+  };
+  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
+  else in_groups<8, 4, 2, 1>(0, n, group);
 }
 
-// y += alpha A^T x, or A^H. In single precision every sum starts at the product of row 0 and x is read where it
-// stands; the columns beside the groups go in pairs when y is contiguous.
+// The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and lane
+// r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would straddle two
+// lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
+template<int K, class X, class Y> inline __attribute__((always_inline)) void add_dots(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
+  const auto row = [&](int g, int64_t i) { return f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]}; };
+  f32x4 dots[K / 4];
+  int64_t i = 1;
+  if (m > 4) {
+    const f32x4 x0 = load_rows<4>(x, 0);
+    const float* below[K];
+    open_sum<float> sum[K];
+    for (int c = 0; c < K; ++c) {
+      const f32x4 first = x0 * load<f32x4>(a[c]);
+      sum[c].lanes = (f32x4)_mm_insert_ps(first, first, 0x1d) + (f32x4)_mm_blend_ps(first, f32x4{}, 1);      // (0, first[0], 0, 0) + (0, first[1], ...)
+      below[c] = a[c] + 4;
+    }
+    i = (m - 1) / 4 * 4 + 1;
+    sums(i - 4, below, from(x, 4), sum);
+    f32x4 lanes[K];
+    for (int c = 0; c < K; ++c) lanes[c] = sum[c].lanes;
+    for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each(lanes + g);
+  } else
+    for (int g = 0; g < K; g += 4) dots[g / 4] = broadcast(x[0]) * row(g, 0);
+  for (; i < m; ++i)
+    for (int g = 0; g < K; g += 4) dots[g / 4] = dots[g / 4] + broadcast(x[i]) * row(g, i);
+  for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
+}
+// The columns beside the groups of four go in pairs when y is contiguous.
 template<class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
-  const auto group = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
+  const int64_t fours = n / 4 * 4;
+  in_groups<8, 4>(0, fours, [=](int64_t j, auto k) __attribute__((always_inline)) {
+    const float* columns[k];
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
+    add_dots(m, alpha, columns, x, from(y, j));
+  });
+  const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     float dots[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
     sums<O...>(m - 1, columns, from(x, 1), dots);
     for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
-  const int64_t fours = n / 4 * 4;
-  in_groups<8, 4>(0, fours, [=](int64_t j, auto k) __attribute__((always_inline)) { group.template operator()<of_four<float>>(j, k); });
   int64_t j = fours;
-  if (step(y) == 1 && j + 2 <= n) group.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
-  for (; j < n; ++j) group.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
+  if (step(y) == 1 && j + 2 <= n) beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
+  for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
 }
 
-// The other precisions multiply open sums by alpha. A strided x is gathered, and each chunk of it adds a sum of its own.
-template<bool Conjugate, bool Far, class T, class Y> void add_open_sums(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, Y y) {
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    const T* columns[k];
-    open_sum<T> dots[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
-    sums<manner{.far = Far}>(m, columns, contiguous<const T>{x}, dots);
-    for (int c = 0; c < k; ++c) y[j + c] = scaled<Conjugate>(alpha, dots[c]) + y[j + c];
-  };
-  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
-  else in_groups<8, 4, 2, 1>(0, n, group);
+template<class T>
+inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
+                                                       T* y, bool far) {
+  // Eight real columns side by side keep the memory busy; four complex ones must be asked for ahead.
+  far = is_complex<T> && (far || is_far<T>(m * n));
+  const auto run = [&](auto product) __attribute__((always_inline)) { product(m, n, load_one(&alpha), a, lda, x, y); };
+  if (op == transposition::none) {
+    constexpr manner how{.apart = is_wide<T>}, for_long{.apart = is_wide<T>, .long_columns = !is_wide<T>};
+    constexpr manner from_memory{.apart = is_wide<T>, .far = is_complex<T>, .long_columns = !is_wide<T>};
+    run(far ? add_columns<from_memory, T> : m < 8 * lanes_per_register<T> ? add_columns<how, T> : add_columns<for_long, T>);
+  } else if constexpr (std::is_same_v<T, float>) add_dots(m, n, alpha, a, lda, contiguous<const T>{x}, contiguous<T>{y});
+  else {
+    constexpr manner from_memory{.far = is_complex<T>};
+    if (is_complex<T> && op == transposition::conjugated) run(far ? add_sums<is_complex<T>, from_memory, T> : add_sums<is_complex<T>, manner{}, T>);
+    else run(far ? add_sums<false, from_memory, T> : add_sums<false, manner{}, T>);
+  }
 }
-template<bool Conjugate, class T, class X, class Y> void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x, Y y, bool far) {
-  if constexpr (std::is_same_v<T, float>) add_dots(m, n, alpha, a, lda, x, y);
-  else if constexpr (std::is_same_v<X, contiguous<const T>>) {
-    if (is_complex<T> && far) add_open_sums<Conjugate, is_complex<T>>(m, n, alpha, a, lda, x.at, y);
-    else add_open_sums<Conjugate, false>(m, n, alpha, a, lda, x.at, y);
-  } else
-    for (int64_t row = 0; row < m; row += chunk) {
-      T part[chunk];
-      const int64_t rows = std::min(chunk, m - row);
-      gather(rows, from(x, row), part);
-      add_open_sums<Conjugate, false>(rows, n, alpha, a + row, lda, part, y);
+
+// With other increments than 1 the vectors are copied, some rows and columns at a time: a transposed product of more rows
+// adds a sum for each part of them. In single precision it has one sum, and reads x where it stands.
+template<class T>
+__attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+                                           T* y, int64_t incy, bool far) {
+  const bool transposed = op != transposition::none;
+  const strided<const T> from_x = standard_walk(x, transposed ? m : n, incx);
+  const strided<T> to_y = standard_walk(y, transposed ? n : m, incy);
+  if constexpr (std::is_same_v<T, float>)
+    if (transposed) return add_dots(m, n, alpha, a, lda, from_x, to_y);
+  constexpr int64_t most_rows = 1000, most_columns = 128;
+  T x_part[most_rows], y_part[most_rows];
+  for (int64_t j = 0; j < n; j += most_columns)
+    for (int64_t i = 0; i < m; i += most_rows) {
+      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j);
+      const strided<T> results = from(to_y, transposed ? j : i);
+      gather(transposed ? rows : columns, from(from_x, transposed ? i : j), x_part);
+      gather(transposed ? columns : rows, results, y_part);
+      add_product(op, rows, columns, alpha, a + i + j * lda, lda, x_part, y_part, far);
+      scatter(transposed ? columns : rows, y_part, results);
     }
 }
 
@@ -217,29 +275,39 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
   }
 }
 
+template<class T>
+__attribute__((noinline)) void scale_then_add(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+                                              const T& beta, T* y, int64_t incy, bool far) {
+  const int64_t length = op == transposition::none ? m : n;
+  if (incy == 1) scale(length, beta, contiguous<T>{y});
+  else scale(length, beta, standard_walk(y, length, incy));
+  gemv(op, m, n, alpha, a, lda, x, incx, T{1}, y, incy, far);
+}
+
+// Inlined into both entries, and what it calls, it calls last: a small product takes no longer than its entry.
+template<class T>
+inline __attribute__((always_inline)) void product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
+                                                   int64_t incx, const T& beta, T* y, int64_t incy, bool far) {
+  if (m <= 0 || n <= 0) return;
+  if (!is_one(beta)) return scale_then_add(op, m, n, alpha, a, lda, x, incx, beta, y, incy, far);
+  if (is_zero(alpha)) return;
+  if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, far);
+  else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, far);
+}
+
 }  // namespace
 
 template<class T>
 void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
           int64_t incy, bool far) {
-  if (nothing_to_do(m, n, alpha, beta)) return;
-  far = far || is_far<T>(m * n);
-  const bool transposed = op != transposition::none;
-  const int64_t lenx = transposed ? m : n, leny = transposed ? n : m;
-  with_walks(lenx, x, incx, leny, y, incy, [&](auto x, auto y) __attribute__((always_inline)) {
-    scale(leny, beta, y);
-    if (is_zero(alpha)) return;
-    if (!transposed) add_product(m, n, alpha, a, lda, x, y, far);
-    else if (is_complex<T> && op == transposition::conjugated) add_transposed<is_complex<T>>(m, n, alpha, a, lda, x, y, far);
-    else add_transposed<false>(m, n, alpha, a, lda, x, y, far);
-  });
+  product(op, m, n, alpha, a, lda, x, incx, beta, y, incy, far);
 }
 
 #define GENERAL(p, T)                                                                                                               \
   template void gemv(transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t, bool); \
   void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
                                const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                         \
-    gemv(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                             \
+    product(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy, false);                                          \
   }                                                                                                                                 \
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
                               const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \

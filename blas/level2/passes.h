@@ -20,6 +20,7 @@ struct manner {
   bool terms_first = false;    // a row adds up its products first and joins y last
   bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
+  bool long_columns = false;   // an update takes four registers of rows abreast
 };
 
 // Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there and
@@ -68,6 +69,13 @@ template<class R, bool Conjugate> struct row_factor<complex_value<R>, Conjugate>
   }
 };
 
+// v is made here: neither made again at its next use nor put off to the last one.
+template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
+template<bool Once, class V> inline V loaded(V v) {
+  if constexpr (Once) settle(v);
+  return v;
+}
+
 template<bool Minus, class V> inline void add(V& sum, const V& term) {
   if constexpr (Minus) sum = sum - term;
   else sum = sum + term;
@@ -89,7 +97,10 @@ template<manner M, class T, int K> inline void update_row(register_of<T>& y, con
   if constexpr (M.apart) {
     V by_re = t[0].re * a[0], by_im = conj_parts(t[0].im) * a[0];
 #pragma GCC unroll 8
-    for (int c = 1; c < K; ++c) by_re = by_re + t[c].re * a[c], by_im = by_im + conj_parts(t[c].im) * a[c];
+    for (int c = 1; c < K; ++c) {
+      by_re = by_re + t[c].re * a[c], by_im = by_im + conj_parts(t[c].im) * a[c];
+      settle(by_re), settle(by_im);
+    }
     by_im = swap_parts(by_im);
     y = K >= 4 ? by_re + (by_im + y) : (by_re + y) + by_im;
   } else if constexpr (M.terms_first) {
@@ -142,13 +153,15 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   int64_t ahead = 0;
   if constexpr (asks)
     if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * (columns[1] - columns[0]);
+  const auto ask_ahead = [&](auto k) __attribute__((always_inline)) {
+    if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + k + ahead, 0, level), ...);
+  };
 
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in
   // the first lane of its register; what the other lanes hold never counts.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
-    if constexpr (asks)
-      if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + k + ahead, 0, level), ...);
-    const V column[K] = {load_rows<Rows>(columns[C], k)...};
+    if constexpr (asks) ask_ahead(k);
+    const V column[K] = {loaded<M.apart || (open && is_complex<T>)>(load_rows<Rows>(columns[C], k))...};
     if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
@@ -161,6 +174,25 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   int64_t k = 0;
 
   if constexpr (!adds) {
+    if constexpr (M.long_columns) {                    // column by column: the additions to one row wait for each other
+      static_assert(!M.apart && !M.terms_first);
+      constexpr int R = 4;
+      for (; k + R * W <= rows; k += R * W) {
+        if constexpr (asks) ask_ahead(k);
+        V row[R];
+#pragma GCC unroll 4
+        for (int r = 0; r < R; ++r) row[r] = load_rows<W>(y, k + r * W);
+#pragma GCC unroll 8
+        for (int c = 0; c < K; ++c)
+#pragma GCC unroll 4
+          for (int r = 0; r < R; ++r) {
+            add<M.minus>(row[r], factors[c] * load_rows<W>(columns[c], k + r * W));
+            settle(row[r]);
+          }
+#pragma GCC unroll 4
+        for (int r = 0; r < R; ++r) store_rows<W>(y, k + r * W, row[r]);
+      }
+    }
     const auto ignore = [](auto&&...) {};
     for (; k + W <= rows; k += W) rows_at(k, std::integral_constant<int, W>{}, ignore);
     if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
