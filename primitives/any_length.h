@@ -2,11 +2,13 @@
 // convolution with a chirp, for which a longer transform serves.
 #pragma once
 #include <algorithm>
+#include <cstring>
 
 #include "codelets.h"
 #include "dft/fft/complex_plan.h"
 #include "dft/small/complex_grid.h"
 #include "dft/small/small_kernels.h"
+#include "numeric/registers.h"
 #include "qor_dft.h"
 
 namespace qor {
@@ -52,28 +54,43 @@ template<class T> class any_length {
       if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
     T *const x = buffer, *const rest = buffer + plan.length + apart;
-    x[0] = in[0] * chirp[0];
-    for (int64_t k = 1; k < length; ++k) x[k] = in[inverse ? length - k : k] * chirp[k];
-    std::fill(x + length, x + plan.length, T{});
+    multiply_all(in, chirp, x, length, inverse, false);
+    std::memset(x + length, 0, (plan.length - length) * sizeof(T));
     transform(x, x, rest, false);
-    for (int64_t k = 0; k < plan.length; ++k) x[k] = x[k] * filter[k];
+    multiply_all(x, filter, x, plan.length, false, false);
     transform(x, x, rest, true);
-    for (int64_t k = 0; k < length; ++k) out[k] = x[k] * chirp[k];
+    multiply_all(x, chirp, out, length, false, inverse);
   }
 
  private:
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
+  // to = a b, with the conjugates of a or of the results.
+  static void multiply_all(const T* a, const T* b, T* to, int64_t n, bool conjugate_a, bool conjugate_results) {
+    using V = register_of<T>;
+    constexpr int W = lanes_per_register<T>;
+    const auto product = [&](V x, const T* y) {
+      if (conjugate_a) x = conj_parts(x);
+      if constexpr (W == 1) x = factor<T>(*y) * x;
+      else x = multiply<T>(load<V>(y), x);
+      return conjugate_results ? conj_parts(x) : x;
+    };
+    int64_t k = 0;
+#pragma GCC unroll 4
+    for (; k + W <= n; k += W) store(to + k, product(load<V>(a + k), b + k));
+    if (k < n) store_one(to + k, product(load_one(a + k), b + k));
+  }
+
   // Of the length itself, or of the convolution.
   void transform(const T* in, T* out, T* buffer, bool inverse) const { grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse); }
 
   // The next length without larger factors than 5 that passes are quick for.
   static int64_t convolution_length(int64_t least) {
-    int64_t power = 16;
+    int64_t power = 32;
     while (power < least) power *= 2;
-    for (const int64_t sixteenths : {9, 10, 12, 15})
-      if (power / 16 * sixteenths >= least) return power / 16 * sixteenths;
+    for (const int64_t parts : {18, 20, 24, 25, 30})
+      if (power / 32 * parts >= least) return power / 32 * parts;
     return power;
   }
 

@@ -160,69 +160,83 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
   });
 }
 
-// Bins 1, 2, ... of a half spectrum go to bins[1], bins[2], ...; the real ones, X_0 and X_(n/2), are returned. The array
-// of bins may begin up to half an element before `out`, which is free to use.
-template<class T> T half_spectrum_of(const spec<T>& s, const real_of<T>* in, real_of<T>* out, T* bins, T* work) {
-  const int64_t n = s.length;
-  if (s.halved) {
-    T* const half = reinterpret_cast<T*>(out);
-    s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
-    const T z = half[0];
-    step_between_halves<true>(half, bins, n / 2, s.turns_forward);
-    return {z.re + z.im, z.re - z.im};
-  }
-  T* const x = work + s.transform.buffer_length();
-  for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
-  s.transform.run(x, x, work, false);
-  std::copy(x + 1, x + n / 2 + 1, bins + 1);
-  return x[0];
-}
-
-template<class T> void reals_of(const spec<T>& s, T ends, const T* bins, real_of<T>* out, T* work) {
-  const int64_t n = s.length;
-  if (s.halved) {
-    T* const half = reinterpret_cast<T*>(out);
-    step_between_halves<false>(bins, half, n / 2, s.turns_inverse);
-    half[0] = {ends.re + ends.im, ends.re - ends.im};
-    return s.transform.run(half, half, work, false);
-  }
-  T* const x = work + s.transform.buffer_length();
-  x[0] = {ends.re, 0};
-  for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
-  s.transform.run(x, x, work, true);
-  for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
-}
-
 enum format { perm, pack, ccs };
 
-// Where a half spectrum has X_(n/2) of an even length, and where bin 1. Codelets know PERM order only.
-struct packed_places {
-  int64_t middle, pairs;
-  packed_places(int64_t n, format f) : middle(f == perm ? 1 : f == pack ? n - 1 : n), pairs(f == pack || (f == perm && n % 2) ? 1 : 2) {}
+// A half spectrum of n reals in one of its formats: X_0 comes first, X_(n/2) of an even length stands at `middle`, and all
+// others are pairs. CCS has zeros beside the real ones. R may be const.
+template<class R> struct packed_spectrum {
+  using T = std::conditional_t<std::is_const_v<R>, const complex_value<std::remove_const_t<R>>, complex_value<R>>;
+  R* at;
+  int64_t n, middle, pairs;
+  bool zeros;
+  packed_spectrum(R* x, int64_t length, format f)
+      : at(x), n(length), middle(f == perm ? 1 : f == pack ? n - 1 : n), pairs(f == pack || (f == perm && n % 2) ? 1 : 2), zeros(f == ccs) {}
+
+  T* bins() const { return reinterpret_cast<T*>(at + pairs) - 1; }            // from 1 on
+  std::remove_const_t<T> ends() const { return {at[0], n % 2 ? 0 : at[middle]}; }
+  void set_ends(T x) const {
+    if (zeros) at[1] = at[n % 2 ? 1 : n + 1] = 0;
+    if (n % 2 == 0) at[middle] = x.im;
+    at[0] = x.re;
+  }
+  int64_t length() const { return n + zeros; }
 };
-template<class R> void move_pairs(const R* from, packed_places a, R* to, packed_places b, int64_t n) {
-  if (n > 2 && from + a.pairs != to + b.pairs) std::memmove(to + b.pairs, from + a.pairs, (n - 2 + n % 2) * sizeof(R));
+
+// The arrays may be one.
+template<class From, class R> void copy_spectrum(packed_spectrum<From> from, packed_spectrum<R> to) {
+  const auto ends = from.ends();
+  if (to.n > 2) std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
+  to.set_ends(ends);
 }
 
-// The real bins, and zeros for their imaginary parts.
-template<class T> void place_ends(T ends, real_of<T>* out, packed_places at, int64_t n, format f) {
-  if (f == ccs) out[1] = out[n % 2 ? 1 : n + 1] = 0;
-  if (n % 2 == 0) out[at.middle] = ends.im;
-  out[0] = ends.re;
-}
-
-template<class T, class R = real_of<T>> __attribute__((noinline)) int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+// Apart from the entries below, which reach grids with as little ado as possible.
+template<class T, class R> __attribute__((noinline)) int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+  const packed_spectrum X(out, s.length, f);
   const int64_t n = s.length;
-  const packed_places at(n, f);
   if (whole_codelet<T>(real_layout, n)) {
     run_codelet(s, codelet_real, in, out, true);
-    const T ends{out[0], out[n > 1]};
-    move_pairs(out, {n, perm}, out, at, n);
-    return place_ends(ends, out, at, n, f), pum_ok;
+    return copy_spectrum(packed_spectrum(out, n, perm), X), pum_ok;
   }
   return with_buffer(s, buffer, [&](T* work) {
-    place_ends(half_spectrum_of(s, in, out, reinterpret_cast<T*>(out + at.pairs) - 1, work), out, at, n, f);
-    if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
+    if (s.halved) {
+      T* const half = reinterpret_cast<T*>(out);
+      s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
+      const T z = half[0];
+      step_between_halves<true>(half, X.bins(), n / 2, s.turns_forward);
+      X.set_ends({z.re + z.im, z.re - z.im});
+    } else {
+      T* const x = work + s.transform.buffer_length();
+      for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
+      s.transform.run(x, x, work, false);
+      std::copy(x + 1, x + n / 2 + 1, X.bins() + 1);
+      X.set_ends(x[0]);
+    }
+    if (scales(s, true)) scale_by(s.scale, out, X.length());
+  });
+}
+
+template<class T, class R> __attribute__((noinline)) int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+  const packed_spectrum X(in, s.length, f);
+  const int64_t n = s.length;
+  if (whole_codelet<T>(real_layout, n)) {
+    if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, perm));
+    return run_codelet(s, codelet_real, X.zeros ? out : in, out, false), pum_ok;
+  }
+  return with_buffer(s, buffer, [&](T* work) {
+    const T ends = X.ends(), *const bins = X.bins();
+    if (s.halved) {
+      T* const half = reinterpret_cast<T*>(out);
+      step_between_halves<false>(bins, half, n / 2, s.turns_inverse);
+      half[0] = {ends.re + ends.im, ends.re - ends.im};
+      s.transform.run(half, half, work, false);
+    } else {
+      T* const x = work + s.transform.buffer_length();
+      x[0] = ends;
+      for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
+      s.transform.run(x, x, work, true);
+      for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
+    }
+    if (scales(s, false)) scale_by(s.scale, out, n);
   });
 }
 
@@ -231,39 +245,20 @@ template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
   if (!s.grid.forward) return real_forward_without_grid(s, in, out, buffer, f);
-  const int64_t n = s.length;
-  const packed_places at(n, f);
-  place_ends(s.grid.forward(in, reinterpret_cast<T*>(out + at.pairs) - 1), out, at, n, f);
-  if (scales(s, true)) scale_by(s.scale, out, f == ccs ? n + 1 : n);
+  const packed_spectrum X(out, s.length, f);
+  X.set_ends(s.grid.forward(in, X.bins()));
+  if (scales(s, true)) scale_by(s.scale, out, X.length());
   return pum_ok;
 }
 
-template<class T, class R = real_of<T>> __attribute__((noinline)) int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
-  const int64_t n = s.length;
-  const packed_places at(n, f);
-  const T ends{in[0], n % 2 ? 0 : in[at.middle]};
-  if (whole_codelet<T>(real_layout, n)) {
-    if (f == ccs) {
-      move_pairs(in, at, out, {n, perm}, n);
-      if (n % 2 == 0) out[1] = ends.im;
-      out[0] = ends.re, in = out;
-    }
-    return run_codelet(s, codelet_real, in, out, false), pum_ok;
-  }
-  return with_buffer(s, buffer, [&](T* work) {
-    reals_of(s, ends, reinterpret_cast<const T*>(in + at.pairs) - 1, out, work);
-    if (scales(s, false)) scale_by(s.scale, out, n);
-  });
-}
 template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  if (!s.grid.forward) return real_inverse_without_grid(s, in, out, buffer, f);
-  const int64_t n = s.length;
-  const packed_places at(n, f);
-  s.grid.inverse({in[0], in[at.middle]}, reinterpret_cast<const T*>(in + at.pairs) - 1, out);
-  if (scales(s, false)) scale_by(s.scale, out, n);
+  if (!s.grid.inverse) return real_inverse_without_grid(s, in, out, buffer, f);
+  const packed_spectrum X(in, s.length, f);
+  s.grid.inverse(X.ends(), X.bins(), out);
+  if (scales(s, false)) scale_by(s.scale, out, s.length);
   return pum_ok;
 }
 

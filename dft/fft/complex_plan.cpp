@@ -187,8 +187,9 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
       take(p), threes_and_fives += p <= 5;
     }
   // Fewer and larger radices: 6 and 10 take the twos, unless a lone one would be left. Rows that lie a multiple of 4 KB
-  // apart meet in one set of the cache, though, which has no room for so many.
-  int joined = !pairs && length % 1024 == 0 ? 0 : std::min(twos, threes_and_fives);
+  // apart meet in one set of the cache, though, which has no room for so many, least of all for ten.
+  const bool crowded = !pairs && length % (length % 5 ? 1024 : 512) == 0;
+  int joined = crowded ? 0 : std::min(twos, threes_and_fives);
   if (joined && twos - joined == 1) --joined;
   twos -= joined;
   for (int i = 0; i < joined; ++i) radix[i] *= 2;

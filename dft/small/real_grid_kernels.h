@@ -8,20 +8,23 @@ namespace qor {
 namespace {
 
 // Input B a + b is row a, column b. Of the A bins of each column half are enough: the rest are mirrored. Row i of them,
-// turned and transformed, has the bins i + A k, and so, mirrored, A k - i. Row 0 is real.
+// turned and transformed, has the bins i + A k, and so, mirrored, A k - i.
 template<class T, int A, int B> struct grid {
   using R = real_of<T>;
   using V = register_of<R>;
-  static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>, rows = A / 2;
-  static_assert(B % 2 == 0 && B >= lanes && rows >= W);
+  static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>;
+  static_assert(B % 2 == 0 && B >= lanes && A >= 2 * W);
 
-  static constexpr int row_groups = groups(rows, W), column_groups = groups(B, lanes);
+  // Row 0 is real, and transformed as such, unless it fills a register that another row would leave half empty.
+  static constexpr bool real_row = W == 1 || A / 2 % 2 == 0;
+  static constexpr int rows = A / 2 + !real_row, row_groups = groups(rows, W), column_groups = groups(B, lanes);
+  static constexpr int first_row(int group) { return real_row + group_start(group, rows, W); }
 
-  struct turns {                                             // exp(-2 pi i ib/n), i = 1 .. rows
-    R cosine[column_groups][rows + 1][lanes], sine[column_groups][rows + 1][lanes];
+  struct turns {                                             // exp(-2 pi i ib/n)
+    R cosine[column_groups][A / 2 + 1][lanes], sine[column_groups][A / 2 + 1][lanes];
     constexpr turns() : cosine{}, sine{} {
       for (int j = 0; j < column_groups; ++j)
-        for (int i = 1; i <= rows; ++i)
+        for (int i = 0; i <= A / 2; ++i)
           for (int lane = 0; lane < lanes; ++lane) {
             const root_of_unity r = root(i * (group_start(j, B, lanes) + lane), A * B);
             cosine[j][i][lane] = R(r.cosine), sine[j][i][lane] = -R(r.sine);
@@ -45,19 +48,20 @@ template<class T, int A, int B> struct grid {
   static FLATTEN T forwards(const R* in, T* bins) {
     V row[row_groups][B];
     R first[B];
+    T ends;
     for (int j = 0; j < column_groups; ++j) {
       const int b = group_start(j, B, lanes);
       V x[A];
       half_spectrum<A, V> X;
       each<A>([&](auto a) { x[a] = load<V>(in + B * a + b); });
       real_dft<A>(x, X);
-      store(first + b, X.c[0]);
+      if constexpr (real_row) store(first + b, X.c[0]);
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<W>([&](auto w) {
-          constexpr int i = group_start(group, rows, W) + w + 1;
+          constexpr int i = first_row(group) + w;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]), c = X.c[i], s = X.s[i];
-          if constexpr (2 * i == A) parts[2 * w] = cosine * c, parts[2 * w + 1] = sine * c;
+          if constexpr (2 * i % A == 0) parts[2 * w] = cosine * c, parts[2 * w + 1] = sine * c;
           else parts[2 * w] = cosine * c + sine * s, parts[2 * w + 1] = sine * c - cosine * s;
         });
         transpose(parts);
@@ -68,43 +72,54 @@ template<class T, int A, int B> struct grid {
       packed<T> x[B], y[B];
       each<B>([&](auto b) { x[b].v = row[group][b]; });
       dft<B>(x, y);
-      const int i = group_start(group, rows, W) + 1;
-      T *const low = bins + i, *const high = bins - i - (W - 1);
-      each<B / 2>([&](auto k) { store(low + A * k, y[k].v), store(high + A * (k + 1), mirrored(y[B - 1 - k].v)); });
+      const int i = first_row(group);
+      T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
+      each<B / 2 - 1>([&](auto k) { store(low + A * (k + 1), y[k + 1].v), store(high - A * (k + 1), mirrored(y[B / 2 + k + 1].v)); });
+      const V a = y[0].v, b = mirrored(y[B / 2].v);
+      if (real_row || i > 0) store(low, a), store(high, b);
+      else if constexpr (!real_row) ends = {a[0], b[2]}, store_one(low + 1, upper_half(a)), store_one(high, b);
     }
-    half_spectrum<B, R> X;
-    real_dft<B>(first, X);
-    each<B / 2 - 1>([&](auto k) { bins[A * (k + 1)] = {X.c[k + 1], -X.s[k + 1]}; });
-    return {X.c[0], X.c[B / 2]};
+    if constexpr (real_row) {
+      half_spectrum<B, R> X;
+      real_dft<B>(first, X);
+      each<B / 2 - 1>([&](auto k) { bins[A * (k + 1)] = {X.c[k + 1], -X.s[k + 1]}; });
+      ends = {X.c[0], X.c[B / 2]};
+    }
+    return ends;
   }
 
   static FLATTEN void backwards(T ends, const T* bins, R* out) {
     V row[row_groups][B];
-    R first[B], re[B / 2 + 1], im[B / 2 + 1]{};
+    R first[B];
     for (int group = 0; group < row_groups; ++group) {
       packed<T, backward> x[B], y[B];
-      const int i = group_start(group, rows, W) + 1;
-      const T *const low = bins + i, *const high = bins - i - (W - 1);
-      each<B / 2>([&](auto k) { x[k].v = load<V>(low + A * k), x[B - 1 - k].v = mirrored(load<V>(high + A * (k + 1))); });
+      const int i = first_row(group);
+      const T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
+      each<B / 2 - 1>([&](auto k) { x[k + 1].v = load<V>(low + A * (k + 1)), x[B / 2 + k + 1].v = mirrored(load<V>(high - A * (k + 1))); });
+      if (real_row || i > 0) x[0].v = load<V>(low), x[B / 2].v = mirrored(load<V>(high));
+      else if constexpr (!real_row) x[0].v = V{ends.re, 0, low[1].re, low[1].im}, x[B / 2].v = V{ends.im, 0, high->re, -high->im};
       dft<B>(x, y);
       each<B>([&](auto b) { row[group][b] = y[b].v; });
     }
-    re[0] = ends.re, re[B / 2] = ends.im;
-    each<B / 2 - 1>([&](auto k) { re[k + 1] = bins[A * (k + 1)].re, im[k + 1] = bins[A * (k + 1)].im; });
-    real_inverse_dft<B>(re, im, first);
+    if constexpr (real_row) {
+      R re[B / 2 + 1], im[B / 2 + 1]{};
+      re[0] = ends.re, re[B / 2] = ends.im;
+      each<B / 2 - 1>([&](auto k) { re[k + 1] = bins[A * (k + 1)].re, im[k + 1] = bins[A * (k + 1)].im; });
+      real_inverse_dft<B>(re, im, first);
+    }
     for (int j = 0; j < column_groups; ++j) {
       const int b = group_start(j, B, lanes);
       V re[A / 2 + 1], im[A / 2 + 1]{}, x[A];
-      re[0] = load<V>(first + b);
+      if constexpr (real_row) re[0] = load<V>(first + b);
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<lanes>([&](auto k) { parts[k] = row[group][b + k]; });
         transpose(parts);
         each<W>([&](auto w) {
-          constexpr int i = group_start(group, rows, W) + w + 1;
+          constexpr int i = first_row(group) + w;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]);
           re[i] = cosine * parts[2 * w] + sine * parts[2 * w + 1];
-          if constexpr (2 * i < A) im[i] = cosine * parts[2 * w + 1] - sine * parts[2 * w];
+          if constexpr (2 * i % A) im[i] = cosine * parts[2 * w + 1] - sine * parts[2 * w];
         });
       });
       real_inverse_dft<A>(re, im, x);
@@ -118,8 +133,8 @@ template<class T, int A, int B> struct grid {
 // Long columns win, as long as there are enough of them to fill a register.
 #define FOR_REAL_GRIDS(X)                                                                                                              \
   X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(25, 4) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(35, 4) X(15, 10) \
-  X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(21, 10) X(28, 8) X(20, 12) X(25, 10) X(32, 8) X(25, 12) X(40, 8) X(27, 12) X(30, 12) \
-  X(48, 8) X(40, 10) X(36, 12) X(45, 10) X(40, 12) X(27, 18) X(25, 20) X(32, 16) X(45, 12)
+  X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(15, 14) X(28, 8) X(20, 12) X(25, 10) X(32, 8) X(25, 12) X(40, 8) X(27, 12) X(30, 12) \
+  X(48, 8) X(36, 12) X(45, 10) X(40, 12) X(27, 18) X(25, 20) X(42, 12) X(32, 16) X(45, 12)
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {
 #define GRID(a, b) if (n == a * b) return {grid<T, a, b>::forwards, grid<T, a, b>::backwards};
