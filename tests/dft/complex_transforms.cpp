@@ -136,23 +136,39 @@ TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {
 }
 
 TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
-  const transform_case c{.lengths = {60, 50}, .in = {{2, 121}, 6050}};
-  const test::layout l = c.in;
-  std::vector<cdouble> data(6200);
-  for (int step = 0; step < 2; ++step)
-    for (int n = 1, status = 1; status; ++n) {
-      const int64_t before = core::qor_test_blocks_in_use();
-      {
-        test::descriptor d;
-        if (step == 0) core::qor_test_fail_allocation(n);
-        status = test::make<cdouble>(d, c, dft_complex, l, l);
-        if (step == 1) core::qor_test_fail_allocation(n);
-        if (!status) status = qor_dft_dfticomputeforward(d.handle, data.data());
-        core::qor_test_fail_allocation(0);
-        EXPECT_TRUE(status == dft_ok || status == dft_no_memory) << status;
+  struct { transform_case c; int32_t workspace; } const settings[] = {
+      {{.lengths = {60, 50}, .in = {{2, 121}, 6050}}, dft_allow},
+      {{.lengths = {1 << 16}, .threads = 8}, dft_allow},
+      {{.lengths = {1 << 17}}, dft_avoid},
+      {{.lengths = {1 << 17}, .in_place = false}, dft_avoid}};
+  std::vector<cdouble> data(1 << 17), other(1 << 17);
+  for (const auto& [c, workspace] : settings) {
+    const test::layout l = test::filled(c.in, c.lengths);
+    // Commits and computes; the n-th request from the start or from the computation on fails.
+    const auto status_with = [&](int64_t n, bool while_computing) {
+      test::descriptor d;
+      if (!while_computing) core::qor_test_fail_allocation(n);
+      int32_t status = test::make<cdouble>(d, c, dft_complex, l, l);
+      if (!status && workspace == dft_avoid) {
+        d->workspace = workspace;
+        status = qor_dft_dfticommitdescriptor(d.handle);
       }
-      EXPECT_EQ(core::qor_test_blocks_in_use(), before);
-    }
+      if (while_computing) core::qor_test_fail_allocation(n);
+      if (!status) status = qor_dft_dfticomputeforward(d.handle, data.data(), other.data());
+      core::qor_test_fail_allocation(0);
+      return status;
+    };
+    const int64_t before = core::qor_test_blocks_in_use(), first = core::qor_test_allocations();
+    ASSERT_EQ(status_with(0, false), 0);
+    const int64_t requests = core::qor_test_allocations() - first;
+    for (const bool while_computing : {false, true})
+      for (int64_t n = 1; n <= (while_computing ? std::min<int64_t>(requests, 20) : requests); ++n) {
+        const int32_t status = status_with(n, while_computing);
+        const bool refused = !while_computing && c.lengths.size() == 1 && status == dft_invalid;   // the last backend's word counts
+        EXPECT_TRUE(status == dft_ok || status == dft_no_memory || refused) << status;
+        EXPECT_EQ(core::qor_test_blocks_in_use(), before) << n;
+      }
+  }
 }
 
 }  // namespace
