@@ -181,6 +181,8 @@ void share_long_vector(dft_descriptor* root) {
 struct real_pieces {
   decltype(&qor_dft_ry4_xdforward) packed[2];
   decltype(&qor_dft_ry4_xdforward_out) packed_out[2], all[2], all_out[2];
+  decltype(&qor_dft_ry4_zd2_r_out_dft) packed_columns;
+  decltype(&qor_dft_ry4_zd2_c_dft) packed_rows;      // backward
   decltype(&qor_dft_ry4_ddz2_c_out_dft) forward_rows;
   decltype(&qor_dft_ry4_z2_r_dft) forward_columns;
   decltype(&qor_dft_ry4_zzd2_r_out_dft) backward_columns;
@@ -198,10 +200,52 @@ struct real_pieces {
               {KERNEL(qor_dft_ry4_x##r##forward_out), KERNEL(qor_dft_ry4_x##r##backward_out)},                                              \
               {KERNEL(qor_dft_ry4_x##r##c##forward), KERNEL(qor_dft_ry4_x##c##r##backward)},                                                \
               {KERNEL(qor_dft_ry4_x##r##c##forward_out), KERNEL(qor_dft_ry4_x##c##r##backward_out)},                                        \
+              KERNEL(qor_dft_ry4_##c##r##2_r_out_dft), KERNEL(qor_dft_ry4_##c##r##2_c_dft),                                                 \
               KERNEL(qor_dft_ry4_##r##r##c##2_c_out_dft), KERNEL(qor_dft_ry4_##c##2_r_dft), KERNEL(qor_dft_ry4_##c##c##r##2_r_out_dft),     \
               KERNEL(qor_dft_ry4_##c##c##r##2_c_dft), KERNEL(qor_dft_ry4_##r##r##c##2_nd_out_par), KERNEL(qor_dft_ry4_##r##r##c##1_nd_out_par),      \
               KERNEL(qor_dft_ry4_##c##c##r##2_nd_out_par), KERNEL(qor_dft_ry4_##c##c##r##1_nd_out_par), sizeof(R),                          \
               {&dft_descriptor::kernel_##r##_fwd, &dft_descriptor::kernel_##r##_bwd}, {&dft_descriptor::kernel_##c##_fwd, &dft_descriptor::kernel_##c##_bwd}}
+
+// One packed plane: rows, then columns, two of which are real; backwards the columns first. These leave the halves of
+// rows that have room for their reals only in PERM order.
+int32_t packed_plane(const real_pieces& run, const dft_descriptor* root, char* in, char* out, void* work, int back) {
+  const int64_t size = run.size, n0 = root->length;
+  dft_descriptor plane = *root, column = *root->next_node;
+  plane.next_node = &column;
+  if (in == out) plane.output_stride = plane.input_stride, column.output_stride = column.input_stride;
+  const int64_t row_in = column.input_stride, row_out = column.output_stride;
+
+  const auto rows = [&](int64_t begin, int64_t count, void* own) {
+    char* const to = out + begin * row_out * size;
+    int32_t done;
+    if (back) return run.packed_rows(to, &plane.output_stride, &row_out, &count, plane.*run.real[1], &plane, &done, own), done;
+    dft_descriptor row = plane;
+    row.internal_rank = 1, row.input_distance = row_in, row.output_distance = row_out;
+    return in == out ? run.packed[0](&row, to, count, own) : run.packed_out[0](&row, in + begin * row_in * size, to, count, own);
+  };
+  if (!back) {
+    if (const int32_t status = in_shares(root, column.length, alone, rows)) return status;
+    in = out, plane.input_stride = plane.output_stride, column.input_stride = row_out;
+  }
+
+  struct places { int64_t first, nyquist; };
+  const auto places_of = [n0](int32_t format) { return format == dft_ccs ? places{2, n0} : format == dft_pack ? places{1, n0 - 1} : places{n0 % 2 ? 1 : 2, 1}; };
+  const places from = places_of(root->packed_format), to = places_of(in == out || root->packed_format != dft_ccs ? root->packed_format : int32_t(dft_perm));
+  dft_descriptor vector = column;                    // that node as a transform of its own
+  vector.internal_rank = 1;
+  for (const bool nyquist : {false, true}) {
+    if (nyquist && n0 % 2) break;
+    char *const a = in + nyquist * from.nyquist * plane.input_stride * size, *const b = out + nyquist * to.nyquist * plane.output_stride * size;
+    if (const int32_t status = in == out ? run.packed[back](&vector, a, 1, work) : run.packed_out[back](&vector, a, b, 1, work)) return status;
+  }
+  const int32_t status = in_shares(root, (n0 - 1) / 2, neighbours, [&](int64_t begin, int64_t count, void* own) {
+    int32_t done;
+    run.packed_columns(in + (from.first + 2 * begin) * plane.input_stride * size, out + (to.first + 2 * begin) * plane.output_stride * size, &count,
+                       column.*run.complex[back], &plane, &done, own);
+    return done;
+  });
+  return status || !back ? status : in_shares(root, column.length, alone, rows);
+}
 
 int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_array, void* out_array, void* work, int back) {
   char *const in = static_cast<char*>(in_array), *const out = static_cast<char*>(out_array);
@@ -209,7 +253,8 @@ int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_ar
     char* from = in + begin * root->input_distance * run.size;
     return out ? run.packed_out[back](root, from, out + begin * root->output_distance * run.size, count, own) : run.packed[back](root, from, count, own);
   };
-  return root->number_of_transforms > 1 ? in_shares(root, root->number_of_transforms, alone, some) : some(0, 1, work);
+  if (root->number_of_transforms > 1) return in_shares(root, root->number_of_transforms, alone, some);
+  return root->internal_rank == 2 && root->next_node->length > 1 ? packed_plane(run, root, in, out ? out : in, work, back) : some(0, 1, work);
 }
 
 int32_t forward_real(const real_pieces& run, dft_descriptor* root, char* in, char* out) {

@@ -67,8 +67,10 @@ template<class R, class Kernel> auto from_perm(const Kernel& kernel, int64_t n, 
   };
 }
 
-// Rows for both passes over a plane, and one row more.
-template<class R> int64_t plane_bytes(int64_t n0, int64_t n1) { return rows_bytes<complex_of<R>>(std::max(half_length(n0), n1 + 1)); }
+// Rows for both passes over a plane. Twice as many vectors of reals move together as of complex values.
+template<class R> int64_t plane_bytes(int64_t n0, int64_t n1) {
+  return std::max(rows_bytes<R>(2 * half_length(std::max(n0, n1))), rows_bytes<complex_of<R>>(std::max(half_length(n0), n1)));
+}
 
 struct plane_strides { int64_t in_a, in_b, out_a, out_b; };
 

@@ -151,6 +151,8 @@ TEST(RealTransforms, AgreeWithDirectSums) {
       cases.push_back({{4, 3, 5, 2}, dft_as_complex, dft_ccs, in_place, 1, 2, threads});
       cases.push_back({{12, 10, 8, 9}, dft_as_complex, dft_ccs, in_place, 1, 1, threads});
       cases.push_back({{30}, dft_as_reals, dft_perm, in_place, 40, 1, threads});
+      for (const int32_t packed : {dft_ccs, dft_pack, dft_perm})
+        for (const int64_t n0 : {50, 51}) cases.push_back({{n0, 60}, dft_as_reals, packed, in_place, 1, 3, threads});
       cases.push_back({{30}, dft_as_reals, dft_ccs, in_place, 21, 1, threads, true});
       cases.push_back({{30}, dft_as_complex, dft_ccs, in_place, 21, 1, threads, true});
     }
