@@ -50,14 +50,18 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
   }
 }
 
-template<bool Solves, class T> void on_diagonal(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
-  with_case<T>(o, [=, unit = o.unit]<transposition Op, triangle Stored>() {
-    with_walk(n, x, incx, [=]<class X>(X x) {
-      const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
-      if constexpr (Solves) solve_block(walk);
-      else multiply_block(walk);
-    });
+// One function for each case, with no more arguments than go in registers: small triangles spend much of their time in calls.
+template<bool Solves, transposition Op, triangle Stored, class T>
+__attribute__((noinline)) void block(int64_t n, const T* a, int64_t lda, T* x, int64_t incx, bool unit) {
+  with_walk(n, x, incx, [=]<class X>(X x) {
+    const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
+    if constexpr (Solves) solve_block(walk);
+    else multiply_block(walk);
   });
+}
+template<bool Solves, class T>
+inline __attribute__((always_inline)) void on_diagonal(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { block<Solves, Op, Stored>(n, a, lda, x, incx, o.unit); });
 }
 
 // Elements s .. e-1 of a vector, as a vector of their own in the form that a routine is given.
@@ -69,10 +73,11 @@ template<class T> struct segments {
 
 // The order of the blocks keeps alive what the rectangles read: solved elements, or those that x had before. `old` is x
 // itself or a copy.
+template<bool Solves, class T> inline constexpr int64_t block_size = Solves || is_wide<T> || sizeof(T) == 4 ? 32 : 64;
 template<bool Solves, class T>
-void by_blocks(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx, const T* old, int64_t inc_old) {
-  constexpr int64_t block = Solves || is_wide<T> || sizeof(T) == 4 ? 32 : 64;
-  if (n <= block) return on_diagonal<Solves>(o, n, a, lda, x, incx);
+__attribute__((noinline)) void by_blocks(triangular_options o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx, const T* old, int64_t inc_old) {
+  constexpr int64_t block = block_size<Solves, T>;
+  const bool far = is_far<T>(n * n / 2);
   constexpr T one{1}, factor{Solves ? -1 : 1};
   const bool plain = o.op == transposition::none, upper = o.stored == triangle::upper, ascending = (plain == upper) != Solves;
   const segments<T> result{x, n, incx};
@@ -83,13 +88,19 @@ void by_blocks(const triangular_options& o, int64_t n, const T* a, int64_t lda, 
     const auto rectangle = [&] {
       if (first == end) return;
       const T* const corner = a + first + s * lda;
-      if (plain) gemv(o.op, end - first, size, factor, corner, lda, given(s, e), inc_old, one, result(first, end), incx);
-      else gemv(o.op, end - first, size, factor, corner, lda, given(first, end), inc_old, one, result(s, e), incx);
+      if (plain) gemv(o.op, end - first, size, factor, corner, lda, given(s, e), inc_old, one, result(first, end), incx, far);
+      else gemv(o.op, end - first, size, factor, corner, lda, given(first, end), inc_old, one, result(s, e), incx, far);
     };
     if (plain != Solves) rectangle();
     on_diagonal<Solves>(o, size, a + s * (lda + 1), lda, result(s, e), incx);
     if (plain == Solves) rectangle();
   }
+}
+
+template<bool Solves, class T>
+inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+  if (n <= block_size<Solves, T>) on_diagonal<Solves>(o, n, a, lda, x, incx);
+  else by_blocks<Solves>(o, n, a, lda, x, incx, x, incx);
 }
 
 // The first or last npart of n results. The panel holds their triangle and the rectangle beside it that brings in the
@@ -110,7 +121,7 @@ void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t 
 #define FULL(p, T)                                                                                                                  \
   void qor_blas_ry4_x##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
                                const int64_t* incx) {                                                                               \
-    by_blocks<false>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, x, *incx);                                                      \
+    triangular<false>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx);                                                                \
   }                                                                                                                                 \
   void qor_blas_ry4_x##p##trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,       \
                                          const int64_t* lda, T* x, const int64_t* incx, const int64_t* npart, const T* xorig) {     \
@@ -118,7 +129,7 @@ void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t 
   }                                                                                                                                 \
   void qor_blas_ry4_x##p##trsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
                                const int64_t* incx) {                                                                               \
-    by_blocks<true>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx, x, *incx);                                                       \
+    triangular<true>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx);                                                                 \
   }
 FOR_ALL(FULL)
 

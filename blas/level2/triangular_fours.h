@@ -7,8 +7,8 @@
 namespace qor {
 
 // The case as template arguments: work.template operator()<op, stored>(). A real matrix has no conjugate of its own.
-template<class T, class Work> inline void with_case(const triangular_options& o, const Work& work) {
-  const auto of = [&]<transposition Op>() {
+template<class T, class Work> inline __attribute__((always_inline)) void with_case(const triangular_options& o, const Work& work) {
+  const auto of = [&]<transposition Op>() __attribute__((always_inline)) {
     if (o.stored == triangle::upper) work.template operator()<Op, triangle::upper>();
     else work.template operator()<Op, triangle::lower>();
   };

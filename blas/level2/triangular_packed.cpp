@@ -78,21 +78,27 @@ template<transposition Op, triangle Stored, class T, class X> void solve_packed(
   }
 }
 
-template<class T, class Work> void with_packed(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx, const Work& work) {
-  if (n <= 0) return;
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() {
-    with_walk(n, x, incx, [&]<class X>(X x) { work(packed_walk<Op, Stored, T, X>{{ap, n, Stored}, n, o.unit, x}); });
+// As for full triangles, each case has a function with few arguments.
+template<bool Solves, transposition Op, triangle Stored, class T>
+__attribute__((noinline)) void packed(int64_t n, const T* ap, T* x, int64_t incx, bool unit) {
+  with_walk(n, x, incx, [=]<class X>(X x) {
+    const packed_walk<Op, Stored, T, X> walk{{ap, n, Stored}, n, unit, x};
+    if constexpr (Solves) solve_packed(walk);
+    else multiply_packed(walk);
   });
+}
+template<bool Solves, class T> inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { packed<Solves, Op, Stored>(n, ap, x, incx, o.unit); });
 }
 
 }  // namespace
 
 #define PACKED(p, T)                                                                                                                \
   void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
-    with_packed({*uplo, *trans, *diag}, *n, ap, x, *incx, [](const auto& walk) { multiply_packed(walk); });                         \
+    triangular<false>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                                    \
   }                                                                                                                                 \
   void qor_blas_ry4_##p##tpsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
-    with_packed({*uplo, *trans, *diag}, *n, ap, x, *incx, [](const auto& walk) { solve_packed(walk); });                            \
+    triangular<true>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                                     \
   }
 FOR_ALL(PACKED)
 
