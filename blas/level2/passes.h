@@ -121,6 +121,11 @@ template<class T> inline register_of<T> first_lane(T x) {
   return v;
 }
 
+template<class T> inline register_of<T> next_lane(const register_of<T>& v) {       // in the first lane
+  if constexpr (sizeof(T) == 4) return __builtin_shuffle(v, (int __attribute__((vector_size(16)))){1, 2, 3, 0});
+  else return upper_half(v);
+}
+
 template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
   register_of<T> own[O.registers];
 #pragma GCC unroll 8
@@ -224,6 +229,13 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if (block > 1 && rows >= block) round(rows / block * block, std::integral_constant<int, block>{});
     if constexpr (order[0].rest == leftover::second_round)
       if (rows - k >= L) round(k + (rows - k) / L * L, whole);
+    // Rows that no round takes: products are still formed by registers, and added one at a time.
+    if constexpr (W == 4 && block != W)
+      for (; k + W <= rows; k += W)
+        rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+          V products[K] = {x * column[C]...};
+          for (int i = 0; i < W; ++i) ((add<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
+        });
     for (; k < rows; ++k)
       rows_at(k, single, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) { (add<M.minus>(total[C], x * column[C]), ...); });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);

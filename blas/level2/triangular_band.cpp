@@ -2,85 +2,88 @@
 // diagonal with its element of x, or (transposed) gathers them into it. The sweep goes so that each column
 // meets the values it needs: old ones in a product, solved ones in a solution.
 #include "blas/level1/level1.h"
-#include "columns.h"
-#include "passes.h"
 #include "qor_blas_level2.h"
+#include "triangular_fours.h"
 
 namespace qor {
 namespace {
 
-template<bool Solves, class T, class X> struct band_walk {
+template<bool Solves, transposition Op, triangle Stored, class X> struct band_walk {
+  using T = std::decay_t<decltype(std::declval<X>()[0])>;
+  static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper, conjugated = Op == transposition::conjugated;
+  static constexpr bool ascending = (Op == transposition::none) == (upper != Solves);              // the sweep
   band_columns<const T> column;
   int64_t n, k;
-  triangular_options o;
+  bool unit;
   X x;
-  static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>;
-  using cx = std::conditional_t<unit_stride, contiguous<const T>, strided<const T>>;
 
-  cx reading() const {
-    if constexpr (unit_stride) return {x.at};
-    else return {x.first, x.step};
+  int64_t at(int64_t s) const { return ascending ? s : n - 1 - s; }
+  T finished(int64_t j, const T& v) const {
+    if (unit) return v;
+    const T d = conj_if<conjugated>(column(j)[j]);
+    if constexpr (Solves) return quotient(v, d);
+    else return d * v;
   }
-  T diagonal(int64_t j) const { return o.op == transposition::conjugated ? conj(column(j)[j]) : column(j)[j]; }
-  T finished(int64_t j, const T& v) const { return o.unit ? v : Solves ? quotient(v, diagonal(j)) : diagonal(j) * v; }
-  bool upper() const { return o.stored == triangle::upper; }
-  int64_t first(int64_t j) const { return upper() ? column.first(j) : j + 1; }      // the rows beside the diagonal
-  int64_t end(int64_t j) const { return upper() ? j : column.end(j); }
+  int64_t first(int64_t j) const { return upper ? column.first(j) : j + 1; }      // the rows beside the diagonal
+  int64_t end(int64_t j) const { return upper ? j : column.end(j); }
 
-  void reach(int64_t j, const T& t) const {
-    const T* const a[1] = {column(j) + first(j)};
-    const T factors[1] = {t};
-    update<manner{.minus = Solves}>(end(j) - first(j), a, factors, from(x, first(j)));
-  }
-
-  void by_columns() const {
-    const bool ascending = Solves != upper();
-    int64_t s = 0;
-    if constexpr (!Solves && unit_stride)
-      if (!upper()) {                                  // whole columns in pairs, the lower-numbered one first
-        for (; s < std::min(n, k); ++s) one(n - 1 - s);
-        for (; n - s >= 2; s += 2) {
-          const int64_t j = n - 1 - s, i = j - 1;
-          const T t[2] = {x[i], x[j]};
-          x[i] = finished(i, t[0]), x[j] = finished(j, t[1]);
-          if (k == 0) continue;
-          const T* const a[2] = {column(i) + j + 1, column(j) + j + 1};
-          update(k - 1, a, t, from(x, j + 1));
-          x[j + k] = x[j + k] + column(j)[j + k] * t[1];
-          x[j] = x[j] + column(i)[j] * t[0];
-        }
-      }
-    for (; s < n; ++s) one(ascending ? s : n - 1 - s);
+  // A column by itself gives t to rows first .. end-1.
+  void reach(int64_t j, int64_t first, int64_t end, const T& t) const {
+    if (first < end) update<manner{.minus = Solves}>(end - first, {column(j) + first}, {t}, from(x, first));
   }
   void one(int64_t j) const {
     const T t = Solves ? finished(j, x[j]) : x[j];
     if (Solves) x[j] = t;
-    reach(j, t);
+    reach(j, first(j), end(j), t);
     if (!Solves) x[j] = finished(j, t);
+  }
+  // Neighbours i and j: rows that both reach take column i first. One reaches the other's diagonal, and a far row alone.
+  template<int Step> void two(int64_t i) const {
+    const int64_t j = i + Step, low = Step > 0 ? i : j, high = low + 1, near = upper ? low : high, other = upper ? high : low;
+    constexpr bool near_second = upper == (Step < 0);
+    T t[2] = {x[i], x[j]};
+    if constexpr (Solves) {
+      x[i] = t[0] = finished(i, t[0]);
+      if (k > 0) t[1] = t[1] - column(i)[j] * t[0];
+      x[j] = t[1] = finished(j, t[1]);
+    } else {
+      x[i] = finished(i, t[0]), x[j] = finished(j, t[1]);
+      if (k > 0) x[near] = x[near] + column(other)[near] * t[!near_second];
+    }
+    if (k == 0) return;
+    const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
+    if (from_row < to_row) update<manner{.minus = Solves}>(to_row - from_row, {column(i) + from_row, column(j) + from_row}, t, from(x, from_row));
+    const int64_t far = upper ? low - k : high + k;
+    if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
+  }
+  void by_columns() const {
+    constexpr int step = ascending ? 1 : -1;
+    int64_t s = 0;
+    if constexpr (!Solves && !upper && unit_stride) {  // whole columns go in pairs, the lower-numbered one first
+      const int64_t shorter = std::min(n, k);
+      for (; s + 2 <= shorter; s += 2) two<step>(at(s));
+      if (s < shorter) one(at(s++));
+      for (; s + 2 <= n; s += 2) two<-step>(at(s + 1));
+    } else
+      for (; s + 2 <= n; s += 2) two<step>(at(s));
+    if (s < n) one(at(s));
   }
 
   // sum + or - the rows first .. end-1 of column j, in the order O.
-  template<sum_order O> T gathered(int64_t j, int64_t first, int64_t end, T sum) const {
-    if (end <= first) return sum;
-    const T* const a[1] = {column(j) + first};
+  template<sum_order O> T gathered(int64_t j, int64_t first, int64_t end, const T& sum) const {
     T s[1] = {sum};
-    if (o.op == transposition::conjugated) sums<manner{.minus = Solves, .conjugate = is_complex<T>}, O>(end - first, a, from(reading(), first), s);
-    else sums<manner{.minus = Solves}, O>(end - first, a, from(reading(), first), s);
+    if (first < end) sums<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {column(j) + first}, from(x, first), s);
     return s[0];
   }
-  T lone(int64_t j, T sum) const {
-    if (is_wide<T> && o.op == transposition::conjugated) return gathered<running>(j, first(j), end(j), sum);
-    return gathered<alone<T>>(j, first(j), end(j), sum);
-  }
+  T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? running : alone<T>>(j, first(j), end(j), sum); }
 
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
   T far_and_near(int64_t j, T sum) const {
     const int64_t rows = end(j) - first(j);
-    const bool back = Solves != upper();
+    constexpr bool back = Solves != upper;
     const auto term = [&](int64_t q) {
       const int64_t i = back ? end(j) - 1 - q : first(j) + q;
-      const T a = column(j)[i];
-      return (o.op == transposition::conjugated ? conj(a) : a) * x[i];
+      return conj_if<conjugated>(column(j)[i]) * x[i];
     };
     const auto signed_term = [&](int64_t q) { return Solves ? -term(q) : term(q); };
     if constexpr (!is_complex<T>) return ordered_sum<alone<T>, T>(rows, signed_term, sum);
@@ -92,37 +95,37 @@ template<bool Solves, class T, class X> struct band_walk {
   }
 
   void by_rows() const {
-    const bool ascending = Solves == upper();
-    const auto at = [&](int64_t s) { return ascending ? s : n - 1 - s; };
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
-    if constexpr (!unit_stride) {
-      for (int64_t s = 0; s < n; ++s) end_with(at(s), far_and_near(at(s), start(at(s))));
-    } else {
-      const int64_t whole = std::max<int64_t>(n - k, 0), shorter = n - whole;        // columns with k rows beside the diagonal
-      int64_t s = 0;
-      if constexpr (!Solves) {                         // they come first
-        for (; s + 2 <= whole; s += 2) {
-          const int64_t j = at(s), i = at(s + 1);
-          x[j] = gathered<leading<T>>(j, first(j), end(j), start(j));
-          x[i] = gathered<trailing<T>>(i, first(i), end(i), start(i));
-        }
-      } else {                                         // they come last, and the second of a pair needs the first
-        for (; s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
-        for (; s + 2 <= n && k > 0; s += 2) {
-          const int64_t j = at(s), i = at(s + 1), far = upper() ? j - k : j + k;
-          const int64_t from = upper() ? j - k + 1 : j + 1, to = from + k - 1;
-          T w = x[j];
-          if (!upper()) w = gathered<running>(j, far, far + 1, w);
-          w = gathered<leading<T>>(j, from, to, w);
-          if (upper()) w = gathered<running>(j, far, far + 1, w);
-          T v = gathered<trailing<T>>(i, from, to, x[i]);
-          end_with(j, w);
-          end_with(i, gathered<running>(i, j, j + 1, v));
+    int64_t s = 0;
+    if constexpr (!unit_stride)
+      for (; s < n; ++s) end_with(at(s), far_and_near(at(s), start(at(s))));
+    else if constexpr (!Solves)                        // columns with k rows beside the diagonal come first
+      for (; s + 2 <= n - k; s += 2) {
+        const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
+        if (!is_complex<T> && k < 8) {                 // sums without a round go abreast
+          const terms_abreast<products<T>, 2> terms{{{column(j) + from_j, &x[from_j]}, {column(i) + from_i, &x[from_i]}}};
+          const auto both = ordered_sum<running>(k, terms, abreast<T, 2>{start(j), start(i)});
+          x[j] = both.each[0], x[i] = both.each[1];
+        } else {
+          x[j] = gathered<leading<T>>(j, from_j, from_j + k, start(j));
+          x[i] = gathered<trailing<T>>(i, from_i, from_i + k, start(i));
         }
       }
-      for (; s < n; ++s) end_with(at(s), lone(at(s), start(at(s))));
+    else {                                             // they come last, and the second of a pair needs the first
+      for (const int64_t shorter = std::min(n, k); s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
+      for (; s + 2 <= n && k > 0; s += 2) {
+        const int64_t j = at(s), i = at(s + 1), far = upper ? j - k : j + k, shared = upper ? far + 1 : j + 1;
+        const T beyond = conj_if<conjugated>(column(j)[far]) * x[far];
+        T t[2] = {x[j], x[i]};
+        if (!upper) t[0] = t[0] - beyond;
+        if (k > 1) sums<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {column(j) + shared, column(i) + shared}, from(x, shared), t);
+        if (upper) t[0] = t[0] - beyond;
+        end_with(j, t[0]);
+        end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
+      }
     }
+    for (; s < n; ++s) end_with(at(s), lone(at(s), start(at(s))));
   }
 };
 
@@ -172,28 +175,29 @@ template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, i
   else return !upper && !vast && (!plain || n >= 64);
 }
 
-template<bool Solves, class T> void triangular_band_routine(char uplo, char trans, char diag, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
-  if (n <= 0) return;
-  const triangular_options o(uplo, trans, diag);
-  const band_columns<const T> columns = triangular_band(a, lda, n, k, o.stored);
-  if (goes_in_steps<Solves, T>(o, n, k)) {
-    if constexpr (is_complex<T>) in_steps<Solves>(columns, n, o, x, incx);
-    return;
-  }
-  with_walk(n, x, incx, [&](auto walk) {
-    const band_walk<Solves, T, decltype(walk)> band{columns, n, k, o, walk};
-    if (o.op == transposition::none) band.by_columns();
-    else band.by_rows();
+// One function for each case, with few arguments.
+template<bool Solves, transposition Op, triangle Stored, class T>
+__attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx, bool unit) {
+  with_walk(n, x, incx, [=]<class X>(X x) {
+    const band_walk<Solves, Op, Stored, X> walk{triangular_band(a, lda, n, k, Stored), n, k, unit, x};
+    if constexpr (Op == transposition::none) walk.by_columns();
+    else walk.by_rows();
   });
+}
+template<bool Solves, class T>
+inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
+  if constexpr (is_complex<T>)
+    if (goes_in_steps<Solves, T>(o, n, k)) return in_steps<Solves>(triangular_band(a, lda, n, k, o.stored), n, o, x, incx);
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit); });
 }
 
 }  // namespace
 
 #define BANDED(p, T)                                                                                                          \
   void qor_blas_ry4_##p##tbmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
-                              T* x, const int64_t* incx) { triangular_band_routine<false>(*uplo, *trans, *diag, *n, *k, a, *lda, x, *incx); } \
+                              T* x, const int64_t* incx) { triangular<false>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx); } \
   void qor_blas_ry4_##p##tbsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
-                              T* x, const int64_t* incx) { triangular_band_routine<true>(*uplo, *trans, *diag, *n, *k, a, *lda, x, *incx); }
+                              T* x, const int64_t* incx) { triangular<true>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx); }
 FOR_ALL(BANDED)
 
 }  // namespace qor
