@@ -9,7 +9,7 @@ namespace qor {
 inline constexpr int32_t panel_mode = 2, in_place_mode = 3, padded_in_place_mode = -3;
 
 // So few rows that packing B would take longer than the product.
-template<class T> inline constexpr int64_t few_rows = 4 * precision<T>.mr;
+template<class T> inline constexpr int64_t few_rows = std::max<int64_t>(8, 4 * precision<T>.mr);
 
 enum class b_operand { panel, plain, plain_transposed, plain_conjugated };
 
@@ -30,8 +30,15 @@ template<class T> class block_product {
   int64_t ldc;
   R* scratch;                                 // 64 bytes a depth step
 
-  // All strips of B pass over as many rows of A as half of the second cache holds.
   void run() const {
+    const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
+    if (done > 0) few_long_rows(done);
+    if (done < n) block_product{m, n - done, k, a, a_stride, form == b_operand::plain ? b + done * b_stride : b + done, b_stride, form, pads, add, c + done * ldc, ldc, scratch}.by_strips();
+  }
+
+ private:
+  // All strips of B pass over as many rows of A as half of the second cache holds.
+  void by_strips() const {
     const int64_t whole = m / mr * mr, piece = std::max<int64_t>(64, (512 * 1024) / (depth() * int64_t(sizeof(T))) / 16 * 16);
     // Odd rows meet the columns of a plain B where they are, unless zeros are wanted below them.
     detail::contiguous_rows<T> below;
@@ -47,7 +54,57 @@ template<class T> class block_product {
     }
   }
 
- private:
+  // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
+  static constexpr int most_sums = 16;
+  bool meets_long_rows() const {
+    const int odd = m % mr;
+    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || (!is_complex<T> && (pads || k % mr == 0)));
+  }
+  void few_long_rows(int64_t columns) const {
+    constexpr int64_t piece = 8192 / sizeof(R);
+    alignas(16) R sums[most_sums][piece];
+    const int whole = m / mr * mr, odd = m - whole;
+    // An odd row has a sum for each lane of its order.
+    const auto value = [&](int64_t l, int i) { return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr); };
+    column_products<R> products;
+    for (int64_t j = 0; j < columns; j += piece / parts) {
+      const int64_t width = std::min(piece / parts, columns - j) * parts;
+      for (int i = 0; i < whole * parts + odd * mr; ++i) std::fill_n(sums[i], width, R(0));
+      for (int64_t l = 0; l < k; l += products.steps) {
+        const int steps = std::min<int64_t>(products.steps, k - l);
+        const R* from = reinterpret_cast<const R*>(b + j + l * b_stride);
+        for (int i = 0; i < whole * parts; i += products.most) {
+          const int count = std::min(products.most, whole * parts - i);
+          for (int s = 0; s < steps; ++s)
+            for (int q = 0; q < count; ++q) products.set(s, q, reinterpret_cast<const R*>(value(l + s, (i + q) / parts))[(i + q) % parts]);
+          products.add(width, steps, count, from, b_stride * parts, sums[i], piece);
+        }
+        if constexpr (!is_complex<T>)
+          for (int r = 0; r < mr && odd > 0 && r < steps; ++r) {
+            const int share = (steps - r + mr - 1) / mr;
+            for (int s = 0; s < share; ++s)
+              for (int q = 0; q < odd; ++q) products.set(s, q, *value(l + r + s * mr, whole + q));
+            products.add(width, share, odd, from + r * b_stride, mr * b_stride, sums[whole + r * odd], piece);
+          }
+      }
+      for (int64_t q = 0; q < width / parts; ++q) {
+        T* const to = c + (j + q) * ldc;
+        const auto put = [&](int i, T sum) { to[i] = add ? sum + to[i] : sum; };
+        for (int i = 0; i < whole; ++i)
+          if constexpr (is_complex<T>) {
+            const R *re = sums[2 * i] + 2 * q, *im = sums[2 * i + 1] + 2 * q;       // what A's two parts have made
+            put(i, {re[0] - im[1], re[1] + im[0]});
+          } else put(i, sums[i][q]);
+        if constexpr (!is_complex<T>)
+          for (int i = 0; i < odd; ++i) {
+            const auto lane = [&](int r) { return sums[whole + r * odd + i][q]; };
+            if constexpr (mr == 4) put(whole + i, (lane(0) + lane(2)) + (lane(1) + lane(3)));
+            else put(whole + i, lane(0) + lane(1));
+          }
+      }
+    }
+  }
+
   int64_t depth() const { return round_up(k, depth_step); }
   int64_t odd_steps() const { return pads ? depth() : k; }
   template<class Multiply> void as_added(const Multiply& multiply) const { add ? multiply(std::true_type()) : multiply(std::false_type()); }
@@ -74,16 +131,6 @@ template<class T> class block_product {
     else multiply(detail::columns_by_register<T>{to, packed(s), s.width, s.width});
   }
 
-  // The next columns, whose first lines would come late: all their lines where they are contiguous, else one a
-  // depth step.
-  void prefetch(const T* from, int columns) const {
-    if (form == b_operand::plain)
-      for (int q = 0; q < columns; ++q)
-        for (int64_t l = 0; l < k; l += 64 / sizeof(T)) __builtin_prefetch(from + q * b_stride + l);
-    else
-      for (int64_t l = 0; l < k; ++l) __builtin_prefetch(from + columns + l * b_stride);
-  }
-
   // numbers(v): those of the strip from the v-th on, for a tile of them. A strip of A that has no neighbour to share
   // a tile with meets all eight at once.
   template<class Numbers> void multiply(int64_t i, int64_t rows, const column_strip& s, const Numbers& numbers) const {
@@ -108,7 +155,6 @@ template<class T> class block_product {
       multiply(i, rows, s, [&](auto count, int v) {
         constexpr int columns = decltype(count)::value / parts;
         const T* from = b + (s.first + v / parts) * (Transposed ? 1 : b_stride);
-        prefetch(from + columns * (Transposed ? 1 : b_stride), columns);
         return detail::plain_numbers<T, Transposed, decltype(count)::value>(from, b_stride, std::min(columns, s.columns - v / parts));
       });
     };

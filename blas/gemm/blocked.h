@@ -69,6 +69,8 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
 template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
+  const bool shallow = room && p.k <= 16;
+  if (shallow) d.m_blk *= 8;                              // in whole columns C comes faster, and the panel of A stays small
   if (mode == 0) mode = detail::usual_mode<T>(p.n, p.k, d);
   const loop_mode* const found = std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
   if (found == std::end(loop_modes)) return 1;
@@ -88,9 +90,12 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const auto unpacked = [&] { gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc); };
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
+  // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
+  // B can be read by whole columns, as memory gives it fastest.
+  const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>, flat = few || (shallow && walk.b == operand::packed && p.m <= d.m_blk);
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
-  if (whole) d.k_blk = std::max(d.k_blk, p.k);            // the kernel takes the whole depth, and needs room for it
+  if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(walk.request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
   if (!room || !detail::place(walk.request, d, *room)) {
@@ -103,11 +108,9 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
 
   copy_fn* const copy_a = ta == transposition::none ? d.copyan : ta == transposition::transposed ? d.copyat : d.copyac;
   copy_fn* const copy_b = tb == transposition::none ? d.copybn : tb == transposition::transposed ? d.copybt : d.copybc;
-  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : d.n_blk;
+  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : few && tb == transposition::none && p.k > d.k_blk ? 8 : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
-  // Few rows repay no panel of B. Their sums stay those of one.
-  const bool flat = room && walk.b == operand::packed && p.m <= few_rows<T>;
   const operand b_comes = flat ? operand::in_place : walk.b;
   const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
@@ -129,9 +132,10 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
           const T* a = p.a;
           const int64_t* a_stride = &p.lda;
           if (walk.a == operand::packed) {
-            if (!one_block || j == j0)
-              copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, d.a.buf, &d.a.stride, p.alpha);
-            a = static_cast<T*>(d.a.buf), a_stride = &d.a.stride;
+            T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
+            if (few ? j == 0 : !one_block || j == j0)
+              copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel, &d.a.stride, p.alpha);
+            a = panel, a_stride = &d.a.stride;
           }
           d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
                    d.scratch.buf, kernel_mode);

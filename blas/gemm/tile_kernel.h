@@ -31,7 +31,14 @@ template<class T, bool Transposed, int Count = 4> struct plain_numbers {
     for (int i = 0; i < Count; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
   }
   const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
+  void fetch(int64_t l) const {               // what will be read half a kilobyte later
+    if constexpr (!Transposed)
+      for (int i = 0; i < Count; i += parts<T>) __builtin_prefetch(at(l, i) + 512 / sizeof(R));
+  }
 };
+template<class Numbers> inline void fetch(const Numbers& b, int64_t l) {
+  if constexpr (requires { b.fetch(l); }) b.fetch(l);
+}
 template<class Numbers> inline auto spread_number(const Numbers& b, int64_t l, int i) {
   using V = raw<std::decay_t<decltype(*b.at(0, 0))>>;
   if constexpr (Numbers::spread) return V(_mm_loaddup_pd(reinterpret_cast<const double*>(b.at(l, i))));
@@ -62,6 +69,17 @@ template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{},
 TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES)
 TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES)
 TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT)
+
+// One number's share of such a step, for tiles of other widths.
+#define TILE_PART(V, p)                                                                                                       \
+  inline void tile_part(const V& a, const V& next, const void* b, V& s, V& t) {                                               \
+    V x, y;                                                                                                                   \
+    asm("movddup %[b], %[x]\n movap" p " %[x], %[y]\n mulp" p " %[a], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s]\n addp" p " %[y], %[t]" \
+        : [s] "+x"(s), [t] "+x"(t), [x] "=&x"(x), [y] "=&x"(y) : [a] "x"(a), [f] "x"(next), [b] "m"(*(const double*)b));       \
+  }
+TILE_PART(f64x2, "d")
+TILE_PART(f32x4, "s")
+#undef TILE_PART
 #undef TILE_STEP
 #undef TILE_NUMBER
 #undef EIGHT_BYTES
@@ -94,6 +112,7 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
     for (int s = 0; s < abreast; ++s) from[s] = reinterpret_cast<const V*>(a + std::min(first + s, strips - 1) * a_stride);
     V sum[abreast][Count] = {};
     for (int64_t l = 0; l < depth; ++l) {
+      if (l % 8 == 0) fetch(b, l);
       V x[Count];
       for (int q = 0; q < Count; ++q) x[q] = spread_number(b, l, q);
 #pragma GCC unroll 8
@@ -115,14 +134,16 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
   if constexpr (!is_complex<T>)
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
+  // A shallow product waits for C: it comes from memory where columns are long.
+  const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
   for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
     const int strips = i + 2 * mr <= m ? 2 : 1;                  // a single one is taken twice
-    if (depth > 64)
-      for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + 2 * mr + j * ldc, 1);
+    if (ahead > 0)
+      for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + ahead + j * ldc, 1);
     const V *first = strip(i), *next = strip(i + (strips - 1) * mr);
     tile_sums<V> tile;
     int64_t l = 0;
-    for (; l + 8 <= depth; l += 8) tile_steps<8>(l, first, next, b, tile);
+    for (; l + 8 <= depth; l += 8) fetch(b, l), tile_steps<8>(l, first, next, b, tile);
     if (l + 4 <= depth) tile_steps<4>(l, first, next, b, tile), l += 4;
     for (; l < depth; ++l) tile_steps<1>(l, first, next, b, tile);
     const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
@@ -133,5 +154,62 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
 }
 
 }  // namespace detail
+
+// Sums over a wide matrix of reals and a few others, for up to sixteen of its columns at a time: they come from memory
+// as fast as whole columns do, and the sums wait in the cache.
+template<class R> struct column_products {
+  static constexpr int steps = 16, most = 8, twice = 8 / sizeof(R);
+  using V = register_of<R>;
+  static constexpr int L = lanes_per_register<R>;
+  alignas(16) R number[steps][most * twice];
+
+  void set(int l, int i, R x) {
+    for (int t = 0; t < twice; ++t) number[l][i * twice + t] = x;
+  }
+  // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
+  void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
+    int64_t r = 0;
+    for (; r + 2 * L <= rows; r += 2 * L) {
+      if (r % (64 / sizeof(R)) == 0)
+        for (int l = 0; l < depth; ++l) __builtin_prefetch(x + r + 512 / sizeof(R) + l * ldx);
+      tiles(depth, count, x + r, ldx, sums + r, lds);
+    }
+    if (const int left = rows - r; left > 0) {
+      alignas(16) R last[steps][2 * L] = {}, last_sums[most][2 * L] = {};
+      for (int l = 0; l < depth; ++l) std::copy_n(x + r + l * ldx, left, last[l]);
+      for (int i = 0; i < count; ++i) std::copy_n(sums + r + i * lds, left, last_sums[i]);
+      tiles(depth, count, last[0], 2 * L, last_sums[0], 2 * L);
+      for (int i = 0; i < count; ++i) std::copy_n(last_sums[i], left, sums + r + i * lds);
+    }
+  }
+
+ private:
+  void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
+    const auto tile = [&]<int Count>(int i) {
+      R* const to = sums + i * lds;
+      V s[Count], t[Count];
+      for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + L);
+      const R *a = x, *b = number[0] + i * twice;
+#pragma GCC unroll 4
+      for (int l = 0; l < depth; ++l, a += ldx, b += most * twice) {
+        asm("" : "+r"(a));                                       // or the compiler keeps a pointer for every column
+        const V e = load<V>(a), f = load<V>(a + L);
+#pragma GCC unroll 6
+        for (int q = 0; q < Count; ++q) detail::tile_part(e, f, b + q * twice, s[q], t[q]);
+      }
+      for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + L, t[q]);
+    };
+    switch (count) {
+      case 1: return tile.template operator()<1>(0);
+      case 2: return tile.template operator()<2>(0);
+      case 3: return tile.template operator()<3>(0);
+      case 4: return tile.template operator()<4>(0);
+      case 5: return tile.template operator()<5>(0);
+      case 6: return tile.template operator()<6>(0);
+      case 7: return tile.template operator()<4>(0), tile.template operator()<3>(4);
+      case 8: return tile.template operator()<4>(0), tile.template operator()<4>(4);
+    }
+  }
+};
 
 }  // namespace qor

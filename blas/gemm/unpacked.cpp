@@ -8,7 +8,7 @@
 #include "gemm.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
-#include "panels.h"
+#include "tile_kernel.h"
 
 namespace qor {
 namespace {
@@ -152,6 +152,19 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
 }
 
 constexpr auto unchanged = [](auto v) { return v; };
+
+// C += A t for three to seven columns of real values.
+template<class R, class Value> void update_few_columns(int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
+  column_products<R> products;
+  const int64_t piece = 512 * 1024 / sizeof(R) / 8;              // of C, which stays in the second cache
+  for (int64_t i = 0; i < m; i += piece)
+    for (int64_t l = 0; l < k; l += products.steps) {
+      const int steps = std::min<int64_t>(products.steps, k - l);
+      for (int s = 0; s < steps; ++s)
+        for (int j = 0; j < n; ++j) products.set(s, j, value(l + s, j));
+      products.add(std::min(piece, m - i), steps, n, a + i + l * lda, lda, c + i, ldc);
+    }
+}
 
 // C += A' t, a piece of A transposed at a time.
 template<class T, class A, class Factors>
@@ -537,6 +550,9 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
     const auto factors = [&](int64_t l, int64_t j) {
       return factor_of<A, T>(alpha * conj_if<FormB == conjugated>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
+    if constexpr (plain && !is_complex<T>)
+      if (m >= 64 && n >= 3 && n < 8 && k >= 4)
+        return update_few_columns(m, n, k, a, lda, [&](int64_t l, int64_t j) { return alpha * (FormB == none ? b[l + j * ldb] : b[j + l * ldb]); }, c, ldc);
     if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
     else if (!plain && m >= 4 && n == 1) update_column(m, k, alpha, a, lda, b, ldb, c);
     else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);

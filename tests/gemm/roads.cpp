@@ -48,6 +48,20 @@ TYPED_TEST(GemmRoads, DepthBlocksMeetInC) {
   ASSERT_TRUE(multiplies(product<T>(in, 'C', 'T', 7, 5001, 8, in.next<T>(), T{1})));
 }
 
+// One extent next to nothing, the others too large for the second cache.
+TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
+  using T = TypeParam;
+  inputs in(5);
+  for (int64_t thin = 2; thin <= 8; ++thin)
+    for (const char t : {'N', 'T'}) {
+      ASSERT_TRUE(multiplies(product<T>(in, t, 'N', thin, 1033, 263, in.next<T>(), T{1})));
+      ASSERT_TRUE(multiplies(product<T>(in, t, 'T', thin, 1033, 263, in.next<T>(), T{})));
+      ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, thin, 263, in.next<T>(), T{1})));
+      ASSERT_TRUE(multiplies(product<T>(in, 'T', t, 1033, thin, 263, T{1}, in.next<T>())));
+      ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
+    }
+}
+
 TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
   using T = TypeParam;
   inputs in(3);
