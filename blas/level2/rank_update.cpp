@@ -36,20 +36,63 @@ template<class T> inline void add_complex(int64_t n, T t, const T* x, T* a) {
   if (forms_last_product) a[n] += t * x[n];
 }
 
-template<bool SkipZeros, bool Conjugate, class T>
-void general(int64_t m, int64_t n, const T& alpha_at, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
-  if (m <= 0 || n <= 0 || is_zero(alpha_at)) return;
-  const T alpha = alpha_at;
-  const strided<const T> columns = standard_walk(y, n, incy);
-  with_walk(m, x, incx, [&](auto rows) {
-    for (int64_t j = 0; j < n; ++j, a += lda) {
-      const T y_j = columns[j];
-      if (SkipZeros && is_zero(y_j)) continue;
-      const T t = alpha * conj_if<Conjugate>(y_j);
-      if constexpr (is_complex<T> && std::is_same_v<decltype(rows), contiguous<const T>>) add_complex(m, t, x, a);
-      else add_column(0, m, a, rows, t);
+// K columns of a general matrix side by side, with their factors: what is loaded of x serves them all, and the memory is
+// kept busy. Complex products join as in AXPY when x is contiguous.
+template<int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
+  constexpr int L = lanes_per_register<T>;
+  constexpr bool in_turn = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
+  factor<T> f[K];
+  T* column[K];
+  for (int c = 0; c < K; ++c) f[c] = factor<T>(t[c]), column[c] = a + c * lda;
+  int64_t i = 0;
+  for (; i + L <= m; i += L) {
+    const auto v = load_rows<L>(x, i);
+#pragma GCC unroll 8
+    for (int c = 0; c < K; ++c) {
+      const auto old = load<register_of<T>>(column[c] + i);
+      if constexpr (in_turn) store(column[c] + i, subtract_add(old + f[c].re * v, f[c].im * swap_parts(v)));
+      else store(column[c] + i, old + f[c] * v);
     }
-  });
+  }
+  for (; i < m; ++i)
+    for (int c = 0; c < K; ++c) store_one(column[c] + i, load_one(column[c] + i) + f[c] * load_rows<1>(x, i));
+}
+
+// A column is left out whose factor of y is zero or, as in AXPY, whose product with alpha is.
+template<bool SkipZeros, bool Conjugate, int... Groups, class T, class X>
+inline __attribute__((always_inline)) void add_outer_product(int64_t m, int64_t n, const T& alpha_at, X x, const T* y, int64_t incy, T* a, int64_t lda) {
+  constexpr bool like_axpy = SkipZeros && (!is_complex<T> || std::is_same_v<X, contiguous<const T>>);
+  const factor<T> alpha(alpha_at);
+  // The next k columns, if there are as many and none might be left out; a single one decides for itself.
+  const auto next = [&](auto k) __attribute__((always_inline)) {
+    if (n < k) return false;
+    T t[k];
+    bool all = true;
+    for (int c = 0; c < k; ++c) {
+      auto y_c = load_one(y + c * incy);
+      if constexpr (Conjugate) y_c = conj_parts(y_c);
+      const auto product = alpha * y_c;
+      t[c] = lane<T, lanes_per_register<T>>(product, 0);
+      if (SkipZeros) all &= _mm_movemask_ps((f32x4)(absolute(product) > 0)) != 0;
+    }
+    if (k == 1) all = !SkipZeros || !(is_zero(*y) || (like_axpy && is_zero(t[0])));
+    if (!all) return false;
+    add_to_columns(m, a, lda, x, t);
+    n -= k, y += k * incy, a += k * lda;
+    return true;
+  };
+  while (n > 0)
+    if (!(next(std::integral_constant<int, Groups>{}) || ...)) --n, y += incy, a += lda;
+}
+
+template<bool SkipZeros, bool Conjugate, class T>
+void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
+  if (m <= 0 || n <= 0 || is_zero(alpha)) return;
+  const T* const first = standard_walk(y, n, incy).first;
+  const auto many = [=, &alpha](auto x) __attribute__((noinline)) { add_outer_product<SkipZeros, Conjugate, 8, 4, 1>(m, n, alpha, x, first, incy, a, lda); };
+  if (incx != 1) many(standard_walk(x, m, incx));
+  else if (n >= 8) many(contiguous<const T>{x});
+  else add_outer_product<SkipZeros, Conjugate, 4, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
 // The columns of a triangle that one call works on, as a range of a larger one: `outer` rows lie above them in

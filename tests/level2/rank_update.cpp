@@ -1,3 +1,4 @@
+#include "blas/level1/level1.h"
 #include "oracle.h"
 #include "qor_blas_level2.h"
 
@@ -6,24 +7,26 @@ namespace {
 
 using namespace test;
 
-// Every element is made by one formula, so that the expected values take a line each.
+// Every element is made by one formula; complex products with a contiguous x join it as in AXPY.
 template<class T, class Routine> void check_general(const char* name, const Routine& routine, bool conjugates) {
   inputs in(1);
   for (const int64_t m : {0, 1, 7, 20})
-    for (const int64_t n : {0, 1, 6})
+    for (const int64_t n : {0, 1, 6, 15})
       for (const int64_t incx : increments)
         for (const int64_t incy : increments) {
           const T alpha = in.next<T>();
           stored_vector<T> x(in, m, incx), y(in, n, incy);
           const int64_t lda = m + 2;
           auto a = in.vector<T>(lda * n), want = a;
-          for (int64_t j = 0; j < n; ++j)
-            for (int64_t i = 0; i < m; ++i) want[i + j * lda] = want[i + j * lda] + x[i] * (alpha * (conjugates ? conj(y[j]) : y[j]));
-          routine(&m, &n, &alpha, x.x, &incx, y.x, &incy, a.data(), &lda);
-          for (std::size_t i = 0; i < a.size(); ++i) ASSERT_TRUE(near(a[i], widen(want[i]), 4 * epsilon<T>)) << name;
-          if (!is_complex<T>) {
-            ASSERT_TRUE(same(a, want)) << name;
+          if (n > 9) y[9] = T{};
+          for (int64_t j = 0; j < n; ++j) {
+            const T t = alpha * (conjugates ? conj(y[j]) : y[j]);
+            if (is_complex<T> && incx == 1) axpy(m, t, x.x, 1, want.data() + j * lda, 1);
+            else
+              for (int64_t i = 0; i < m; ++i) want[i + j * lda] = want[i + j * lda] + x[i] * t;
           }
+          routine(&m, &n, &alpha, x.x, &incx, y.x, &incy, a.data(), &lda);
+          ASSERT_TRUE(same(a, want)) << name << ", " << m << " x " << n << ", increments " << incx << ", " << incy;
         }
 }
 
@@ -36,16 +39,27 @@ TEST(RankUpdate, General) {
   check_general<cdouble>("zgerc", qor_blas_ry4_xzgerc, true);
 }
 
+// A zero in y leaves its column out, whatever x holds, among others and alone; only doubles take it like any number.
+// So does a product with alpha that vanishes, where AXPY does the work.
+template<class T, class Routine> void check_zero_columns(const Routine& routine, bool left_out) {
+  const int64_t m = 1, inc = 1;
+  const T one{1}, infinity{INFINITY}, tiny{std::numeric_limits<real_of<T>>::min()};
+  for (const int64_t n : {2, 4, 8, 11}) {
+    std::vector<T> a(n, T{5}), y(n, T{1});
+    y[n / 2] = T{};
+    routine(&m, &n, &one, &infinity, &inc, y.data(), &inc, a.data(), &m);
+    EXPECT_EQ(same(a[n / 2], T{5}), left_out);
+    EXPECT_FALSE(same(a[0], T{5}));
+    a[0] = T{5}, y[0] = tiny;
+    routine(&m, &n, &tiny, &infinity, &inc, y.data(), &inc, a.data(), &m);
+    EXPECT_EQ(same(a[0], T{5}), left_out);
+  }
+}
 TEST(RankUpdate, ZeroColumnsMeetInfinity) {
-  const int64_t one = 1;
-  const double alpha = 1, zero = 0, infinity = INFINITY;
-  double a = 5;
-  qor_blas_ry4_xdger(&one, &one, &alpha, &infinity, &one, &zero, &one, &a, &one);
-  EXPECT_TRUE(std::isnan(a));
-  const float falpha = 1, fzero = 0, finfinity = INFINITY;
-  float b = 5;
-  qor_blas_ry4_xsger(&one, &one, &falpha, &finfinity, &one, &fzero, &one, &b, &one);
-  EXPECT_EQ(b, 5);
+  check_zero_columns<float>(qor_blas_ry4_xsger, true);
+  check_zero_columns<double>(qor_blas_ry4_xdger, false);
+  check_zero_columns<cfloat>(qor_blas_ry4_xcgeru, true);
+  check_zero_columns<cdouble>(qor_blas_ry4_xzgerc, true);
 }
 
 // Rank one and two of a triangle, full and packed; what the other triangle holds stays.
