@@ -69,7 +69,7 @@ template<bool Conjugate, manner How, class T> void add_sums(int64_t m, int64_t n
 // The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and lane
 // r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would straddle two
 // lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
-template<int K, class X, class Y> inline __attribute__((always_inline)) void add_dots(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
+template<manner How, int K, class X, class Y> inline __attribute__((always_inline)) void add_dots(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
   const auto row = [&](int g, int64_t i) { return f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]}; };
   f32x4 dots[K / 4];
   int64_t i = 1;
@@ -83,7 +83,7 @@ template<int K, class X, class Y> inline __attribute__((always_inline)) void add
       below[c] = a[c] + 4;
     }
     i = (m - 1) / 4 * 4 + 1;
-    sums(i - 4, below, from(x, 4), sum);
+    sums<How>(i - 4, below, from(x, 4), sum);
     f32x4 lanes[K];
     for (int c = 0; c < K; ++c) lanes[c] = sum[c].lanes;
     for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each(lanes + g);
@@ -94,12 +94,12 @@ template<int K, class X, class Y> inline __attribute__((always_inline)) void add
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.
-template<class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
+template<manner How, class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
   const int64_t fours = n / 4 * 4;
   in_groups<8, 4>(0, fours, [=](int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
-    add_dots(m, alpha, columns, x, from(y, j));
+    add_dots<How>(m, alpha, columns, x, from(y, j));
   });
   const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
@@ -116,17 +116,18 @@ template<class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, cons
 template<class T>
 inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
                                                        T* y, bool far) {
-  // Eight real columns side by side keep the memory busy; four complex ones must be asked for ahead.
-  far = is_complex<T> && (far || is_far<T>(m * n));
+  far = far || is_far<T>(m * n);
   const auto run = [&](auto product) __attribute__((always_inline)) { product(m, n, load_one(&alpha), a, lda, x, y); };
   if (op == transposition::none) {
     constexpr manner how{.apart = is_wide<T>}, for_long{.apart = is_wide<T>, .long_columns = !is_wide<T>};
-    constexpr manner from_memory{.apart = is_wide<T>, .far = is_complex<T>, .long_columns = !is_wide<T>};
+    constexpr manner from_memory{.apart = is_wide<T>, .far = 1, .long_columns = !is_wide<T>};
     run(far ? add_columns<from_memory, T> : m < 8 * lanes_per_register<T> ? add_columns<how, T> : add_columns<for_long, T>);
-  } else if constexpr (std::is_same_v<T, float>) add_dots(m, n, alpha, a, lda, contiguous<const T>{x}, contiguous<T>{y});
-  else {
-    constexpr manner from_memory{.far = is_complex<T>};
-    if (is_complex<T> && op == transposition::conjugated) run(far ? add_sums<is_complex<T>, from_memory, T> : add_sums<is_complex<T>, manner{}, T>);
+  } else {
+    constexpr manner from_memory{.far = 1};
+    if constexpr (std::is_same_v<T, float>) {
+      const auto dots = far ? add_dots<from_memory, contiguous<const T>, contiguous<T>> : add_dots<manner{}, contiguous<const T>, contiguous<T>>;
+      dots(m, n, alpha, a, lda, {x}, {y});
+    } else if (is_complex<T> && op == transposition::conjugated) run(far ? add_sums<is_complex<T>, from_memory, T> : add_sums<is_complex<T>, manner{}, T>);
     else run(far ? add_sums<false, from_memory, T> : add_sums<false, manner{}, T>);
   }
 }
@@ -140,7 +141,7 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
   const strided<const T> from_x = standard_walk(x, transposed ? m : n, incx);
   const strided<T> to_y = standard_walk(y, transposed ? n : m, incy);
   if constexpr (std::is_same_v<T, float>)
-    if (transposed) return add_dots(m, n, alpha, a, lda, from_x, to_y);
+    if (transposed) return add_dots<manner{}>(m, n, alpha, a, lda, from_x, to_y);
   constexpr int64_t most_rows = 1000, most_columns = 128;
   T x_part[most_rows], y_part[most_rows];
   for (int64_t j = 0; j < n; j += most_columns)
