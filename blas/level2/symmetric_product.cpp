@@ -15,9 +15,9 @@ template<class T> inline T on_diagonal(T a, T t) {
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
 constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
 
-template<class T, class Columns, class X, class Y> struct symmetric {
+template<triangle Stored, class T, class Columns, class X, class Y> struct symmetric {
+  static constexpr bool upper = Stored == triangle::upper;
   Columns column;
-  triangle stored;
   T alpha;
   X x;
   Y y;
@@ -38,52 +38,69 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     else update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
-  // The next columns read these rows by whole registers: they wait less for whole stores.
-  template<class Row> void put_four(int64_t j, const Row& row) const {
-    constexpr int L = lanes_per_register<T>;
-    detail::repeat<4 / L>([&](auto i) {
-      register_of<T> rows;
-      detail::repeat<L>([&](auto q) { set_lane<T, L>(rows, q, row(i * L + q)); });
-      store_rows<L>(y, j + i * L, rows);
-    });
-  }
+  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
+  // triangle is replaced by -0 once it is multiplied, which changes no sum.
+  static constexpr int L = lanes_per_register<T>, registers = 4 / L;
+  using V = register_of<T>;
 
-  // Four columns: the rows beside their square, and the square by itself.
-  template<bool Upper> void four(int64_t j) const {
+  // Lanes First, First + 1, .. of four as they are in v where From <= lane < End, else as in `other`.
+  template<int First, int From, int End> static V chosen(const V& v, const V& other) {
+    constexpr int numbers = 16 / sizeof(real_of<T>), each = numbers / L;
+    std::conditional_t<numbers == 4, int, int64_t> __attribute__((vector_size(16))) from;
+    for (int i = 0; i < numbers; ++i) from[i] = First + i / each >= From && First + i / each < End ? i : i + numbers;
+    return __builtin_shuffle(v, other, from);
+  }
+  // Lane N of each of the registers v(0), v(1), ..
+  template<int N, class Registers> static __attribute__((always_inline)) V across(const Registers& v) {
+    if constexpr (L == 1) return v(0);
+    else if constexpr (L == 2) return N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
+    else {
+      const V a = N < 2 ? _mm_unpacklo_ps(v(0), v(1)) : _mm_unpackhi_ps(v(0), v(1)), b = N < 2 ? _mm_unpacklo_ps(v(2), v(3)) : _mm_unpackhi_ps(v(2), v(3));
+      return N % 2 == 0 ? _mm_movelh_ps(a, b) : _mm_movehl_ps(b, a);
+    }
+  }
+  __attribute__((always_inline)) void four(int64_t j) const {
     const int64_t all[4] = {j, j + 1, j + 2, j + 3};
-    const T* const a[4] = {column(j) + j, column(j + 1) + j, column(j + 2) + j, column(j + 3) + j};
-    const T own_x[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
-    const T t[4] = {alpha * own_x[0], alpha * own_x[1], alpha * own_x[2], alpha * own_x[3]};
-    T s[4] = {};
-    detail::repeat<4>([&](auto c) {
-      constexpr int first = Upper ? 0 : c + 1, end = Upper ? int(c) : 4;
-      detail::repeat<end - first>([&](auto k) {
-        const T term = mirror(a[c][first + k], own_x[first + k]);
-        s[c] = k == 0 ? term : s[c] + term;
+    const V minus_zeros = (V)broadcast(real_of<T>(-0.)), zeros = {};
+    V a[4][registers], own_x[registers], own_t[registers], total[registers], sum[registers];
+    T t[4], s[4];
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      own_x[i] = load_rows<L>(x, j + i * L), own_t[i] = factor<T>(alpha) * own_x[i];
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { a[c][i] = load<V>(column(j + c) + j + i * L); });
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
+    });
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      V diagonal = a[i * L][i];
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<0, q, q + 1>(a[i * L + q][i], diagonal); });
+      if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
+      total[i] = load_rows<L>(y, j + i * L) + diagonal * own_t[i];
+      sum[i] = chosen<i * L, upper ? 0 : 3, upper ? 1 : 4>(zeros, minus_zeros);
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {                  // column c reaches the rows beside its diagonal, row c gathers them
+        constexpr int from = upper ? 0 : c + 1, end = upper ? int(c) : 4, first = i * L;
+        if constexpr (from < end && first < end && first + L > from)
+          total[i] = total[i] + chosen<first, from, end>(factor<T>(t[c]) * a[c][i], minus_zeros);
+        constexpr int from_column = upper ? c + 1 : 0, end_column = upper ? 4 : int(c);
+        if constexpr (from_column < end_column && first < end_column && first + L > from_column) {
+          V row = across<c % L>([&](int q) __attribute__((always_inline)) { return a[first + q][c / L]; });
+          if constexpr (is_complex<T>) row = conj_parts(row);
+          sum[i] = sum[i] + chosen<first, from_column, end_column>(factor<T>(lane<T, L>(own_x[c / L], c % L)) * row, minus_zeros);
+        }
       });
     });
-    T total[4];
-    const auto square = [&] {
-      detail::repeat<4>([&](auto r) {
-        constexpr int first = Upper ? int(r) : 0, end = Upper ? 4 : r + 1;
-        total[r] = y[j + r];
-        detail::repeat<end - first>([&](auto k) {
-          constexpr int c = first + k;
-          total[r] = total[r] + (c == r ? on_diagonal(a[c][r], t[r]) : t[c] * a[c][r]);
-        });
-      });
-    };
-    square();
-    if (Upper) pass<in_block>(column.first(j), j, all, t, s);
-    else pass<in_block>(j + 4, column.end(j), all, t, s);
-    put_four(j, [&](int r) { return total[r] + alpha * s[r]; });
+    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
+    if (first < end) {
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { s[c] = lane<T, L>(sum[c / L], c % L); });
+      pass<in_block>(first, end, all, t, s);
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(sum[c / L], c % L, s[c]); });
+    }
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) { store_rows<L>(y, j + i * L, total[i] + factor<T>(alpha) * sum[i]); });
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
-    if (stored == triangle::upper) {
+    if (upper) {
       pass<O>(column.first(j), j, only, t, s);
       y[j] = (own + y[j]) + alpha * s[0];
     } else {
@@ -93,8 +110,8 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     }
   }
 
-  void in_fours(int64_t first, int64_t last) const {
-    for (; first + 4 <= last; first += 4) stored == triangle::upper ? four<true>(first) : four<false>(first);
+  __attribute__((always_inline)) void in_fours(int64_t first, int64_t last) const {
+    for (; first + 4 <= last; first += 4) four(first);
     for (; first < last; ++first) one(first);
   }
 
@@ -104,7 +121,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     constexpr manner terms_first{.terms_first = true};
     const int64_t b = a + 1;
     const T ta = alpha * x[a], tb = alpha * x[b];
-    if (stored == triangle::upper) {
+    if (upper) {
       const T c = column(b)[a];
       const int64_t both[2] = {a, b}, whole = a / W * W;
       const T t[2] = {ta, tb};
@@ -143,7 +160,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     const int64_t all[4] = {j, j + 1, j + 2, j + 3};
     const T t[4] = {alpha * x[j], alpha * x[j + 1], alpha * x[j + 2], alpha * x[j + 3]};
     T s[4] = {};
-    if (stored == triangle::upper) {
+    if (upper) {
       pass<narrow_unit ? of_four<T> : running, narrow_unit ? mirrored<T> : terms_first>(0, j, all, t, s);
       s[1] = s[1] + sum(0, 1);
       s[2] = unit_stride ? (sum(1, 2) + sum(0, 2)) + s[2] : (sum(1, 2) + s[2]) + sum(0, 2);
@@ -162,7 +179,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
         s[0] = sums[1], s[1] = sums[0], s[2] = sums[2], s[3] = sums[3];
       } else pass<running>(j + 4, n, all, t, s);
     }
-    const block_rows order = order_of_rows(stored == triangle::upper);
+    const block_rows order = order_of_rows(upper);
     for (int r = 0; r < 4; ++r) {
       const auto part = [&](char what) {
         return what == 'y' ? y[j + r] : what == 'd' ? on_diagonal(at(r, r), t[r]) : what == 's' ? alpha * s[r] : t[what - '0'] * at(r, what - '0');
@@ -173,7 +190,6 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     }
   }
   void one_packed(int64_t j, int64_t n) const {
-    const bool upper = stored == triangle::upper;
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
@@ -190,7 +206,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
   }
   void packed_hermitian(int64_t n) const {
     int64_t j = 0;
-    if (is_wide<T> && !unit_stride && stored == triangle::lower) {
+    if (is_wide<T> && !unit_stride && !upper) {
       for (; j + 2 <= n; j += 2) two_below(j, n);
       if (j < n) y[j] = y[j] + on_diagonal(column(j)[j], alpha * x[j]);
       return;
@@ -210,7 +226,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
     };
     const auto close = [&](int64_t c, T s) { y[c] = (column(c)[c] * t[c - j] + y[c]) + alpha * s; };
     T s[2] = {};
-    if (stored == triangle::upper) {
+    if (upper) {
       const T c = k > 0 ? column(j + 1)[j] : T{};
       if (j < k) {                                      // both begin in row 0
         s[0] = x[j + 1] * c;
@@ -236,7 +252,7 @@ template<class T, class Columns, class X, class Y> struct symmetric {
   }
   void banded(int64_t n, int64_t k) const {
     int64_t j = 0;
-    if (stored == triangle::upper) {
+    if (upper) {
       const int64_t top = std::min(n, k);
       for (; j + 2 <= top; j += 2) two_banded(j, k);
       if (j < top) one(j++);
@@ -248,7 +264,6 @@ template<class T, class Columns, class X, class Y> struct symmetric {
 
   // Double complex: eight sums in turn, the leftover rows from the far end.
   void one_of_eight(int64_t j) const {
-    const bool upper = stored == triangle::upper;
     const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j), whole = first + (end - first) / 8 * 8;
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]};
@@ -265,15 +280,15 @@ template<class T, class Columns, class X, class Y> struct symmetric {
 
 enum class storage_kind { full, packed, banded };
 
-template<storage_kind S, class T, class Columns>
-void multiply(triangle stored, int64_t n, int64_t k, const T& alpha_at, const Columns& columns, const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
+template<triangle Stored, storage_kind S, class T, class Columns>
+inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const Columns& columns, const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
   if (n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;
   if (is_zero(alpha) && is_one(beta)) return;
-  with_walk(n, y, incy, [&](auto to) { scale(n, beta, to); });
-  if (is_zero(alpha)) return;
-  with_walks(n, x, incx, n, y, incy, [&](auto from, auto to) {
-    const symmetric<T, Columns, decltype(from), decltype(to)> a{columns, stored, alpha, from, to, is_far<T>(n * (S == storage_kind::banded ? k : n / 2))};
+  with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
+    scale(n, beta, to);
+    if (is_zero(alpha)) return;
+    const symmetric<Stored, T, Columns, decltype(from), decltype(to)> a{columns, alpha, from, to, is_far<T>(n * (S == storage_kind::banded ? k : n / 2))};
     constexpr bool unit_stride = decltype(a)::unit_stride;
     if constexpr (S == storage_kind::full) a.in_fours(0, n);
     else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
@@ -292,33 +307,47 @@ void multiply(triangle stored, int64_t n, int64_t k, const T& alpha_at, const Co
   });
 }
 
+// A function for each triangle. It takes the arguments as they come, so that an export only has to jump.
+template<triangle Stored, class T>
+__attribute__((noinline)) void full(const char*, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,
+                                    const int64_t* incy) {
+  multiply<Stored, storage_kind::full>(*n, 0, *alpha, full_columns<const T>{a, *lda, *n, Stored}, x, *incx, *beta, y, *incy);
+}
+template<triangle Stored, class T>
+__attribute__((noinline)) void packed(const char*, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
+  multiply<Stored, storage_kind::packed>(*n, 0, *alpha, packed_columns<const T>{ap, *n, Stored}, x, *incx, *beta, y, *incy);
+}
+template<triangle Stored, class T>
+__attribute__((noinline)) void banded(const char*, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,
+                                      const T* beta, T* y, const int64_t* incy) {
+  multiply<Stored, storage_kind::banded>(*n, *k, *alpha, triangular_band(a, *lda, *n, *k, Stored), x, *incx, *beta, y, *incy);
+}
+
 // Columns first .. last, from 1, of a product whose y no other thread writes.
-template<class T> void piece(triangle stored, int64_t n, int64_t first, int64_t last, const T& alpha, const T* a, int64_t lda, const T* x, bool clear, T* y) {
-  if (clear) {
-    if (stored == triangle::upper) std::fill_n(y, std::max<int64_t>(last, 0), T{});
-    else std::fill(y + std::min(first - 1, n), y + n, T{});
+template<triangle Stored, class T>
+void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* clear, T* y) {
+  if (*clear == 1) {
+    if (Stored == triangle::upper) std::fill_n(y, std::max<int64_t>(*last, 0), T{});
+    else std::fill(y + std::min(*first - 1, *n), y + *n, T{});
   }
-  const full_columns<const T> columns{a, lda, n, stored};
-  symmetric<T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, stored, alpha, {x}, {y}, is_far<T>(n * n / 2)}.in_fours(first - 1, last);
+  const full_columns<const T> columns{a, *lda, *n, Stored};
+  symmetric<Stored, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, *alpha, {x}, {y}, is_far<T>(*n * *n / 2)}.in_fours(*first - 1, *last);
 }
 
 }  // namespace
 
+#define OF_TRIANGLE(routine, T) (triangle_of(*uplo) == triangle::upper ? routine<triangle::upper, T> : routine<triangle::lower, T>)
+
 #define PRODUCTS(full_name, packed_name, banded_name, T)                                                                      \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, \
                                 const T* beta, T* y, const int64_t* incy) {                                                   \
-    const triangle t = triangle_of(*uplo);                                                                                    \
-    multiply<storage_kind::full>(t, *n, 0, *alpha, full_columns<const T>{a, *lda, *n, t}, x, *incx, *beta, y, *incy);         \
+    OF_TRIANGLE(full, T)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                                     \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y, \
-                                  const int64_t* incy) {                                                                      \
-    const triangle t = triangle_of(*uplo);                                                                                    \
-    multiply<storage_kind::packed>(t, *n, 0, *alpha, packed_columns<const T>{ap, *n, t}, x, *incx, *beta, y, *incy);          \
-  }                                                                                                                           \
+                                  const int64_t* incy) { OF_TRIANGLE(packed, T)(uplo, n, alpha, ap, x, incx, beta, y, incy); } \
   void qor_blas_ry4_##banded_name(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* x, \
                                   const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                            \
-    const triangle t = triangle_of(*uplo);                                                                                    \
-    multiply<storage_kind::banded>(t, *n, *k, *alpha, triangular_band(a, *lda, *n, *k, t), x, *incx, *beta, y, *incy);        \
+    OF_TRIANGLE(banded, T)(uplo, n, k, alpha, a, lda, x, incx, beta, y, incy);                                                \
   }
 PRODUCTS(xssymv, sspmv, ssbmv, float) PRODUCTS(xdsymv, dspmv, dsbmv, double)
 PRODUCTS(chemv, chpmv, chbmv, cfloat) PRODUCTS(zhemv, zhpmv, zhbmv, cdouble)
@@ -326,7 +355,7 @@ PRODUCTS(chemv, chpmv, chbmv, cfloat) PRODUCTS(zhemv, zhpmv, zhbmv, cdouble)
 #define PIECE(p, T)                                                                                                           \
   void qor_blas_ry4_x##p##symv_kernel(const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a, \
                                       const int64_t* lda, const T* x, const int64_t* clear, T* y) {                           \
-    piece(triangle_of(*uplo), *n, *first, *last, *alpha, a, *lda, x, *clear == 1, y);                                         \
+    OF_TRIANGLE(piece, T)(uplo, n, first, last, alpha, a, lda, x, clear, y);                                                  \
   }
 FOR_REAL(PIECE)
 

@@ -53,9 +53,14 @@ template<class T, class Y> inline void scatter(int64_t n, const T* from, Y y) {
 // y := beta * y. With beta = 0 the old y is not read: NaN and infinity in it disappear.
 template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
   if (is_one(beta)) return;
-  if (is_zero(beta))
-    for (int64_t k = 0; k < n; ++k) y[k] = T{};
-  else
+  if (is_zero(beta)) {
+    constexpr int L = lanes_per_register<T>;
+    register_of<T> zeros = {};
+    asm("" : "+x"(zeros));                             // or the compiler calls memset, which takes longer than a small product
+    int64_t k = 0;
+    for (; k + L <= n; k += L) store_rows<L>(y, k, zeros);
+    for (; k < n; ++k) store_rows<1>(y, k, zeros);
+  } else
     for (int64_t k = 0; k < n; ++k) y[k] = y[k] * beta;
 }
 
