@@ -157,7 +157,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   constexpr int level = is_complex<T> && adds && updates ? 3 : 2;
   int64_t ahead = 0;
   if constexpr (asks)
-    if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * (columns[1] - columns[0]);
+    if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * std::abs(columns[1] - columns[0]);
   const auto ask_ahead = [&](auto k) __attribute__((always_inline)) {
     if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + k + ahead, 0, level), ...);
   };

@@ -1,5 +1,7 @@
 // y := alpha A x + beta y for symmetric and Hermitian matrices by one triangle, full, packed or banded. One pass over
 // a stored column serves twice: it updates y, and it sums the row that mirrors it.
+#include <string_view>
+
 #include "columns.h"
 #include "passes.h"
 #include "qor_blas_level2.h"
@@ -29,7 +31,8 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
   static T mirror(T a, T v) { return conj(a) * v; }
 
   // Rows first .. end-1 of K columns, their mirrored sums running on from s.
-  template<sum_order O, manner M = mirrored<T>, int K> void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], T (&s)[K]) const {
+  template<sum_order O, manner M = mirrored<T>, int K, class Sum>
+  void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], Sum (&s)[K]) const {
     if (end <= first) return;
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
@@ -50,6 +53,15 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     for (int i = 0; i < numbers; ++i) from[i] = First + i / each >= From && First + i / each < End ? i : i + numbers;
     return __builtin_shuffle(v, other, from);
   }
+  // The next columns read these rows by whole registers, and would wait for single values to reach memory.
+  void put_four(int64_t j, const T (&rows)[4]) const {
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      V v;
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(v, q, rows[i * L + q]); });
+      store_rows<L>(y, j + i * L, v);
+    });
+  }
+
   // Lane N of each of the registers v(0), v(1), ..
   template<int N, class Registers> static __attribute__((always_inline)) V across(const Registers& v) {
     if constexpr (L == 1) return v(0);
@@ -115,6 +127,50 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     for (; first < last; ++first) one(first);
   }
 
+  // Four columns of a packed triangle: as two pairs, but they share the pass over the rows beside both. On the rows of the
+  // other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
+  void four_packed_real(int64_t a, int64_t n) const {
+    const int64_t b = a + 1, c = a + 2, d = a + 3;
+    const T *const A = column(a), *const B = column(b), *const C = column(c), *const D = column(d);
+    const T ta = alpha * x[a], tb = alpha * x[b], tc = alpha * x[c], td = alpha * x[d];
+    const auto start = [](T value) { return open_sum<T>{detail::first_lane(value)}; };
+    const auto joined = [](const open_sum<T>& s) { return join_lanes<join::halves, T, L>(s.lanes); };
+    const auto both_rows = [&](int64_t r, V& rows, const T* p, T tp, open_sum<T>& sp, const T* q, T tq, open_sum<T>& sq) __attribute__((always_inline)) {
+      const V P = load<V>(p + r), Q = load<V>(q + r), own_x = load_rows<L>(x, r);
+      rows = rows + factor<T>(tp) * P + factor<T>(tq) * Q;
+      sp.lanes = sp.lanes + P * own_x, sq.lanes = sq.lanes + Q * own_x;
+    };
+    if constexpr (upper) {
+      const T sb = x[a] * B[a], sd = x[c] * D[c];
+      open_sum<T> s[4] = {{}, start(sb), {}, start(sd)};
+      if (a > 0) pass<of_four<T>>(0, a, {a, b, c, d}, {ta, tb, tc, td}, s);
+      T ya = ((A[a] * ta + y[a]) + B[a] * tb) + alpha * joined(s[0]), yb = (B[b] * tb + y[b]) + alpha * (a > 0 ? joined(s[1]) : sb), sum_c, sum_d;
+      if constexpr (L == 2) {
+        V rows{ya, yb};
+        both_rows(a, rows, C, tc, s[2], D, td, s[3]);
+        ya = rows[0], yb = rows[1], sum_c = joined(s[2]), sum_d = joined(s[3]);
+      } else {                                         // rows that fill no register add up their two terms first
+        ya = (tc * C[a] + td * D[a]) + ya, yb = (tc * C[b] + td * D[b]) + yb;
+        sum_c = joined(s[2]) + x[a] * C[a] + x[b] * C[b], sum_d = (a > 0 ? joined(s[3]) : sd) + x[a] * D[a] + x[b] * D[b];
+      }
+      put_four(a, {ya, yb, ((C[c] * tc + y[c]) + D[c] * td) + alpha * sum_c, (D[d] * td + y[d]) + alpha * sum_d});
+    } else {
+      const int64_t first = a + 4, whole = first + (n - first) / L * L;
+      open_sum<T> s[4] = {{}, start(x[b] * A[b]), {}, start(x[d] * C[d])};
+      V rows = load_rows<L>(y, c);
+      both_rows(c, rows, B, tb, s[0], A, ta, s[1]);
+      T sums[4] = {T{}, T{}, T{}, x[d] * C[d]};
+      if (first < whole) pass<of_four<T>>(first, whole, {b, a, d, c}, {tb, ta, td, tc}, s), sums[2] = joined(s[2]), sums[3] = joined(s[3]);
+      sums[0] = joined(s[0]), sums[1] = joined(s[1]);
+      for (int64_t r = whole; r < n; ++r) {
+        y[r] = (td * D[r] + tc * C[r]) + ((tb * B[r] + ta * A[r]) + y[r]);
+        sums[0] = sums[0] + x[r] * B[r], sums[1] = sums[1] + x[r] * A[r], sums[2] = sums[2] + x[r] * D[r], sums[3] = sums[3] + x[r] * C[r];
+      }
+      put_four(a, {(A[a] * ta + y[a]) + alpha * sums[1], ((B[b] * tb + A[b] * ta) + y[b]) + alpha * sums[0], (C[c] * tc + rows[0]) + alpha * sums[3],
+                   ((D[d] * td + C[d] * tc) + rows[1]) + alpha * sums[2]});
+    }
+  }
+
   // Two columns of a packed triangle. Rows that fill no register add up their two terms first.
   void two_packed(int64_t a, int64_t n) const {
     constexpr int W = lanes_per_register<T>;
@@ -146,7 +202,7 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
 
   // Packed Hermitian matrices. A row of a block adds up in an order of its own: y is its old value, d its diagonal term,
   // s its mirrored sum, and a digit the product with that column of the block.
-  struct block_rows { const char* row[4]; };
+  struct block_rows { std::string_view row[4]; };
   static constexpr block_rows order_of_rows(bool upper) {
     if (upper) return {{is_wide<T> ? unit_stride ? "y123sd" : "ysd123" : unit_stride ? "y123ds" : "yds123", "yd23s", "yd3s", "yds"}};
     if (is_wide<T>) return {{"yds", "yd0s", "y10ds", "y102ds"}};
@@ -179,15 +235,20 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
         s[0] = sums[1], s[1] = sums[0], s[2] = sums[2], s[3] = sums[3];
       } else pass<running>(j + 4, n, all, t, s);
     }
-    const block_rows order = order_of_rows(upper);
-    for (int r = 0; r < 4; ++r) {
-      const auto part = [&](char what) {
-        return what == 'y' ? y[j + r] : what == 'd' ? on_diagonal(at(r, r), t[r]) : what == 's' ? alpha * s[r] : t[what - '0'] * at(r, what - '0');
-      };
-      T total = part(order.row[r][0]);
-      for (const char* next = order.row[r] + 1; *next; ++next) total = total + part(*next);
-      y[j + r] = total;
-    }
+    T rows[4];
+    detail::repeat<4>([&](auto r) __attribute__((always_inline)) {
+      constexpr std::string_view order = order_of_rows(upper).row[r];
+      detail::repeat<order.size()>([&](auto i) __attribute__((always_inline)) {
+        constexpr char what = order[i];
+        T part;
+        if constexpr (what == 'y') part = y[j + r];
+        else if constexpr (what == 'd') part = on_diagonal(at(r, r), t[r]);
+        else if constexpr (what == 's') part = alpha * s[r];
+        else part = t[what - '0'] * at(r, what - '0');
+        rows[r] = i == 0 ? part : rows[r] + part;
+      });
+    });
+    put_four(j, rows);
   }
   void one_packed(int64_t j, int64_t n) const {
     const int64_t only[1] = {j};
@@ -301,6 +362,8 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
     else if constexpr (S == storage_kind::banded) a.banded(n, k);
     else {
       int64_t j = 0;
+      if constexpr (sizeof(T) == 8 || Stored == triangle::upper)      // single ones below the diagonal share no registers of rows
+        for (; j + 4 <= n; j += 4) a.four_packed_real(j, n);
       for (; j + 2 <= n; j += 2) a.two_packed(j, n);
       if (j < n) a.one(j);
     }
