@@ -1,131 +1,200 @@
-// Small triangles on the left side, in single and complex precisions. Rows go in pairs; what a pair gives to the others
-// is either added to them at once (op(A) = A), or each row collects its own sum (op(A) transposed). Columns of B go in
-// groups of four or more, and the last few one by one: those add up in an order of their own.
+// Small triangles on the left side, in single and complex precisions. Rows go in pairs, which decides in which order
+// terms are added. Columns of B go in groups of four or more, and the last few one by one: those have orders of their own.
 #pragma once
+#include "blas/gemm/tile_kernel.h"
 #include "triangular_leaf.h"
 
 namespace qor {
 
-// W columns of B, a row of them each `step` values, and E beside them. Calls for s = 0, 2, ... take a pair of rows each,
-// in the order in which they can be finished; the last one may be a single row.
-template<int W, class T> struct column_leaf {
+// `count` columns of B, a row of them each `step` values, W at a time, and E beside them.
+template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
   using E = detail::strip_value<T, W>;
-  using two = abreast<E, 2>;
   static constexpr bool alone = W == 1, single = std::is_same_v<T, float>, wide = std::is_same_v<T, cdouble>;
-  const leaf_triangle<T, 16>& e;
+  const leaf_triangle<T, limit>& e;
   T* const b;
-  const int64_t step, m = e.order;
+  const int64_t count, m = e.order;
 
-  E row(int64_t i) const { return detail::row_at<W>(b + i * step); }
-  void put(int64_t i, const E& x) const { detail::put_row<W>(b + i * step, x); }
-  E times_diagonal(int64_t i, const E& x) const { return e.unit ? x : E(e(i, i) * x); }
-  E solved(int64_t i, const E& x) const {
-    const E y = e.unit ? x : E(quotient(x, e(i, i)));
-    put(i, y);
-    return y;
-  }
-
-  // start + sign E(i, k) B(k), summed over n neighbouring k.
-  template<int sign, sum_order O> E sum(int64_t i, int64_t first, int64_t n, const E& start) const {
-    return ordered_sum<O, E>(n, [&](int64_t q) { return sign < 0 ? E(-(e(i, first + q) * row(first + q))) : E(e(i, first + q) * row(first + q)); }, start);
-  }
-  // The same for two rows; at once, when their sums fit into the registers.
-  template<int sign, sum_order I, sum_order J = I> two sums(int64_t i, int64_t j, int64_t first, int64_t n, const E& start_i, const E& start_j) const {
-    if constexpr (W != 4) return {{sum<sign, I>(i, first, n, start_i), sum<sign, J>(j, first, n, start_j)}};
-    else return ordered_sum<I, two>(n, [&](int64_t q) {
-      const E x = row(first + q), p = e(i, first + q) * x, r = e(j, first + q) * x;
-      return sign < 0 ? two{{-p, -r}} : two{{p, r}};
-    }, two{{start_i, start_j}});
-  }
-
-  // New unknowns are taken from all rows that follow.
-  void solve_by_updates(int64_t s) const {
-    constexpr int together = alone || wide ? 0 : lanes_per_register<T>;       // rows of a unit upper triangle that take the second term first
-    const int64_t first = e.lower ? s : m - 1 - s, second = e.lower ? s + 1 : first - 1;
-    const E x = solved(first, row(first));
-    if (s + 1 == m) return;
-    const E y = solved(second, row(second) - e(second, first) * x);
-    int64_t i = e.lower ? s + 2 : 0;
-    const int64_t end = e.lower ? m : second;
-    if constexpr (together > 0)
-      if (!e.lower && e.unit)
-        for (const int64_t turned = end / together * together; i < turned; ++i) put(i, (row(i) - e(i, second) * y) - e(i, first) * x);
-    for (; i < end; ++i) put(i, (row(i) - e(i, first) * x) - e(i, second) * y);
-  }
-
-  // New unknowns collect what those before them give; a single last row by rounds of its own.
-  template<sum_order Pairs, sum_order Last> void solve_by_sums(int64_t s) const {
-    const int64_t first = e.lower ? s : m - 1 - s, second = e.lower ? s + 1 : first - 1, known = e.lower ? 0 : m - s;
-    if (s + 1 == m) {
-      solved(first, sum<-1, Last>(first, known, s, row(first)));
-      return;
+  struct strip {
+    const column_leaf& all;
+    T* const b;
+    E row(int64_t i) const { return detail::row_at<W>(b + i * step); }
+    void put(int64_t i, const E& x) const { detail::put_row<W>(b + i * step, x); }
+    inline __attribute__((always_inline)) auto plus(int64_t i, int64_t k) const { return detail::times_row<W>(all.e, i, k, b + k * step); }
+    auto minus(int64_t i, int64_t k) const { return detail::times_row<W, true>(all.e, i, k, b + k * step); }
+    E by_diagonal(int64_t i) const { return all.e.unit ? row(i) : E(all.e(i, i) * row(i)); }
+    void put_solved(int64_t i, const E& x) const {
+      if constexpr (is_complex<T>) put(i, x);             // and divided later, with its neighbours
+      else put(i, all.e.unit ? x : E(quotient(x, all.e(i, i))));
     }
-    const two left = sums<-1, Pairs>(first, second, known, s, row(first), row(second));
-    const E x = solved(first, left.each[0]);
-    solved(second, left.each[1] - e(second, first) * x);
+  };
+  void finish_row(int64_t i) const {
+    if constexpr (is_complex<T>)
+      if (!e.unit) divide(count, e(i, i), b + i * step);
+  }
+  template<class Body> inline __attribute__((always_inline)) void each_strip(const Body& body) const {
+    for (T *at = b, *const end = b + count; at < end; at += W) body(strip{*this, at});
   }
 
-  // Old values are added to the rows that come before them in the order of the work.
-  void multiply_by_updates(int64_t s) const {
-    if (s + 1 == m) {
-      const int64_t k = e.lower ? 0 : m - 1;
-      const E x = row(k);
-      for (int64_t i = e.lower; i < m - !e.lower; ++i) put(i, row(i) + e(i, k) * x);
-      return put(k, times_diagonal(k, x));
+  // A triangle as it is stored: terms in the order of the solution, but whole groups of rows of a unit upper one take
+  // those of a far pair the other way round.
+  void solve_in_turn() const {
+    constexpr int together = alone || wide ? 0 : lanes_per_register<T>;
+    for (int64_t s = 0; s < m; ++s) {
+      const int64_t i = e.lower ? s : m - 1 - s;
+      int64_t turned = 0;
+      if constexpr (together > 0)
+        if (!e.lower && e.unit) turned = std::max<int64_t>(0, m - (i / together + 1) * together) / 2 * 2;
+      each_strip([&](const strip& b) __attribute__((always_inline)) {
+        const auto term = [&](int64_t q) { return b.minus(i, e.lower ? q : m - 1 - q); };
+        E x = b.row(i);
+        for (int64_t q = 0; q < turned; q += 2) x = (x + term(q + 1)) + term(q);
+        b.put_solved(i, sum_of_rows<sum_order{}, E>(s - turned, [&](int64_t q) { return term(turned + q); }, x));
+      });
+      finish_row(i);
     }
-    const int64_t low = e.lower ? m - 2 - s : s, high = low + 1, begin = e.lower ? high + 1 : 0, end = e.lower ? m : low;
-    const E x = row(low), y = row(high);
-    // From `joined` on the two terms are added to each other first.
-    const int64_t joined = alone || !(single || (wide && e.lower)) ? end : single ? begin + (end - begin) / 4 * 4 : begin;
-    int64_t i = begin;
-    if (alone ? e.lower : e.unit)
-      for (; i < joined; ++i) put(i, (row(i) + e(i, high) * y) + e(i, low) * x);
-    else
-      for (; i < joined; ++i) put(i, (row(i) + e(i, low) * x) + e(i, high) * y);
-    for (; i < end; ++i) put(i, row(i) + (e(i, low) * x + e(i, high) * y));
-    if (e.lower) put(high, times_diagonal(high, y) + e(high, low) * x), put(low, times_diagonal(low, x));
-    else put(low, times_diagonal(low, x) + e(low, high) * y), put(high, times_diagonal(high, y));
   }
 
-  // A pair's sums run over old values of other rows; the terms of its own rows come before or after them.
-  template<sum_order Low, sum_order High = Low> void multiply_by_sums(int64_t s) const {
-    if (s + 1 == m) {
-      const int64_t k = e.lower ? 0 : m - 1;
-      if (!e.unit) put(k, single && !alone && e.lower ? e(k, k) * row(k) + E{} : E(e(k, k) * row(k)));
-      return;
+  // A transposed one: by position, the partner's term last; a last row without a partner by rounds of its own.
+  template<sum_order Pairs, sum_order Last> void solve_by_position() const {
+    for (int64_t s = 0; s < m; ++s) {
+      const int64_t i = e.lower ? s : m - 1 - s, others = s / 2 * 2, first = e.lower ? 0 : m - others;
+      each_strip([&](const strip& b) __attribute__((always_inline)) {
+        const auto term = [&](int64_t q) { return b.minus(i, first + q); };
+        if (s + 1 == m && s % 2 == 0) return b.put_solved(i, sum_of_rows<Last, E>(others, term, b.row(i)));
+        const E x = sum_of_rows<Pairs, E>(others, term, b.row(i));
+        b.put_solved(i, s % 2 ? x + b.minus(i, e.lower ? i - 1 : i + 1) : x);
+      });
+      finish_row(i);
     }
-    const int64_t low = e.lower ? m - 2 - s : s, high = low + 1, first = e.lower ? 0 : high + 1, n = e.lower ? low : m - 1 - high;
-    const E x = row(low), y = row(high);
+  }
+
+  // A triangle as it is stored: the partner's term, then pair by pair away from the diagonal.
+  void multiply_by_pairs() const {
+    const int64_t away = e.lower ? -1 : 1, first = alone || e.lower == e.unit ? 0 : away, second = away - first;
+    for (int64_t others = m - 1; others >= 0; --others) {
+      const int64_t i = e.lower ? others : m - 1 - others;
+      // Some pairs are added up first: in single precision those that no whole register of rows meets.
+      const bool joins = !alone && (wide ? e.lower : single && (e.lower ? i >= m - 2 : i % 4 < 2));
+      const int64_t between = joins && e.lower ? single : m;
+      each_strip([&](const strip& b) __attribute__((always_inline)) {
+        E x = b.by_diagonal(i);
+        int64_t k = i + away, left = others;
+        if ((m - left) % 2 && left) x = x + b.plus(i, k), k += away, --left;
+        while (left >= 2) {
+          if (joins) x = x + (b.plus(i, k) + b.plus(i, k + away)), left -= 2, k += 2 * away;
+          for (const int64_t end = std::max(left % 2, left - 2 * between); left > end; left -= 2, k += 2 * away)
+            x = (x + b.plus(i, k + first)) + b.plus(i, k + second);
+        }
+        b.put(i, left ? x + b.plus(i, k) : x);
+      });
+    }
+  }
+
+  // A transposed one: a pair's sums run over the rows of other pairs by position; the terms of its own rows come before
+  // or after them.
+  template<sum_order Low, sum_order High = Low> void multiply_by_position() const {
     const E nothing = wide ? -E{} : E{};                      // a product of -0 stays one in the widest precision only
     const bool diagonal_last = e.lower && !e.unit;
-    two total = sums<1, Low, High>(low, high, first, n,
-        diagonal_last ? nothing : e.lower ? x : times_diagonal(low, x) + e(low, high) * y, diagonal_last ? nothing : times_diagonal(high, y));
-    if (e.lower) total.each[1] = total.each[1] + e(high, low) * x;
-    if (diagonal_last) total.each[0] = total.each[0] + e(low, low) * x, total.each[1] = total.each[1] + e(high, high) * y;
-    put(low, total.each[0]), put(high, total.each[1]);
+    for (int64_t others = m - 1; others >= 0; --others) {
+      const int64_t i = e.lower ? others : m - 1 - others;
+      const bool partner = (m - others) % 2, low = partner != e.lower;
+      const int64_t n = others - partner, begin = e.lower ? 0 : m - n;
+      each_strip([&](const strip& b) __attribute__((always_inline)) {
+        if (n < 0) {                                          // a last row has none
+          if (!e.unit) b.put(i, single && !alone && e.lower ? b.by_diagonal(i) + E{} : b.by_diagonal(i));
+          return;
+        }
+        const auto term = [&](int64_t q) { return b.plus(i, begin + q); };
+        E x = diagonal_last ? nothing : b.by_diagonal(i);
+        if (!e.lower && partner) x = x + b.plus(i, i + 1);
+        x = low ? sum_of_rows<Low, E>(n, term, x) : sum_of_rows<High, E>(n, term, x);
+        if (e.lower && partner) x = x + b.plus(i, i - 1);
+        b.put(i, diagonal_last ? x + b.by_diagonal(i) : x);
+      });
+    }
   }
 };
 
-// Runs body(leaf, s) over all pairs of rows and all columns of b. Columns in groups are brought together, and a pair of
-// rows is done for some groups before the next one, so that they don't wait for each other.
-template<int Group, class T, class Body> void by_columns(const leaf_triangle<T, 16>& e, const panel<T>& b, const Body& body) {
-  constexpr int64_t width = 32;
-  alignas(64) T rows[16 * width];
-  int64_t j = 0;
-  while (j + 4 <= b.free) {
-    const int64_t columns = std::min(width, (b.free - j) / 4 * 4), grouped = columns / Group * Group;
-    T* const from = b.b + j * b.ld;
-    transpose_tile(columns, e.order, unchanged<T>{}, from, b.ld, rows, width);
-    for (int64_t s = 0; s < e.order; s += 2) {
-      for (int64_t c = 0; c < grouped; c += Group) body(column_leaf<Group, T>{e, rows + c, width}, s);
-      if constexpr (Group > 4)
-        for (int64_t c = grouped; c < columns; c += 4) body(column_leaf<4, T>{e, rows + c, width}, s);
-    }
-    transpose_tile(e.order, columns, unchanged<T>{}, rows, width, from, b.ld);
-    j += columns;
+// Some neighbouring rows of a triangle and what they give to the others: E's values as the tile kernel takes them, four
+// real numbers a depth step.
+template<class T, int64_t fine, int64_t limit> struct block_of_rows {
+  using R = real_of<T>;
+  static constexpr int spread = std::is_same_v<R, float> ? 4 : 1, parts = detail::parts<T>;
+  leaf_triangle<T, fine> own;
+  range r, rest;
+  alignas(16) R beside[fine * (limit - fine) * parts * spread];
+
+  void lay_out(const triangular<T>& e, const T& factor, range own_rows, range others) {
+    r = own_rows, rest = others, own.lay_out(e.block(r));
+    R* to = beside;
+    for (int64_t i = rest.begin; i < rest.end; i += 4 / parts)
+      for (int64_t k = r.begin; k < r.end; ++k)
+        for (int q = 0; q < 4 / parts; ++q) {
+          const T x = factor * e(i + q, k);
+          to = std::fill_n(to, spread, real(x));
+          if constexpr (is_complex<T>) to = std::fill_n(to, spread, imag(x));
+        }
   }
-  for (; j < b.free; ++j)
-    for (int64_t s = 0; s < e.order; s += 2) body(column_leaf<1, T>{e, b.b + j * b.ld, 1}, s);
+
+  // B(rest) += beside B(r): sums that start at zero and take term after term, as in a general product.
+  template<int64_t step> void give(T* b, int64_t columns) const {
+    using V = detail::raw<T>;
+    constexpr int L = lanes_per_register<T>;
+    const R* e = beside;
+    for (int64_t i = rest.begin; i < rest.end; i += 4 / parts, e += r.size() * 4 * spread)
+      for (int64_t c = 0; c < columns; c += 2 * L) {
+        detail::tile_sums<V> tile;
+        const T* x = b + r.begin * step + c;
+        const R* numbers = e;
+#pragma GCC unroll 4
+        for (int64_t k = r.begin; k < r.end; ++k, x += step, numbers += 4 * spread)
+          detail::tile_step(*reinterpret_cast<const V*>(x), *reinterpret_cast<const V*>(x + L), numbers, numbers + spread, numbers + 2 * spread, numbers + 3 * spread, tile);
+        const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
+#pragma GCC unroll 4
+        for (int q = 0; q < 4 / parts; ++q)
+          for (int s = 0; s < 2; ++s) {
+            T* const to = b + (i + q) * step + c + s * L;
+            V all = sum[s][q * parts];
+            if constexpr (is_complex<T>) all = subtract_add(all, swap_parts(sum[s][q * parts + 1]));
+            store(to, all + load<V>(to));
+          }
+      }
+  }
+};
+
+// A triangle of `fine` rows or, in several such blocks, up to `limit`: columns of B are brought together once for all of
+// them. body(leaf) does a block.
+template<task What, int64_t fine, int64_t limit, int Group, class T, class Body>
+void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
+  constexpr int64_t most = 16384 / sizeof(T) / limit, pitch = most + 64 / sizeof(T);       // rows apart in the cache too
+  constexpr int64_t tile = std::max(4, 2 * lanes_per_register<T>);
+  block_of_rows<T, fine, limit> blocks[limit / fine];
+  int count = 0;
+  for_each_block<What>(e, fine, [&](range r, range rest) { blocks[count++].lay_out(e, T{What == task::solve ? -1 : 1}, r, rest); });
+  alignas(64) T rows[limit * pitch];
+  for (int64_t j = 0; j < b.free; j += most) {
+    const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, wide = grouped / Group * Group, padded = (columns + tile - 1) / tile * tile;
+    T* const from = b.b + j * b.ld;
+    transpose_tile(columns, e.order, unchanged<T>{}, from, b.ld, rows, pitch);
+    if (count > 1 && padded > columns)
+      for (int64_t i = 0; i < e.order; ++i) std::fill(rows + i * pitch + columns, rows + i * pitch + padded, T{});
+    for (int q = 0; q < count; ++q) {
+      if (What == task::multiply) blocks[q].template give<pitch>(rows, padded);
+      const auto& own = blocks[q].own;
+      T* const at = rows + blocks[q].r.begin * pitch;
+      if (wide > 0) body(column_leaf<Group, pitch, T, fine>{own, at, wide});
+      if constexpr (Group > 4)
+        if (wide < grouped) body(column_leaf<4, pitch, T, fine>{own, at + wide, grouped - wide});
+      if (grouped < columns) body(column_leaf<1, pitch, T, fine>{own, at + grouped, columns - grouped});
+      if (What == task::solve) blocks[q].template give<pitch>(rows, padded);
+    }
+    transpose_tile(e.order, columns, unchanged<T>{}, rows, pitch, from, b.ld);
+  }
+}
+
+// Whether the general products between those blocks add up as by_columns does: they have no odd rows and aren't tiny.
+template<class T> bool blocks_add_up(const triangular<T>& e, const panel<T>& b, int64_t fine) {
+  return b.free > 10 && e.order % (4 / detail::parts<T>) == 0 && (e.order % fine == 0 || e.order % fine >= 4);
 }
 
 }  // namespace qor

@@ -60,15 +60,16 @@ template<class T> void multiply(char side, char uplo, char transa, char diag, in
     struct {
       packed_columns<const T> column;
       int64_t order;
-      bool as_stored, lower, unit;
-      T operator()(int64_t i, int64_t k) const { return as_stored ? column(k)[i] : column(i)[k]; }
-    } const e{columns, order, left == plain, upper != (left == plain), unit};
+      bool as_stored, lower, stored_diagonal, unit;
+      T alpha;
+      T operator()(int64_t i, int64_t k) const { return i == k && !stored_diagonal ? alpha : alpha * (as_stored ? column(k)[i] : column(i)[k]); }
+    } const e{columns, order, left == plain, upper != (left == plain), !unit, unit && (left || alpha == 1), left ? one : alpha};
     if (left && alpha != 1) scale(m, n, alpha, b, ldb);
     for (int64_t j = 0; j < all.free; ++j) {
       T* const row = all.columns({j, j + 1}).b;
-      if (left) multiply_strip<multiply_rule{{}, true, true}, 1>(e, one, row, 1);
-      else if (upper || plain) multiply_strip<multiply_rule{}, 1>(e, alpha, row, ldb);
-      else multiply_strip<multiply_rule{{}, true, true}, 1>(e, alpha, row, ldb);
+      if (left) multiply_strips<multiply_rule{{}, true, true}, 1>(e, row, int64_t(1), 1);
+      else if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, row, ldb, 1);
+      else multiply_strips<multiply_rule{{}, true, true}, 1>(e, row, ldb, 1);
     }
     return;
   }

@@ -8,25 +8,29 @@
 
 namespace qor {
 
-// Runs body(strip of W values a row, distance of rows) over all of b. Rows that don't lie side by side are
-// brought together in a buffer, up to `limit` of them.
-template<int Registers, int64_t limit, class T, class Body> void by_strips(const panel<T>& b, int64_t order, const Body& body) {
-  constexpr int wide = Registers * lanes_per_register<T>;
-  const auto strip = [&](auto width, int64_t j) {
-    constexpr int W = decltype(width)::value;
-    if (b.right) return body(width, b.b + j, b.ld);
-    T* const from = b.b + j * b.ld;
-    if constexpr (W == 1) return body(width, from, int64_t(1));
-    alignas(64) T rows[limit * W];
-    transpose_tile(W, order, unchanged<T>{}, from, b.ld, rows, W);
-    body(width, rows, int64_t(W));
-    transpose_tile(order, W, unchanged<T>{}, rows, W, from, b.ld);
-  };
+// Runs body(W, first strip, distance of rows, values of a row) for strips of W values of b's free direction, some at a
+// time: as many as the first cache holds. Each width takes what the one before has left. Rows that don't lie side by
+// side are brought together in a buffer, whose rows have a distance that compilers know.
+template<int64_t limit, int... Widths, class T, class Body> void by_strips(const panel<T>& b, int64_t order, const Body& body) {
+  constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;        // rows apart in the cache too
+  alignas(64) T rows[limit * pitch];
   int64_t j = 0;
-  for (; j + wide <= b.free; j += wide) strip(std::integral_constant<int, wide>(), j);
-  if constexpr (wide > lanes_per_register<T> && lanes_per_register<T> > 1)
-    for (; j + lanes_per_register<T> <= b.free; j += lanes_per_register<T>) strip(std::integral_constant<int, lanes_per_register<T>>(), j);
-  for (; j < b.free; ++j) strip(std::integral_constant<int, 1>(), j);
+  const auto strips = [&](auto width) {
+    constexpr int64_t W = decltype(width)::value;
+    const int64_t most = b.right || W > 1 ? pitch / W * W : 1;
+    for (int64_t count; j + W <= b.free; j += count) {
+      count = std::min(most, (b.free - j) / W * W);
+      T* const from = b.columns({j, j + count}).b;
+      if (b.right) body(width, from, b.ld, count);
+      else if constexpr (W == 1) body(width, from, std::integral_constant<int64_t, 1>(), count);
+      else {
+        transpose_tile(count, order, unchanged<T>{}, from, b.ld, rows, pitch);
+        body(width, rows, std::integral_constant<int64_t, pitch>(), count);
+        transpose_tile(order, count, unchanged<T>{}, rows, pitch, from, b.ld);
+      }
+    }
+  };
+  (strips(std::integral_constant<int, Widths>()), ...);
 }
 
 namespace detail {
@@ -39,6 +43,11 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
   if constexpr (W == 1) *x = v;
   else v.store_to(x);
 }
+// E(i, k) times a row, as the next term of a sum; or less it.
+template<int W, bool Subtracted = false, class Triangle, class T> inline auto times_row(const Triangle& e, int64_t i, int64_t k, const T* x) {
+  if constexpr (W > 1) return multiple<T, Subtracted>{e.spread(i, k), x};
+  else return Subtracted ? -(e(i, k) * *x) : e(i, k) * *x;
+}
 // x, but `instead` where `old` is zero.
 template<class E> inline E unless_zero(const E& old, const E& x, const E& instead) {
   if constexpr (requires { old.part; }) return E::each([&](int i) { return old.part[i] == 0 ? instead.part[i] : x.part[i]; });
@@ -46,21 +55,93 @@ template<class E> inline E unless_zero(const E& old, const E& x, const E& instea
 }
 }  // namespace detail
 
-// E laid out row by row for a leaf, conjugated already.
+// alpha E laid out row by row for a leaf, conjugated already. Single precision would spend an instruction on spreading
+// each value over a register, and has it done.
 template<class T, int64_t limit> struct leaf_triangle {
+  using kept = std::conditional_t<std::is_same_v<T, float>, f32x4, T>;
   int64_t order;
   bool lower, unit;
-  alignas(16) T value[limit * limit];
+  alignas(16) kept value[limit * limit];
 
-  explicit leaf_triangle(const triangular<T>& e) : order(e.order), lower(e.lower), unit(e.unit) {
-    for (int64_t i = 0; i < order; ++i)
-      for (int64_t k = lower ? 0 : i + unit; k < (lower ? i + !unit : order); ++k) value[i * order + k] = e(i, k);
+  leaf_triangle() = default;
+  explicit leaf_triangle(const triangular<T>& e, const T& alpha = T{1}) { lay_out(e, alpha); }
+  void lay_out(const triangular<T>& e, const T& alpha = T{1}) {
+    order = e.order, lower = e.lower, unit = e.unit && is_one(alpha);
+    const bool scales = !is_one(alpha);
+    for (int64_t i = 0; i < order; ++i) {
+      for (int64_t k = lower ? 0 : i + e.unit; k < (lower ? i + !e.unit : order); ++k) put(i, k, scales ? alpha * e(i, k) : e(i, k));
+      if (e.unit) put(i, i, alpha);
+    }
   }
-  const T& operator()(int64_t i, int64_t k) const { return value[i * order + k]; }
+  void put(int64_t i, int64_t k, const T& x) {
+    if constexpr (std::is_same_v<T, float>) value[i * order + k] = broadcast(x);
+    else value[i * order + k] = x;
+  }
+  T operator()(int64_t i, int64_t k) const {
+    if constexpr (std::is_same_v<T, float>) return value[i * order + k][0];
+    else return value[i * order + k];
+  }
+  factor<T> spread(int64_t i, int64_t k) const {
+    if constexpr (std::is_same_v<T, float>) {
+      factor<T> f;
+      f.value = value[i * order + k];
+      return f;
+    } else return factor<T>(value[i * order + k]);
+  }
   void invert_diagonal() {
-    for (int64_t i = 0; !unit && i < order; ++i) value[i * (order + 1)] = quotient(T{1}, value[i * (order + 1)]);
+    for (int64_t i = 0; !unit && i < order; ++i) put(i, i, quotient(T{1}, (*this)(i, i)));
   }
 };
+
+// x := x / d for n neighbours, as quotient() has it.
+inline void divide(int64_t n, const cdouble& d, cdouble* x) {
+  const long double re = d.re, im = d.im, square = re * re + im * im;
+  for (; n > 0; --n, ++x) {
+    const long double a = x->re, b = x->im;
+    x->re = double((a * re + b * im) / square);
+    asm volatile("" : : : "memory");                   // a joint store of both parts would wait for them to pass through memory
+    x->im = double((b * re - a * im) / square);
+  }
+}
+
+// In single precision a reciprocal serves, where a last bit of the wider quotient can't decide how it is rounded: away
+// from the middle between two floats, and from numbers too small for all bits of one.
+inline void divide(int64_t n, const cfloat& d, cfloat* x) {
+  using words = int32_t __attribute__((vector_size(16)));
+  const double re = d.re, im = d.im, square = re * re + im * im;
+  const f64x2 straight = broadcast(re), crossed{im, -im}, reciprocal = broadcast(1 / square);
+  constexpr int32_t middle = 1 << 28, smallest = 0x38100000;
+  const words from{middle - 4, 0, middle - 4, 0}, mask{2 * middle - 1, 0x7FFFFFFF, 2 * middle - 1, 0x7FFFFFFF}, least{9, smallest, 9, smallest};
+  for (; n > 0; --n, ++x) {
+    const f64x2 w = _mm_cvtps_pd(load_one(x)), numerator = w * straight + swap_parts(w) * crossed;
+    f64x2 q = numerator * reciprocal;
+    if (_mm_movemask_epi8((__m128i)((((words)q - from) & mask) < least))) [[unlikely]] q = numerator / broadcast(square);
+    store_one(x, f32x4(_mm_cvtpd_ps(q)));
+  }
+}
+
+// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other:
+// side by side they wouldn't fit into the registers.
+template<sum_order O, class E, class Terms> inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term, E sum) {
+  constexpr int L = O.lanes;
+  int64_t whole = 0;
+  if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.rest == leftover::one_by_one) {
+    whole = n / L * L;
+    const auto lane = [&](int64_t first, E all) __attribute__((always_inline)) {
+      for (int64_t q = first; q < whole; q += L) all = all + term(q);
+      return all;
+    };
+    if (whole && L == 2) sum = lane(0, sum) + lane(1, E{});
+    if (whole && L == 4) {
+      sum = lane(0, sum) + lane(2, E{});
+      const E odd = lane(1, E{});
+      sum = sum + (odd + lane(3, E{}));
+    }
+  } else if constexpr (L * O.registers > 1) return ordered_sum<O, E>(n, term, sum);
+#pragma GCC unroll 2
+  for (int64_t q = whole; q < n; ++q) sum = sum + term(q);
+  return sum;
+}
 
 struct solve_rule {
   sum_order order{};
@@ -70,21 +151,26 @@ struct solve_rule {
   bool neighbour_first = false;       // of a forward solve's last row: its neighbour's term comes before the others
 };
 
-// E X = B for one strip.
-template<solve_rule R, int W, class Triangle, class T> void solve_strip(const Triangle& e, T* b, int64_t step) {
+// E X = B for strips of W values. All strips take a row before the next one: none waits for its own last unknown, and
+// sums of equal length follow each other.
+template<solve_rule R, int W, class Triangle, class T, class Step> void solve_strips(const Triangle& e, T* b, Step step, int64_t count) {
   using E = detail::strip_value<T, W>;
   for (int64_t s = 0; s < e.order; ++s) {
     const int64_t i = e.lower ? s : e.order - 1 - s;
-    const auto term = [&](int64_t q) -> E {
-      const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1) : e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
-      const E product = e(i, k) * detail::row_at<W>(b + k * step);
-      return R.from_zero ? product : -product;
-    };
-    E x = detail::row_at<W>(b + i * step);
-    if constexpr (R.from_zero) x = x - ordered_sum<R.order, E>(s, term, E{});
-    else x = ordered_sum<R.order, E>(s, term, x);
-    if (!e.unit) x = R.reciprocal ? E(e(i, i) * x) : E(quotient(x, e(i, i)));
-    detail::put_row<W>(b + i * step, x);
+    for (T *strip = b, *const end = b + count; strip < end; strip += W) {
+      const auto term = [&](int64_t q) {
+        const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1) : e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
+        return detail::times_row<W, !R.from_zero>(e, i, k, strip + k * step);
+      };
+      E x = detail::row_at<W>(strip + i * step);
+      if constexpr (R.from_zero) x = x - sum_of_rows<R.order, E>(s, term, E{});
+      else x = sum_of_rows<R.order, E>(s, term, x);
+      if constexpr (R.reciprocal) x = e.unit ? x : E(e(i, i) * x);
+      else if constexpr (!is_complex<T>) x = e.unit ? x : E(quotient(x, e(i, i)));
+      detail::put_row<W>(strip + i * step, x);
+    }
+    if constexpr (is_complex<T> && !R.reciprocal)
+      if (!e.unit) divide(count, e(i, i), b + i * step);
   }
 }
 
@@ -92,34 +178,29 @@ struct multiply_rule {
   sum_order order{};
   bool diagonal_first = true;
   bool away = false;                  // then away from the diagonal, else by position
-  bool scales_last = false;           // alpha multiplies the sum, else each coefficient
   bool skips_zeros = false;           // a zero of B adds nothing and stays, whatever E holds
 };
 
-// B := alpha E B for one strip.
-template<multiply_rule R, int W, class Triangle, class T> void multiply_strip(const Triangle& e, const T& alpha, T* b, int64_t step) {
+// B := E B for strips of W values, row by row too.
+template<multiply_rule R, int W, class Triangle, class T, class Step> void multiply_strips(const Triangle& e, T* b, Step step, int64_t count) {
   using E = detail::strip_value<T, W>;
-  const bool plain = R.scales_last || is_one(alpha);
-  const auto coefficient = [&](int64_t i, int64_t k) { return plain ? e(i, k) : alpha * e(i, k); };
-  for (int64_t s = 0; s < e.order; ++s) {
-    const int64_t i = e.lower ? e.order - 1 - s : s, others = e.order - 1 - s, first = e.lower ? 0 : i + 1;
-    const E old = detail::row_at<W>(b + i * step);
-    E own = !e.unit ? E(coefficient(i, i) * old) : plain ? old : E(alpha * old);
-    if constexpr (R.skips_zeros) own = detail::unless_zero(old, own, old);
-    const auto term = [&](int64_t q) -> E {
-      const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
-      const E x = detail::row_at<W>(b + k * step), product = coefficient(i, k) * x;
-      if constexpr (R.skips_zeros) return detail::unless_zero(x, product, E(-E{}));      // -0 leaves every sum as it is
-      else return product;
-    };
-    E x;
-    if (R.diagonal_first || !e.lower || others == 0) x = ordered_sum<R.order, E>(others, term, own);
-    else {                            // the diagonal term is the last one by position
-      x = term(0);
-      for (int64_t q = 1; q < others; ++q) x = x + term(q);
-      x = x + own;
+  for (int64_t others = e.order - 1; others >= 0; --others) {
+    const int64_t i = e.lower ? others : e.order - 1 - others, first = e.lower ? 0 : i + 1;
+    for (T *strip = b, *const end = b + count; strip < end; strip += W) {
+      const auto term = [&](int64_t q) {
+        const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
+        if constexpr (R.skips_zeros) {
+          const E x = detail::row_at<W>(strip + k * step);
+          return detail::unless_zero(x, E(e(i, k) * x), E(-E{}));                // -0 leaves every sum as it is
+        } else return detail::times_row<W>(e, i, k, strip + k * step);
+      };
+      const E old = detail::row_at<W>(strip + i * step);
+      E own = e.unit ? old : E(e(i, i) * old), x;
+      if constexpr (R.skips_zeros) own = detail::unless_zero(old, own, old);
+      if (R.diagonal_first || !e.lower || others == 0) x = sum_of_rows<R.order, E>(others, term, own);
+      else x = sum_of_rows<R.order, E>(others - 1, [&](int64_t q) { return term(q + 1); }, E(term(0))) + own;    // by position
+      detail::put_row<W>(strip + i * step, x);
     }
-    detail::put_row<W>(b + i * step, R.scales_last && !is_one(alpha) ? E(alpha * x) : x);
   }
 }
 

@@ -36,6 +36,17 @@ template<class T> struct panel {      // `free` neighbours of each row of E's or
   panel columns(range r) const { return {b + r.begin * (right ? 1 : ld), ld, r.size(), right}; }
 };
 
+// body(r, rest) for diagonal blocks of some size in their order, the short one last. E's block (rest, r) lies beside r:
+// what comes of r is added to the rest, after a solution and before a product.
+template<task What, class T, class Body> void for_each_block(const triangular<T>& e, int64_t size, const Body& body) {
+  const bool forward = (What == task::solve) == e.lower;
+  for (int64_t done = 0; done < e.order; done += size) {
+    const int64_t end = std::min(done + size, e.order);
+    const range r = forward ? range{done, end} : range{e.order - end, e.order - done};
+    body(r, e.lower ? range{r.end, e.order} : range{0, r.begin});
+  }
+}
+
 // blocks: sizes of the diagonal blocks from coarse to fine, then 0. What is left of a block goes to the leaf;
 // everything beside the diagonal is a general product.
 template<task What, class T, class Leaf>
@@ -55,15 +66,11 @@ void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter
     if (b.right) product("N", &letter, b.free, rest.size(), r.size(), from, b.ld, a, e.ld);
     else product(&letter, "N", rest.size(), b.free, r.size(), a, e.ld, from, b.ld);
   };
-  const bool forward = (What == task::solve) == e.lower;
-  for (int64_t done = 0; done < e.order; done += blocks[0]) {    // the short block comes last
-    const int64_t size = std::min<int64_t>(blocks[0], e.order - done);
-    const range r = forward ? range{done, done + size} : range{e.order - done - size, e.order - done};
-    const range rest = e.lower ? range{r.end, e.order} : range{0, r.begin};
+  for_each_block<What>(e, blocks[0], [&](range r, range rest) {
     if (What == task::solve) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
     beside(rest, r);
     if (What == task::multiply) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
-  }
+  });
 }
 
 }  // namespace qor

@@ -4,27 +4,30 @@
 namespace qor {
 namespace {
 
-template<multiply_rule R, int Registers, int64_t limit, class Triangle, class T> void multiply(const Triangle& e, const T& alpha, const panel<T>& b) {
-  by_strips<Registers, limit>(b, e.order, [&](auto width, T* rows, int64_t step) { multiply_strip<R, decltype(width)::value>(e, alpha, rows, step); });
+template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_triangle<T, limit>& e, const panel<T>& b) {
+  constexpr int L = lanes_per_register<T>;
+  const auto body = [&](auto width, T* rows, auto step, int64_t count) { multiply_strips<R, decltype(width)::value>(e, rows, step, count); };
+  if constexpr (L > 1) by_strips<limit, 8 * L, 2 * L, L, 1>(b, e.order, body);
+  else by_strips<limit, 8, 2, 1>(b, e.order, body);
 }
 
 constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
-constexpr multiply_rule plain{{}, true, true, false, true}, plain_transposed{{2, 4, 8}, true, false, true};
+constexpr multiply_rule plain{{}, true, true, true}, plain_transposed{{2, 4, 8}, true};
 
 // Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
 void left_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 64;
   const auto plainly = [&](range rows, const panel<double>& part) {
     const leaf_triangle<double, limit> t(e.block(rows));
-    if (transposes) multiply<plain_transposed, 1, limit>(t, 1., part.rows(rows));
-    else multiply<plain, 4, limit>(t, 1., part.rows(rows));
+    if (transposes) multiply<plain_transposed>(t, part.rows(rows));
+    else multiply<plain>(t, part.rows(rows));
   };
   const int64_t fours = e.order / 4 * 4, columns = fours > 0 ? b.free / 4 * 4 : 0;
   const panel<double> grouped = b.columns({0, columns});
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
   if (columns > 0) {
-    multiply<outwards, 4, limit>(leaf_triangle<double, limit>(e.block(first)), 1., grouped.rows(first));
+    multiply<outwards>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
       gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(rest).b, b.ld,
@@ -34,24 +37,30 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   }
   if (columns < b.free) plainly({0, e.order}, b.columns({columns, b.free}));
 }
-template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
-  constexpr int L = lanes_per_register<T>, wide = std::is_same_v<T, float> ? 16 : 4;
-  const leaf_triangle<T, 16> t(e);
-  if (!transposes) return by_columns<wide>(t, b, [](const auto& leaf, int64_t s) { leaf.multiply_by_updates(s); });
-  by_columns<is_complex<T> ? 4 : 8>(t, b, [](const auto& leaf, int64_t s) {
-    if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_sums<sum_order{L, 1, L}>(s);
-    else leaf.template multiply_by_sums<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>(s);
+template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
+  constexpr int L = lanes_per_register<T>;
+  constexpr int64_t fine = is_complex<T> ? 8 : 16, limit = 4 * fine;
+  if (e.order > fine && !blocks_add_up(e, b, fine)) {
+    constexpr int blocks[] = {fine, 0};
+    return walk<task::multiply>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); });
+  }
+  if (!transposes) return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
+  by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, [](const auto& leaf) {
+    if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_position<sum_order{L, 1, L}>();
+    else leaf.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
   });
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  const leaf_triangle<T, 16> t(e);
-  if (e.order <= 8) multiply<in_place, 4, 16>(t, alpha, b);
-  else if (e.lower && e.as_stored) multiply<outwards, 4, 16>(t, alpha, b);
-  else multiply<by_position, 4, 16>(t, alpha, b);
+  const leaf_triangle<T, 16> t(e, alpha);
+  if (e.order <= 8) multiply<in_place>(t, b);
+  else if (e.lower && e.as_stored) multiply<outwards>(t, b);
+  else multiply<by_position>(t, b);
 }
 
+// On the left side the leaves cut their triangles once more.
 constexpr int fine_blocks[] = {256, 64, 16, 0}, double_blocks[] = {256, 128, 64, 0}, complex_blocks[] = {256, 32, 8, 0};
+constexpr int left_fine_blocks[] = {256, 64, 0}, left_complex_blocks[] = {256, 32, 0};
 
 template<class T>
 void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
@@ -62,8 +71,9 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
-  const int* const blocks = is_complex<T> ? complex_blocks : is_double && left ? double_blocks : fine_blocks;
-  if (is_double && left && m <= 8) return multiply<in_place, 4, 8>(leaf_triangle<T, 8>(e), alpha, all);
+  const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
+                                 : is_complex<T> ? complex_blocks : fine_blocks;
+  if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left) return walk<task::multiply>(e, all, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); };

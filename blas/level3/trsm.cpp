@@ -10,15 +10,18 @@ namespace {
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 
-template<solve_rule R, int Registers, int64_t limit, class Triangle, class T> void solve(const Triangle& e, const panel<T>& b) {
-  by_strips<Registers, limit>(b, e.order, [&](auto width, T* rows, int64_t step) { solve_strip<R, decltype(width)::value>(e, rows, step); });
+template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
+  constexpr int L = lanes_per_register<T>;
+  const auto body = [&](auto width, T* rows, auto step, int64_t count) { solve_strips<R, decltype(width)::value>(e, rows, step, count); };
+  if constexpr (L > 1) by_strips<limit, 8 * L, 2 * L, L, 1>(b, e.order, body);
+  else by_strips<limit, 8, 2, 1>(b, e.order, body);
 }
 
 // Without blocks, reciprocals or buffers: what is left over, and everything when there is no memory.
-template<int64_t limit, class Triangle, class T> void solve_plainly(const Triangle& e, bool transposes, bool conjugates, const panel<T>& b) {
-  if (b.right == transposes) solve<solve_rule{}, 4, limit>(e, b);
-  else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{{}, false, false, true}, 4, limit>(e, b);
-  else solve<solve_rule{plain_sums<T>, false, false, true}, 1, limit>(e, b);
+template<class T, int64_t limit> void solve_plainly(const leaf_triangle<T, limit>& e, bool transposes, bool conjugates, const panel<T>& b) {
+  if (b.right == transposes) solve<solve_rule{}>(e, b);
+  else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{{}, false, false, true}>(e, b);
+  else solve<solve_rule{plain_sums<T>, false, false, true}>(e, b);
 }
 
 // A reciprocal of these would overflow, or vanish where the caller flushes subnormal numbers.
@@ -37,13 +40,13 @@ template<class T> bool troubles(const triangular<T>& e) {
 void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 32;
   constexpr solve_rule rule{{}, true, true};
-  if (troubles(e)) return solve_plainly<limit>(leaf_triangle<double, limit>(e), transposes, false, b);
+  if (troubles(e)) return solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
     leaf_triangle<double, limit> t(e);
     const int64_t fours = b.free / 4 * 4;
-    solve_plainly<limit>(t, transposes, false, b.columns({fours, b.free}));
+    solve_plainly(t, transposes, false, b.columns({fours, b.free}));
     t.invert_diagonal();
-    return solve<rule, 4, limit>(t, b.columns({0, fours}));
+    return solve<rule>(t, b.columns({0, fours}));
   }
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
@@ -53,7 +56,7 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     if (first.size() > 0) {
       leaf_triangle<double, limit> t(e.block(first));
       t.invert_diagonal();
-      solve<rule, 4, limit>(t, grouped.rows(first));
+      solve<rule>(t, grouped.rows(first));
     }
     if (rest.size() > 0) {
       if (first.size() > 0) {
@@ -61,44 +64,51 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
         gemm_unpacked(&letter, "N", rest.size(), columns, first.size(), -1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(first).b, b.ld,
                       grouped.rows(rest).b, b.ld);
       }
-      solve_plainly<limit>(leaf_triangle<double, limit>(e.block(rest)), transposes, false, grouped.rows(rest));
+      solve_plainly(leaf_triangle<double, limit>(e.block(rest)), transposes, false, grouped.rows(rest));
     }
   }
-  if (columns < b.free) solve_plainly<limit>(leaf_triangle<double, limit>(e), transposes, false, b.columns({columns, b.free}));
+  if (columns < b.free) solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b.columns({columns, b.free}));
 }
 
-template<class T> void solve_on_the_left(const leaf_triangle<T, 16>& e, const panel<T>& b, bool transposes, bool conjugates) {
-  constexpr int L = lanes_per_register<T>, wide = std::is_same_v<T, float> ? 16 : 4;
+template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
+  constexpr int L = lanes_per_register<T>;
+  constexpr int64_t fine = std::is_same_v<T, cfloat> ? 8 : 16, limit = 4 * fine;
   constexpr sum_order in_register{L, 1, L}, plain{};
-  if (!transposes) return by_columns<wide>(e, b, [](const auto& leaf, int64_t s) { leaf.solve_by_updates(s); });
-  const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && conjugates), short_pairs = std::is_same_v<T, cfloat> && e.order >= 6;
-  by_columns<is_complex<T> ? 4 : 8>(e, b, [=](const auto& leaf, int64_t s) {
-    if constexpr (!leaf.alone) leaf.template solve_by_sums<in_register, in_register>(s);
-    else if (short_pairs) rounds ? leaf.template solve_by_sums<plain, plain_sums<T>>(s) : leaf.template solve_by_sums<plain, plain>(s);
-    else rounds ? leaf.template solve_by_sums<in_register, plain_sums<T>>(s) : leaf.template solve_by_sums<in_register, plain>(s);
+  if (e.order > fine && (troubles(e) || !blocks_add_up(e, b, fine))) {
+    constexpr int blocks[] = {fine, 0};
+    return walk<task::solve>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_on_the_left(block, rows, transposes, letter); });
+  }
+  if (troubles(e)) return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
+  if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
+  const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && e.conjugates);
+  by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [=](const auto& leaf) {
+    const bool short_pairs = std::is_same_v<T, cfloat> && leaf.m >= 6;
+    if constexpr (!leaf.alone) leaf.template solve_by_position<in_register, in_register>();
+    else if (short_pairs) rounds ? leaf.template solve_by_position<plain, plain_sums<T>>() : leaf.template solve_by_position<plain, plain>();
+    else rounds ? leaf.template solve_by_position<in_register, plain_sums<T>>() : leaf.template solve_by_position<in_register, plain>();
   });
 }
 
-template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char) {
+template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int64_t limit = 16;
+  if (!b.right) return solve_on_the_left(e, b, transposes, letter);
   leaf_triangle<T, limit> t(e);
-  if (troubles(e)) return solve_plainly<limit>(t, transposes, e.conjugates, b);
-  if (!b.right) return solve_on_the_left(t, b, transposes, e.conjugates);
+  if (troubles(e)) return solve_plainly(t, transposes, e.conjugates, b);
   if (is_complex<T> && e.unit && e.lower && e.order >= 4) {     // single precision: only a last row without a partner
     const int64_t usual = std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-    solve<solve_rule{}, 4, limit>(t, b.columns({0, usual}));
-    return solve<solve_rule{{}, false, false, false, true}, 4, limit>(t, b.columns({usual, b.free}));
+    solve<solve_rule{}>(t, b.columns({0, usual}));
+    return solve<solve_rule{{}, false, false, false, true}>(t, b.columns({usual, b.free}));
   }
-  if (e.order <= 8 || is_complex<T>) return solve<solve_rule{}, 4, limit>(t, b);
+  if (e.order <= 8 || is_complex<T>) return solve<solve_rule{}>(t, b);
   t.invert_diagonal();
-  if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}, 4, limit>(t, b);
-  else solve<solve_rule{{}, false, true}, 4, limit>(t, b);
+  if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}>(t, b);
+  else solve<solve_rule{{}, false, true}>(t, b);
 }
 
 constexpr int coarse = -1;             // 128 columns, 256 from order 2000 on
-template<class T> constexpr int left_blocks[4] = {256, 64, 16, 0};
+template<class T> constexpr int left_blocks[4] = {256, 64, 0};
 template<> constexpr int left_blocks<double>[4] = {128, 32, 0};
-template<> constexpr int left_blocks<cfloat>[4] = {256, 32, 8, 0};
+template<> constexpr int left_blocks<cfloat>[4] = {256, 32, 0};
 template<class T> constexpr int right_blocks[5] = {coarse, 64, 16, 0};
 template<> constexpr int right_blocks<double>[5] = {coarse, 32, 0};
 template<> constexpr int right_blocks<cfloat>[5] = {coarse, 64, 16, 8, 0};
