@@ -45,6 +45,15 @@ template<int K, class T, class X> inline __attribute__((always_inline)) void add
   T* column[K];
   for (int c = 0; c < K; ++c) f[c] = factor<T>(t[c]), column[c] = a + c * lda;
   int64_t i = 0;
+  if constexpr (!is_complex<T>)
+    for (; i + 2 * L <= m; i += 2 * L) {               // two registers at a time: their stores share a line of the cache
+      const auto v = load_rows<L>(x, i), w = load_rows<L>(x, i + L);
+#pragma GCC unroll 8
+      for (int c = 0; c < K; ++c) {
+        store(column[c] + i, load<register_of<T>>(column[c] + i) + f[c] * v);
+        store(column[c] + i + L, load<register_of<T>>(column[c] + i + L) + f[c] * w);
+      }
+    }
   for (; i + L <= m; i += L) {
     const auto v = load_rows<L>(x, i);
 #pragma GCC unroll 8
@@ -60,23 +69,24 @@ template<int K, class T, class X> inline __attribute__((always_inline)) void add
 
 // A column is left out whose factor of y is zero or, as in AXPY, whose product with alpha is.
 template<bool SkipZeros, bool Conjugate, int... Groups, class T, class X>
-inline __attribute__((always_inline)) void add_outer_product(int64_t m, int64_t n, const T& alpha_at, X x, const T* y, int64_t incy, T* a, int64_t lda) {
+__attribute__((noinline)) void add_outer_product(int64_t m, int64_t n, const T& alpha_at, X x, const T* y, int64_t incy, T* a, int64_t lda) {
   constexpr bool like_axpy = SkipZeros && (!is_complex<T> || std::is_same_v<X, contiguous<const T>>);
   const factor<T> alpha(alpha_at);
   // The next k columns, if there are as many and none might be left out; a single one decides for itself.
   const auto next = [&](auto k) __attribute__((always_inline)) {
     if (n < k) return false;
     T t[k];
-    bool all = true;
+    auto count = register_of<T>{} == register_of<T>{};
     for (int c = 0; c < k; ++c) {
       auto y_c = load_one(y + c * incy);
       if constexpr (Conjugate) y_c = conj_parts(y_c);
       const auto product = alpha * y_c;
       t[c] = lane<T, lanes_per_register<T>>(product, 0);
-      if (SkipZeros) all &= _mm_movemask_ps((f32x4)(absolute(product) > 0)) != 0;
+      const auto size = absolute(product);
+      if constexpr (is_complex<T>) count &= size + swap_parts(size) > 0;
+      else count &= size > 0;
     }
-    if (k == 1) all = !SkipZeros || !(is_zero(*y) || (like_axpy && is_zero(t[0])));
-    if (!all) return false;
+    if (SkipZeros && (k > 1 ? !count[0] : is_zero(*y) || (like_axpy && is_zero(t[0])))) return false;
     add_to_columns(m, a, lda, x, t);
     n -= k, y += k * incy, a += k * lda;
     return true;
@@ -89,10 +99,9 @@ template<bool SkipZeros, bool Conjugate, class T>
 void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
-  const auto many = [=, &alpha](auto x) __attribute__((noinline)) { add_outer_product<SkipZeros, Conjugate, 8, 4, 1>(m, n, alpha, x, first, incy, a, lda); };
-  if (incx != 1) many(standard_walk(x, m, incx));
-  else if (n >= 8) many(contiguous<const T>{x});
-  else add_outer_product<SkipZeros, Conjugate, 4, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  if (incx != 1) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
+  else if (n >= 8) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  else add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
 // The columns of a triangle that one call works on, as a range of a larger one: `outer` rows lie above them in
