@@ -277,7 +277,7 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
   }
 
   // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
-  void two_banded(int64_t j, int64_t k) const {
+  __attribute__((always_inline)) void two_banded(int64_t j, int64_t k) const {
     const int64_t both[2] = {j, j + 1};
     const T t[2] = {alpha * x[j], alpha * x[j + 1]};
     const auto start = [&](int64_t c, int64_t row) {
@@ -330,10 +330,9 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     const T t[1] = {alpha * x[j]};
     T s[1] = {};
     pass<sum_order{1, 8, 8, join::in_order}>(first, whole, only, t, s);
-    for (int64_t i = end - 1; i >= whole; --i) {
-      const T a = column(j)[i];
-      y[i] = y[i] + t[0] * a;
-      s[0] = s[0] + mirror(a, x[i]);
+    if (whole < end) {
+      const strided<const T> back[1] = {{column(j) + end - 1, -1}};
+      update_and_sum<mirrored<T>, running>(end - whole, back, t, strided<T>{&y[end - 1], -1}, strided<const T>{&x[end - 1], -1}, s);
     }
     y[j] = (y[j] + on_diagonal(column(j)[j], t[0])) + alpha * s[0];
   }

@@ -146,23 +146,34 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
   for (; i < n; ++i) y[i] = y[i] + t * a[i];
 }
 
-template<bool Solves, class T> void in_steps(const band_columns<const T>& column, int64_t n, const triangular_options& o, T* x_at, int64_t incx) {
-  const bool upper = o.stored == triangle::upper, plain = o.op == transposition::none, conjugates = o.op == transposition::conjugated;
+// A dot product as level 1 forms it, but for short vectors without a call.
+template<bool Conjugate, class T> T short_dot(int64_t n, const T* a, T* x, int64_t incx) {
+  if (is_wide<T> || incx != 1 || n >= 32) return dot<Conjugate>(n, a, 1, x, incx);
+  open_sum<T> s[1];
+  sums(n, {a}, contiguous<const T>{x}, s);
+  const T by_re = join_lanes<join::halves, T, lanes_per_register<T>>(s[0].by_re), by_im = join_lanes<join::halves, T, lanes_per_register<T>>(s[0].by_im);
+  if constexpr (Conjugate) return {0 + (by_re.re + by_im.im), 0 - (by_re.im - by_im.re)};
+  else return {0 + (by_re.re - by_im.im), 0 + (by_re.im + by_im.re)};
+}
+
+template<bool Solves, transposition Op, triangle Stored, class T>
+__attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_t lda, T* x_at, int64_t incx, bool unit) {
+  constexpr bool upper = Stored == triangle::upper, plain = Op == transposition::none, conjugates = Op == transposition::conjugated;
+  constexpr bool ascending = plain ? Solves != upper : Solves == upper;
+  const band_columns<const T> column = triangular_band(a, lda, n, k, Stored);
   const strided<T> x = standard_walk(x_at, n, incx);
-  const bool ascending = plain ? Solves != upper : Solves == upper;
   for (int64_t s = 0; s < n; ++s) {
     const int64_t j = ascending ? s : n - 1 - s, first = upper ? column.first(j) : j + 1, rows = (upper ? j : column.end(j)) - first;
-    const T d = conjugates ? conj(column(j)[j]) : column(j)[j];
-    if (plain) {
-      if (Solves && !o.unit) x[j] = quotient(x[j], d);
+    const T d = conj_if<conjugates>(column(j)[j]);
+    if constexpr (plain) {
+      if (Solves && !unit) x[j] = quotient(x[j], d);
       part_by_part(rows, Solves ? -x[j] : x[j], column(j) + first, from(x, first));
-      if (!Solves && !o.unit) x[j] = d * x[j];
+      if (!Solves && !unit) x[j] = d * x[j];
     } else {
-      const T* const a = column(j) + first;
       T* const segment = incx < 0 && rows > 0 ? &x[first + rows - 1] : x.first + first * x.step;
-      const T sum = conjugates ? dot<true>(rows, a, 1, segment, incx) : dot(rows, a, 1, segment, incx);
-      if (Solves) x[j] = o.unit ? x[j] - sum : quotient(x[j] - sum, d);
-      else x[j] = sum + (o.unit ? x[j] : d * x[j]);
+      const T sum = short_dot<conjugates>(rows, column(j) + first, segment, incx);
+      if constexpr (Solves) x[j] = unit ? x[j] - sum : quotient(x[j] - sum, d);
+      else x[j] = sum + (unit ? x[j] : d * x[j]);
     }
   }
 }
@@ -186,9 +197,12 @@ __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t ld
 }
 template<bool Solves, class T>
 inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
-  if constexpr (is_complex<T>)
-    if (goes_in_steps<Solves, T>(o, n, k)) return in_steps<Solves>(triangular_band(a, lda, n, k, o.stored), n, o, x, incx);
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit); });
+  const bool steps = goes_in_steps<Solves, T>(o, n, k);
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
+    if constexpr (is_complex<T>)
+      if (steps) return in_steps<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
+    band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
+  });
 }
 
 }  // namespace
