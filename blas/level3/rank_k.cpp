@@ -7,7 +7,7 @@
 #include "numeric/ordered_sum.h"
 #include "qor_blas_symmetric.h"
 #include "trans/tile.h"
-#include "triangle_tools.h"
+#include "triangle_of_product.h"
 
 namespace qor {
 namespace {
@@ -152,59 +152,61 @@ template<class R> void diagonal_four(const update<R, false>& u) {
     }
 }
 
-// ---- of complex symmetric ones: a full square by a general product, of which one triangle is used
+// ---- of complex ones: half a square by a general product's sums
 
 constexpr int64_t tile_order = 128;
 
-template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
-  if (u.changes_nothing()) return;
-  const work_tile<T> tile(tile_order * tile_order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
-  if (!tile) return add_without_memory(u);
-  if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
-  if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
-  const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order;
-  const T zero{}, one{1, 0};
-  for (int64_t j = 0; j < u.n; j += width) {
-    const update<T, false> block = u.block(j, std::min(width, u.n - j));
-    const int64_t next = j + block.n;
-    const char first = u.plain() ? 'N' : 'T', second = u.plain() ? 'T' : 'N';
-    const int64_t part = block.n < 16 ? block.n : (block.n / 2 + 3) / 4 * 4;     // half of the unused triangle is left out
-    for (int64_t p = 0; p < block.n; p += part)
-      gemm<T>(&first, &second, block.n - p, std::min(part, block.n - p), u.k, u.alpha, block.row(p), u.lda, block.row(p), u.lda, zero, tile + p * (tile_order + 1), tile_order);
-    const bool upper = u.half() == triangle::upper;
-    for_each_column(u.half(), block.n, [&](int64_t column, int64_t from, int64_t to) {
-      for (int64_t i = from; i < to; ++i) *block.at(i, column) += tile[upper ? column + i * tile_order : i + column * tile_order];
-    });
-    if (upper) gemm<T>(&first, &second, block.n, u.n - next, u.k, u.alpha, block.a, u.lda, u.row(next), u.lda, one, u.at(j, next), u.ldc);
-    else gemm<T>(&first, &second, u.n - next, block.n, u.k, u.alpha, u.row(next), u.lda, block.a, u.lda, one, u.at(next, j), u.ldc);
+// The triangle of a diagonal block, with the sums of rows l0 .. l0 + depth of op(A)': add(element of C, sum).
+template<class T, bool Hermitian, class Add> void add_sums(const update<T, Hermitian>& u, const T& alpha, int64_t l0, int64_t depth, T* tile, T* room, const Add& add) {
+  using enum transposition;
+  constexpr transposition turned = Hermitian ? conjugated : transposed;
+  const T* const a = u.a + l0 * (u.plain() ? u.lda : 1);
+  const bool upper = u.half() == triangle::upper;
+  if (u.n >= precision<T>.nr && depth >= depth_step)
+    triangle_of_product(triangle::lower, u.plain() ? none : turned, u.plain() ? turned : none, u.n, depth, alpha, a, u.lda, a, u.lda, tile, u.n, room);
+  else {
+    const char *const letter = Hermitian ? "C" : "T", *const first = u.plain() ? "N" : letter, *const second = u.plain() ? letter : "N";
+    gemm<T>(first, second, u.n, u.n, depth, alpha, a, u.lda, a, u.lda, T{}, tile, u.n);
   }
+  for_each_column(u.half(), u.n, [&](int64_t j, int64_t from, int64_t to) {
+    T* const column = u.at(0, j);
+    for (int64_t i = from; i < to; ++i) add(column[i], upper ? conj_if<Hermitian>(tile[j + i * u.n]) : tile[i + j * u.n]);
+    if constexpr (Hermitian) column[j].im = 0;
+  });
 }
 
-// ---- and of Hermitian ones: small squares, a slice of the depth at a time
+template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
+  if (u.changes_nothing()) return;
+  const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
+  const int64_t room = room_for_triangle<T>(order, u.k);
+  const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
+  if (!work) return add_without_memory(u);
+  if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
+  for (int64_t j = 0; j < u.n; j += width) {
+    const update<T, false> block = u.block(j, std::min(width, u.n - j));
+    add_sums<T>(block, u.alpha, 0, u.k, work + room, work, [](T& c, const T& sum) { c += sum; });
+    const int64_t next = j + block.n;
+    if (next >= u.n) break;
+    if (u.half() == triangle::upper) u.rectangle(j, next, block.n, u.n - next, T{1});
+    else u.rectangle(next, j, u.n - next, block.n, T{1});
+  }
+}
 
 template<class T> void diagonal_block(const update<T, true>& u) {
   if (u.changes_nothing()) return;
   if (is_zero(u.alpha)) return scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
   if (!is_one(u.beta) || !u.plain()) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
   constexpr int64_t width = std::is_same_v<T, cfloat> ? 16 : 8, slice = 48;
-  const char *const first = u.plain() ? "N" : "C", *const second = u.plain() ? "C" : "N";
-  T sums[width * width];
-  for (int64_t j0 = 0; j0 < u.n; j0 += width) {
-    const update<T, true> block = u.block(j0, std::min(width, u.n - j0));
-    for (int64_t l0 = 0; l0 < u.k; l0 += slice) {
-      const T* const a = block.a + l0 * (u.plain() ? u.lda : 1);
-      gemm<T>(first, second, block.n, block.n, std::min(slice, u.k - l0), T{1, 0}, a, u.lda, a, u.lda, T{}, sums, width);
-      for_each_column(u.half(), block.n, [&](int64_t j, int64_t from, int64_t to) {
-        T* const column = block.at(0, j);
-        for (int64_t i = from; i < to; ++i) column[i] += u.alpha * sums[i + j * width];
-        column[j].im = 0;
-      });
-    }
-    const int64_t next = j0 + block.n;
-    const T one{1, 0};
+  alignas(64) T room[(width + 64 / sizeof(T)) * slice], sums[width * width];
+  for (int64_t j = 0; j < u.n; j += width) {
+    const update<T, true> block = u.block(j, std::min(width, u.n - j));
+    for (int64_t l = 0; l < u.k; l += slice)
+      add_sums<T>(block, T{1}, l, std::min(slice, u.k - l), sums, room, [&](T& c, const T& sum) { c += u.alpha * sum; });
+    const int64_t next = j + block.n;
     if (next >= u.n) break;
-    if (u.half() == triangle::upper) u.rectangle(j0, next, block.n, u.n - next, one);
-    else u.rectangle(next, j0, u.n - next, block.n, one);
+    if (u.half() == triangle::upper) u.rectangle(j, next, block.n, u.n - next, T{1});
+    else u.rectangle(next, j, u.n - next, block.n, T{1});
   }
 }
 

@@ -44,17 +44,21 @@ template<bool Hermitian, class T> void expand(triangle t, int64_t n, const T& al
   });
 }
 
-// A buffer of one call. Without memory the core has warned, if a routine's name was given.
+// A buffer of one call; a small one needs no memory but the stack's. Without memory the core has warned, if a routine's
+// name was given.
 template<class T> class work_tile {
  public:
-  explicit work_tile(int64_t elements, const char* warn_as = nullptr)
-      : data(take_work<T>(elements)) {
-    if (warn_as) qor_serv_check_ptr_and_warn(data.get(), warn_as);
+  explicit work_tile(int64_t elements, const char* warn_as = nullptr) {
+    if (elements <= int64_t(sizeof near / sizeof(T))) return;
+    far = take_work<T>(elements), at = far.get();
+    if (warn_as) qor_serv_check_ptr_and_warn(at, warn_as);
   }
-  operator T*() const { return data.get(); }
+  operator T*() const { return at; }
 
  private:
-  work_array<T> data;
+  alignas(64) char near[16 * 1024];
+  work_array<T> far;
+  T* at = reinterpret_cast<T*>(near);
 };
 
 // C += alpha P Q on the given rows of each column, p(i, l) and q(l, j) being the elements.

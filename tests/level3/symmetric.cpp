@@ -134,7 +134,8 @@ template<class T, bool Hermitian> void check_symmetric_product(void (*symm)(cons
           if (failing) core::qor_test_fail_allocation(1);
           symm(&side, &uplo, &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, got.data.data(), &got.ld);
           core::qor_test_fail_allocation(0);
-          EXPECT_EQ(std::string(core::qor_test_last_warning()).find(Hermitian ? "HEMM" : "SYMM") != std::string::npos, failing);
+          const bool warned = std::string(core::qor_test_last_warning()).find(Hermitian ? "HEMM" : "SYMM") != std::string::npos;
+          EXPECT_EQ(warned, failing && order > 5) << "small problems need no memory";
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i) {
               W sum{};

@@ -1,0 +1,49 @@
+// One triangle of a product, where a general product would compute the whole square.
+#pragma once
+#include "blas/gemm/block_product.h"
+#include "qor_blas_gemm.h"
+#include "triangle_tools.h"
+
+namespace qor {
+
+// The depth that a general product takes at once: longer sums are added up by parts.
+template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
+  if (k < 256) return k;
+  gemm_kernel_desc d{};
+  if constexpr (std::is_same_v<T, float>) qor_blas_ry4_sgemm_get_optimal_kernel(&d);
+  else if constexpr (std::is_same_v<T, double>) qor_blas_ry4_dgemm_get_optimal_kernel(&d);
+  else if constexpr (std::is_same_v<T, cfloat>) qor_blas_ry4_cgemm_get_optimal_kernel(&d);
+  else qor_blas_ry4_zgemm_get_optimal_kernel(&d);
+  d.get_blks_size(&n, &n, &k, &d);
+  return d.k_blk;
+}
+
+// tile := alpha op(A) op(B) on one triangle and a little beyond, n x n. Every sum is that of a general product. op(A) is
+// packed once; each strip of columns meets the rows that it needs. room: room_for_triangle(n, k) elements.
+template<class T> int64_t room_for_triangle(int64_t n, int64_t k) {
+  const int64_t depth = round_up(depth_of_product<T>(n, k), depth_step);
+  return (round_up(n, precision<T>.mr) + 64 / sizeof(T)) * depth;
+}
+template<class T>
+void triangle_of_product(triangle half, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
+                         T* tile, int64_t ld, T* room) {
+  using enum transposition;
+  constexpr int64_t columns = 8, mr = precision<T>.mr;
+  const factor<T> by(alpha);
+  const int64_t whole = depth_of_product<T>(n, k);
+  for (int64_t l = 0; l < k; l += whole) {
+    const int64_t depth = std::min(whole, k - l), stride = mr * round_up(depth, depth_step);
+    if (ta == none) pack_a<T, none>(n, depth, a + l * lda, lda, room, stride, by);
+    else if (ta == transposed) pack_a<T, transposed>(n, depth, a + l, lda, room, stride, by);
+    else pack_a<T, conjugated>(n, depth, a + l, lda, room, stride, by);
+    T* const scratch = room + round_up(n, mr) / mr * stride;
+    const b_operand form = tb == none ? b_operand::plain : tb == conjugated && is_complex<T> ? b_operand::plain_conjugated : b_operand::plain_transposed;
+    for (int64_t j = 0; j < n; j += columns) {
+      const int64_t end = std::min(j + columns, n), from = half == triangle::lower ? j : 0, to = half == triangle::lower ? n : end;
+      block_product<T>{to - from, end - j, depth, room + from / mr * stride, stride, tb == none ? b + l + j * ldb : b + j + l * ldb, ldb, form,
+                       !std::is_same_v<T, float>, l > 0, tile + from + j * ld, ld, reinterpret_cast<real_of<T>*>(scratch)}.run();
+    }
+  }
+}
+
+}  // namespace qor
