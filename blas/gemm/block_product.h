@@ -195,11 +195,12 @@ template<class T> class block_product {
           for (int q = 0; q < L; ++q) put(x[q], to + 8 * (l + q));
           if (l + L == depth) break;
         }
-      } else if (form == b_operand::panel || form == b_operand::plain_transposed) {
+      } else if (form != b_operand::plain) {
         const bool panel = form == b_operand::panel;
+        const f32x4 signs = form == b_operand::plain_conjugated ? f32x4{0, -0.f, 0, -0.f} : f32x4{};
         const R* row = reinterpret_cast<const R*>(panel ? b + s.offset : b + s.first) + v;
         const int64_t pitch = panel ? width : ld * parts, count = (panel ? width : s.columns * parts) - v;
-        for (int64_t l = 0; l < depth; ++l, row += pitch, to += 8) put(load_up_to(row, count), to);
+        for (int64_t l = 0; l < depth; ++l, row += pitch, to += 8) put(_mm_xor_ps(load_up_to(row, count), signs), to);
       } else {
         const column_strip part{column, 0, std::min(4 / parts, s.columns - v / parts), std::min(4, width - v) / parts};
         alignas(16) R some[4 * 64];

@@ -22,7 +22,7 @@ template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t 
   const factor<T> by(value);
   for (int64_t j = 0; j < n; ++j, c += ldc) {
     if (is_zero(value)) {
-      std::fill_n(c, std::max<int64_t>(m, 0), T{});
+      clear(m, c);
       continue;
     }
     int64_t i = 0;

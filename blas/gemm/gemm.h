@@ -21,6 +21,14 @@ template<class T>
 int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
                  int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode);
 
+// Zeros for n neighbours. Seeing a zero, the compiler would call a library routine, which short columns don't repay.
+template<class T> inline void clear(int64_t n, T* c) {
+  using R = real_of<T>;
+  R zero = 0, *const to = reinterpret_cast<R*>(c);
+  asm("" : "+x"(zero));
+  for (int64_t i = 0, end = n * int64_t(sizeof(T) / sizeof(R)); i < end; ++i) to[i] = zero;
+}
+
 // C := beta C; with beta = 0 C is not read.
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc);
 

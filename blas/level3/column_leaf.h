@@ -119,7 +119,7 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
 // real numbers a depth step.
 template<class T, int64_t fine, int64_t limit> struct block_of_rows {
   using R = real_of<T>;
-  static constexpr int spread = std::is_same_v<R, float> ? 4 : 1, parts = detail::parts<T>;
+  static constexpr int spread = 8 / sizeof(R), parts = detail::parts<T>;
   leaf_triangle<T, fine> own;
   range r, rest;
   alignas(16) R beside[fine * (limit - fine) * parts * spread];

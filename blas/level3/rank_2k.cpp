@@ -1,8 +1,7 @@
 // C := alpha op(A) op(B)' + conj(alpha) op(B) op(A)' + beta C on one triangle: for each diagonal block one product W,
 // which enters the block as W + W', and two products for what lies beside it.
-#include "blas/gemm/gemm.h"
 #include "qor_blas_symmetric.h"
-#include "triangle_tools.h"
+#include "part_of_product.h"
 
 namespace qor {
 namespace {
@@ -17,9 +16,13 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   constexpr int64_t order = std::is_same_v<T, cdouble> ? 64 : 128;
   constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
   const T second = conj_if<Hermitian>(alpha), one = widened<T>(1);
-  T near[on_stack ? order * order : 1];
-  const work_tile<T> far(on_stack ? 1 : order * order, on_stack ? nullptr : std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
-  T* const w = on_stack ? near : far;
+  alignas(64) T near[on_stack ? order * order : 16 * 1024 / sizeof(T)];
+  // A product that leaves its panel and its result there needn't be a general one.
+  const int64_t room = k < 256 ? room_for_part<T>(n, k) : order * order;
+  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near));
+  const work_tile<T> far(on_stack || small ? 1 : order * order, on_stack || small ? nullptr : std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
+  T* const w = small ? near + room : on_stack ? near : static_cast<T*>(far);
+  const int64_t ld = small ? n : order;
   if (!w) {
     const auto p = elements(a, lda, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
     const auto q = elements(b, ldb, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
@@ -38,11 +41,12 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, order);
+    if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
+    else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;
       for (int64_t i = from; i < to; ++i) {
-        const T there = w[i + j * order], mirror = conj_if<Hermitian>(w[j + i * order]);
+        const T there = w[i + j * ld], mirror = conj_if<Hermitian>(w[j + i * ld]);
         if (Hermitian && i == j) column[i] = column[i] + widened<T>(real(there) + real(there));
         else column[i] = (column[i] + there) + mirror;
       }

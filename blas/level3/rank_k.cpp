@@ -7,7 +7,7 @@
 #include "numeric/ordered_sum.h"
 #include "qor_blas_symmetric.h"
 #include "trans/tile.h"
-#include "triangle_of_product.h"
+#include "part_of_product.h"
 
 namespace qor {
 namespace {
@@ -163,7 +163,7 @@ template<class T, bool Hermitian, class Add> void add_sums(const update<T, Hermi
   const T* const a = u.a + l0 * (u.plain() ? u.lda : 1);
   const bool upper = u.half() == triangle::upper;
   if (u.n >= precision<T>.nr && depth >= depth_step)
-    triangle_of_product(triangle::lower, u.plain() ? none : turned, u.plain() ? turned : none, u.n, depth, alpha, a, u.lda, a, u.lda, tile, u.n, room);
+    part_of_product(part::lower, u.plain() ? none : turned, u.plain() ? turned : none, u.n, depth, alpha, a, u.lda, a, u.lda, tile, u.n, room);
   else {
     const char *const letter = Hermitian ? "C" : "T", *const first = u.plain() ? "N" : letter, *const second = u.plain() ? letter : "N";
     gemm<T>(first, second, u.n, u.n, depth, alpha, a, u.lda, a, u.lda, T{}, tile, u.n);
@@ -178,7 +178,7 @@ template<class T, bool Hermitian, class Add> void add_sums(const update<T, Hermi
 template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
   if (u.changes_nothing()) return;
   const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
-  const int64_t room = room_for_triangle<T>(order, u.k);
+  const int64_t room = room_for_part<T>(order, u.k);
   const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
   if (!work) return add_without_memory(u);
   if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);

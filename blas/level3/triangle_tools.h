@@ -3,7 +3,7 @@
 #pragma once
 #include <algorithm>
 
-#include "numeric/complex.h"
+#include "blas/gemm/gemm.h"
 #include "numeric/options.h"
 #include "numeric/work_array.h"
 #include "qor_core.h"
@@ -25,7 +25,7 @@ template<class T> T widened(real_of<T> x) {
 template<bool Hermitian, class T, class S> void scale_triangle(triangle t, int64_t n, const S& beta, T* c, int64_t ldc) {
   for_each_column(t, n, [&](int64_t j, int64_t from, int64_t to) {
     T* const column = c + j * ldc;
-    if (is_zero(beta)) std::fill(column + from, column + to, T{});
+    if (is_zero(beta)) clear(to - from, column + from);
     else for (int64_t i = from; i < to; ++i) column[i] = beta * column[i];
     if constexpr (Hermitian) column[j].im = 0;
   });

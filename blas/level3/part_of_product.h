@@ -1,4 +1,4 @@
-// One triangle of a product, where a general product would compute the whole square.
+// Small square products whose sums are those of a general one, or only a triangle of them.
 #pragma once
 #include "blas/gemm/block_product.h"
 #include "qor_blas_gemm.h"
@@ -18,17 +18,21 @@ template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
   return d.k_blk;
 }
 
-// tile := alpha op(A) op(B) on one triangle and a little beyond, n x n. Every sum is that of a general product. op(A) is
-// packed once; each strip of columns meets the rows that it needs. room: room_for_triangle(n, k) elements.
-template<class T> int64_t room_for_triangle(int64_t n, int64_t k) {
+enum class part { lower, upper, square };
+
+// tile := alpha op(A) op(B), n x n, or one triangle of it and a little beyond. Every sum is that of a general product, but
+// that takes longer to begin. op(A) is packed once; each strip of columns meets the rows that it needs.
+// room: room_for_part(n, k) elements on 16 bytes.
+template<class T> int64_t room_for_part(int64_t n, int64_t k) {
   const int64_t depth = round_up(depth_of_product<T>(n, k), depth_step);
   return (round_up(n, precision<T>.mr) + 64 / sizeof(T)) * depth;
 }
 template<class T>
-void triangle_of_product(triangle half, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
+void part_of_product(part wanted, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
                          T* tile, int64_t ld, T* room) {
   using enum transposition;
-  constexpr int64_t columns = 8, mr = precision<T>.mr;
+  constexpr int64_t mr = precision<T>.mr;
+  const int64_t columns = wanted == part::square ? n : 8;
   const factor<T> by(alpha);
   const int64_t whole = depth_of_product<T>(n, k);
   for (int64_t l = 0; l < k; l += whole) {
@@ -39,7 +43,7 @@ void triangle_of_product(triangle half, transposition ta, transposition tb, int6
     T* const scratch = room + round_up(n, mr) / mr * stride;
     const b_operand form = tb == none ? b_operand::plain : tb == conjugated && is_complex<T> ? b_operand::plain_conjugated : b_operand::plain_transposed;
     for (int64_t j = 0; j < n; j += columns) {
-      const int64_t end = std::min(j + columns, n), from = half == triangle::lower ? j : 0, to = half == triangle::lower ? n : end;
+      const int64_t end = std::min(j + columns, n), from = wanted == part::lower ? j : 0, to = wanted == part::upper ? end : n;
       block_product<T>{to - from, end - j, depth, room + from / mr * stride, stride, tb == none ? b + l + j * ldb : b + j + l * ldb, ldb, form,
                        !std::is_same_v<T, float>, l > 0, tile + from + j * ld, ld, reinterpret_cast<real_of<T>*>(scratch)}.run();
     }
