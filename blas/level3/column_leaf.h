@@ -124,17 +124,29 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
   range r, rest;
   alignas(16) R beside[fine * (limit - fine) * parts * spread];
 
-  void lay_out(const triangular<T>& e, const T& factor, range own_rows, range others) {
+  void lay_out(const triangular<T>& e, bool negative, range own_rows, range others) {
+    using V = detail::raw<T>;
+    constexpr int wide = 4 / parts, registers = 4 * sizeof(R) / 16;
     r = own_rows, rest = others, own.lay_out(e.block(r));
+    const R minus = negative ? -0. : 0., minus_im = negative != e.conjugates ? -0. : 0.;
+    V signs = broadcast(minus);
+    if constexpr (is_complex<T>)
+      for (int q = 1; q < 16 / int(sizeof(R)); q += 2) signs[q] = minus_im;
     R* to = beside;
-    for (int64_t i = rest.begin; i < rest.end; i += 4 / parts)
-      for (int64_t k = r.begin; k < r.end; ++k)
-        for (int q = 0; q < 4 / parts; ++q) {
-          const T x = factor * e(i + q, k);
-          to = std::fill_n(to, spread, real(x));
-          if constexpr (is_complex<T>) to = std::fill_n(to, spread, imag(x));
-        }
+    for (int64_t i = rest.begin; i < rest.end; i += wide) {
+      alignas(16) T some[fine * wide];                       // row by row of r
+      if (e.as_stored)
+        for (int64_t k = 0; k < r.size(); ++k) std::copy_n(e.a + i + (r.begin + k) * e.ld, wide, some + k * wide);
+      else transpose_tile(wide, r.size(), unchanged<T>{}, e.a + r.begin + i * e.ld, e.ld, some, wide);
+      for (int64_t k = 0; k < r.size() * registers; ++k) {
+        const V v = change_signs(load<V>(reinterpret_cast<const R*>(some) + k * 16 / sizeof(R)), signs);
+        if constexpr (spread == 2) store(to, V(_mm_unpacklo_ps(v, v))), store(to + 4, V(_mm_unpackhi_ps(v, v))), to += 8;
+        else store(to, v), to += 2;
+      }
+    }
   }
+  static f32x4 change_signs(f32x4 v, f32x4 signs) { return _mm_xor_ps(v, signs); }
+  static f64x2 change_signs(f64x2 v, f64x2 signs) { return _mm_xor_pd(v, signs); }
 
   // B(rest) += beside B(r): sums that start at zero and take term after term, as in a general product.
   template<int64_t step> void give(T* b, int64_t columns) const {
@@ -170,7 +182,7 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
   constexpr int64_t tile = std::max(4, 2 * lanes_per_register<T>);
   block_of_rows<T, fine, limit> blocks[limit / fine];
   int count = 0;
-  for_each_block<What>(e, fine, [&](range r, range rest) { blocks[count++].lay_out(e, T{What == task::solve ? -1 : 1}, r, rest); });
+  for_each_block<What>(e, fine, [&](range r, range rest) { blocks[count++].lay_out(e, What == task::solve, r, rest); });
   alignas(64) T rows[limit * pitch];
   for (int64_t j = 0; j < b.free; j += most) {
     const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, wide = grouped / Group * Group, padded = (columns + tile - 1) / tile * tile;

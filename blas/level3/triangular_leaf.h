@@ -67,11 +67,18 @@ template<class T, int64_t limit> struct leaf_triangle {
   explicit leaf_triangle(const triangular<T>& e, const T& alpha = T{1}) { lay_out(e, alpha); }
   void lay_out(const triangular<T>& e, const T& alpha = T{1}) {
     order = e.order, lower = e.lower, unit = e.unit && is_one(alpha);
-    const bool scales = !is_one(alpha);
-    for (int64_t i = 0; i < order; ++i) {
-      for (int64_t k = lower ? 0 : i + e.unit; k < (lower ? i + !e.unit : order); ++k) put(i, k, scales ? alpha * e(i, k) : e(i, k));
-      if (e.unit) put(i, i, alpha);
-    }
+    const int64_t down = e.as_stored ? 1 : e.ld, along = e.as_stored ? e.ld : 1;
+    const auto rows = [&](const auto& change) {
+      for (int64_t i = 0; i < order; ++i) {
+        const T* const row = e.a + i * down;
+        for (int64_t k = lower ? 0 : i + e.unit, end = lower ? i + !e.unit : order; k < end; ++k) put(i, k, change(row[k * along]));
+        if (e.unit) put(i, i, alpha);
+      }
+    };
+    if (is_one(alpha) && !e.conjugates) rows([](const T& x) { return x; });
+    else if (!e.conjugates) rows([&](const T& x) { return alpha * x; });
+    else if (is_one(alpha)) rows([](const T& x) { return conj(x); });
+    else rows([&](const T& x) { return alpha * conj(x); });
   }
   void put(int64_t i, int64_t k, const T& x) {
     if constexpr (std::is_same_v<T, float>) value[i * order + k] = broadcast(x);

@@ -74,7 +74,10 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
-  if (!left) return walk<task::multiply>(e, all, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
+  if (!left)
+    return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {
+      walk<task::multiply>(e, piece, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
+    });
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); };
   for (int64_t j = 0; j < n; j += 1000) walk<task::multiply>(e, all.columns({j, std::min(n, j + 1000)}), T{1}, letter, blocks, leaf);

@@ -126,7 +126,8 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_leaf(block, rows, transposes, letter); };
-  const int64_t width = left ? 1000 : std::is_same_v<T, double> ? 512 : all.free;
+  if (!left && !std::is_same_v<T, double>) return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
+  const int64_t width = left ? 1000 : 512;
   for (int64_t j = 0; j < all.free; j += width)
     walk<task::solve>(e, all.columns({j, std::min(all.free, j + width)}), T{1}, letter, blocks, leaf);
 }
