@@ -22,7 +22,7 @@ inline __attribute__((always_inline)) void in_groups(int64_t j, int64_t n, const
 }
 
 // y += alpha A x; x and y are contiguous here and in the next functions.
-template<manner How, class T> void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
@@ -30,8 +30,12 @@ template<manner How, class T> void add_columns(int64_t m, int64_t n, register_of
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
     update<How>(m, columns, t, contiguous<T>{y});
   };
-  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
-  else in_groups<8, 4, 2, 1>(0, n, group);
+  if constexpr (Many) {
+    constexpr int K = is_complex<T> ? 4 : 8;
+    const int64_t done = n / K * K;
+    in_groups<K>(0, done, group);
+    if (done < n) add_columns<manner{.apart = is_wide<T>}, false>(m, n - done, alpha, a + done * lda, lda, x + done, y);
+  } else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
 // The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
@@ -43,7 +47,7 @@ inline f32x4 joined_each(const f32x4* v) {
 }
 
 // y += alpha A^T x, or A^H: open sums, multiplied by alpha before their lanes are joined or, if complex, after.
-template<bool Conjugate, manner How, class T> void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
@@ -62,14 +66,18 @@ template<bool Conjugate, manner How, class T> void add_sums(int64_t m, int64_t n
         store(y + j + c, joined_each(pair) + load<f64x2>(y + j + c));
       }
   };
-  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
-  else in_groups<8, 4, 2, 1>(0, n, group);
+  if constexpr (Many) {
+    constexpr int K = is_complex<T> ? 4 : 8;
+    const int64_t done = n / K * K;
+    in_groups<K>(0, done, group);
+    if (done < n) add_sums<Conjugate, manner{}, false>(m, n - done, alpha, a + done * lda, lda, x, y + done);
+  } else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
 // The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and lane
 // r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would straddle two
 // lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
-template<manner How, int K, class X, class Y> inline __attribute__((always_inline)) void add_dots(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
+template<manner How, int K, class X, class Y> inline __attribute__((always_inline)) void add_dots_of(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
   const auto row = [&](int g, int64_t i) { return f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]}; };
   f32x4 dots[K / 4];
   int64_t i = 1;
@@ -94,23 +102,29 @@ template<manner How, int K, class X, class Y> inline __attribute__((always_inlin
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.
-template<manner How, class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
-  const int64_t fours = n / 4 * 4;
-  in_groups<8, 4>(0, fours, [=](int64_t j, auto k) __attribute__((always_inline)) {
+template<manner How, bool Many, class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
+  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
-    add_dots<How>(m, alpha, columns, x, from(y, j));
-  });
-  const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
-    const float* columns[k];
-    float dots[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
-    sums<O...>(m - 1, columns, from(x, 1), dots);
-    for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
+    add_dots_of<How>(m, alpha, columns, x, from(y, j));
   };
-  int64_t j = fours;
-  if (step(y) == 1 && j + 2 <= n) beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
-  for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
+  if constexpr (Many) {
+    const int64_t done = n / 8 * 8;
+    in_groups<8>(0, done, group);
+    if (done < n) add_dots<manner{}, false>(m, n - done, alpha, a + done * lda, lda, x, from(y, done));
+  } else {
+    const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
+      const float* columns[k];
+      float dots[k];
+      for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
+      sums<O...>(m - 1, columns, from(x, 1), dots);
+      for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
+    };
+    int64_t j = 0;
+    if (n >= 4) group(0, std::integral_constant<int, 4>{}), j = 4;
+    if (step(y) == 1 && j + 2 <= n) beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
+    for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
+  }
 }
 
 template<class T>
@@ -121,14 +135,15 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
   if (op == transposition::none) {
     constexpr manner how{.apart = is_wide<T>}, for_long{.apart = is_wide<T>, .long_columns = !is_wide<T>};
     constexpr manner from_memory{.apart = is_wide<T>, .far = 1, .long_columns = !is_wide<T>};
-    run(far ? add_columns<from_memory, T> : m < 8 * lanes_per_register<T> ? add_columns<how, T> : add_columns<for_long, T>);
+    run(n < 8 ? add_columns<how, false, T> : far ? add_columns<from_memory, true, T> : m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<for_long, true, T>);
   } else {
     constexpr manner from_memory{.far = 1};
     if constexpr (std::is_same_v<T, float>) {
-      const auto dots = far ? add_dots<from_memory, contiguous<const T>, contiguous<T>> : add_dots<manner{}, contiguous<const T>, contiguous<T>>;
+      const auto dots = n < 8 ? add_dots<manner{}, false, contiguous<const T>, contiguous<T>>
+                        : far ? add_dots<from_memory, true, contiguous<const T>, contiguous<T>> : add_dots<manner{}, true, contiguous<const T>, contiguous<T>>;
       dots(m, n, alpha, a, lda, {x}, {y});
-    } else if (is_complex<T> && op == transposition::conjugated) run(far ? add_sums<is_complex<T>, from_memory, T> : add_sums<is_complex<T>, manner{}, T>);
-    else run(far ? add_sums<false, from_memory, T> : add_sums<false, manner{}, T>);
+    } else if (is_complex<T> && op == transposition::conjugated) run(n < 8 ? add_sums<is_complex<T>, manner{}, false, T> : far ? add_sums<is_complex<T>, from_memory, true, T> : add_sums<is_complex<T>, manner{}, true, T>);
+    else run(n < 8 ? add_sums<false, manner{}, false, T> : far ? add_sums<false, from_memory, true, T> : add_sums<false, manner{}, true, T>);
   }
 }
 
@@ -141,7 +156,7 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
   const strided<const T> from_x = standard_walk(x, transposed ? m : n, incx);
   const strided<T> to_y = standard_walk(y, transposed ? n : m, incy);
   if constexpr (std::is_same_v<T, float>)
-    if (transposed) return add_dots<manner{}>(m, n, alpha, a, lda, from_x, to_y);
+    if (transposed) return add_dots<manner{}, true>(m, n, alpha, a, lda, from_x, to_y);
   constexpr int64_t most_rows = 1000, most_columns = 128;
   T x_part[most_rows], y_part[most_rows];
   for (int64_t j = 0; j < n; j += most_columns)
@@ -276,39 +291,33 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
   }
 }
 
+}  // namespace
+
 template<class T>
-__attribute__((noinline)) void scale_then_add(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-                                              const T& beta, T* y, int64_t incy, bool far) {
+__attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
+          int64_t incy, bool far) {
+  if (m <= 0 || n <= 0) return;
   const int64_t length = op == transposition::none ? m : n;
   if (incy == 1) scale(length, beta, contiguous<T>{y});
   else scale(length, beta, standard_walk(y, length, incy));
-  gemv(op, m, n, alpha, a, lda, x, incx, T{1}, y, incy, far);
-}
-
-// Inlined into both entries, and what it calls, it calls last: a small product takes no longer than its entry.
-template<class T>
-inline __attribute__((always_inline)) void product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
-                                                   int64_t incx, const T& beta, T* y, int64_t incy, bool far) {
-  if (m <= 0 || n <= 0) return;
-  if (!is_one(beta)) return scale_then_add(op, m, n, alpha, a, lda, x, incx, beta, y, incy, far);
   if (is_zero(alpha)) return;
   if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, far);
   else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, far);
 }
 
-}  // namespace
-
+// The usual case goes straight to its kernel: a small product takes no longer than its entry.
 template<class T>
-void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
-          int64_t incy, bool far) {
-  product(op, m, n, alpha, a, lda, x, incx, beta, y, incy, far);
+inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
+                       int64_t incy) {
+  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha)) add_product(op, m, n, alpha, a, lda, x, y, false);
+  else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 #define GENERAL(p, T)                                                                                                               \
   template void gemv(transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t, bool); \
   void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
                                const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                         \
-    product(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy, false);                                          \
+    enter_gemv(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                              \
   }                                                                                                                                 \
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
                               const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
