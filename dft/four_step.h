@@ -1,5 +1,7 @@
 // Very long transforms by the four-step method: a vector of N1 N2 elements is a matrix of N1 rows. Its columns are
 // transformed and multiplied by roots of unity, then its rows; row i gives every N1-th element of the result.
+// The data go through memory twice only. Up to some million elements passes over the whole vector are as quick or quicker:
+// there the method serves callers that want no work buffers, and several threads.
 #pragma once
 #include "dft_descriptor.h"
 
