@@ -19,6 +19,9 @@ struct limits {                              // one thread
 };
 const limits& machine();
 
+// A bare loop of loads: what every reader of the array needs at least, wherever it lies.
+void load_all(const void* data, int64_t bytes);
+
 // Keeps the compiler from dropping or moving what is measured.
 inline void keep(const void* data) { asm volatile("" : : "g"(data) : "memory"); }
 

@@ -45,6 +45,24 @@ template<class T> __attribute__((noinline)) void plain_columns(int64_t n, const 
   }
 }
 
+template<class T> __attribute__((noinline)) void plain_dots(int64_t n, const T& alpha, const T* a, const T* x, T* y) {
+  for (int64_t j = 0; j < n; ++j) {
+    T dot = {};
+    for (int64_t i = 0; i < n; ++i) dot = dot + a[i + j * n] * x[i];
+    y[j] = y[j] + alpha * dot;
+  }
+}
+template<class T> __attribute__((noinline)) void plain_update(int64_t n, const T& alpha, const T* x, const T* y, T* a) {
+  for (int64_t j = 0; j < n; ++j) {
+    const T t = alpha * y[j];
+    for (int64_t i = 0; i < n; ++i) a[i + j * n] = a[i + j * n] + x[i] * t;
+  }
+}
+
+constexpr auto ger_of(float) { return qor_blas_ry4_xsger; }
+constexpr auto ger_of(double) { return qor_blas_ry4_xdger; }
+constexpr auto ger_of(cfloat) { return qor_blas_ry4_xcgeru; }
+constexpr auto ger_of(cdouble) { return qor_blas_ry4_xzgeru; }
 constexpr auto gbmv_of(float) { return qor_blas_ry4_sgbmv; }
 constexpr auto gbmv_of(double) { return qor_blas_ry4_dgbmv; }
 constexpr auto gbmv_of(cfloat) { return qor_blas_ry4_cgbmv; }
@@ -53,6 +71,9 @@ constexpr auto gem2v_of(float) { return qor_blas_ry4_sgem2vu; }
 constexpr auto gem2v_of(double) { return qor_blas_ry4_dgem2vu; }
 constexpr auto gem2v_of(cfloat) { return qor_blas_ry4_cgem2vc; }
 constexpr auto gem2v_of(cdouble) { return qor_blas_ry4_zgem2vc; }
+#define GENERAL(p, T) constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
+FOR_ALL(GENERAL)
+#undef GENERAL
 #define TRIANGULAR(p, T)                                                                                                            \
   constexpr auto triangular_of(T) { return std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv}; }                    \
   constexpr auto packed_triangular_of(T) { return std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; }
@@ -61,16 +82,40 @@ FOR_ALL(TRIANGULAR)
 
 }  // namespace
 
+// In cache from n = 100 on, and from memory, a product is held against bare loads of the same matrix; complex ones in
+// cache, which arithmetic binds, against its peak.
 BENCH(gemv) {
   in_each_precision([]<class T>(const std::string& p, T) {
-    for (const int64_t n : {4, 8, 16, 32, 100, 300, 1000, 4000}) {
+    for (const int64_t n : {4, 8, 16, 32, 100, 200, 300, 400, 4000}) {
       problem<T> q(n);
-      const auto product = [&](transposition op) { return [&q, n, op] { gemv(op, n, n, q.alpha, q.a.data(), n, q.x.data(), 1, q.alpha, q.y.data(), 1); }; };
-      const auto [none, transposed, plain] = bench::side_by_side(product(transposition::none), product(transposition::transposed),
-                                                                 [&] { plain_columns(n, q.alpha, q.a.data(), q.x.data(), q.y.data()); });
-      const std::string size = "n = " + std::to_string(n);
-      row<T>("gemv " + p + " N", size, none, n * n, 1, times_as_long(plain, none));
-      row<T>("gemv " + p + " T", size, transposed, n * n);
+      const auto product = [&](const char* trans) {
+        return [&, trans] { gemv_of(T{})(trans, &n, &n, &q.alpha, q.a.data(), &n, q.x.data(), &q.one, &q.alpha, q.y.data(), &q.one); };
+      };
+      const int64_t bytes = n * n * sizeof(T);
+      const auto [loads, none, transposed, columns, dots] = bench::side_by_side(
+          [&] { bench::load_all(q.a.data(), bytes); }, product("N"), product("T"),
+          [&] { plain_columns(n, q.alpha, q.a.data(), q.x.data(), q.y.data()); }, [&] { plain_dots(n, q.alpha, q.a.data(), q.x.data(), q.y.data()); });
+      const auto show = [&](const char* trans, double seconds, double plain) {
+        const std::string name = "gemv " + p + trans, size = "n = " + std::to_string(n), remark = times_as_long(plain, seconds);
+        if (is_complex<T> && n < 1000) row<T>(name, size, seconds, n * n, 1, remark);
+        else bench::row(name, size, seconds, double(bytes), bench::unit::bytes, double(bytes) / loads, remark);
+      };
+      show(" N", none, columns), show(" T", transposed, dots);
+    }
+  });
+}
+
+// Rank-one updates read and write the matrix: from memory the limit is the bandwidth of a copy.
+BENCH(ger) {
+  in_each_precision([]<class T>(const std::string& p, T) {
+    for (const int64_t n : {4, 8, 16, 32, 100, 300, 4000}) {
+      problem<T> q(n);
+      q.alpha = T{1e-9f};
+      const auto [update, plain] = bench::side_by_side(
+          [&] { ger_of(T{})(&n, &n, &q.alpha, q.x.data(), &q.one, q.x2.data(), &q.one, q.a.data(), &n); },
+          [&] { plain_update(n, q.alpha, q.x.data(), q.x2.data(), q.a.data()); });
+      const double limit = n < 1000 ? bench::machine().load : bench::machine().copy;
+      bench::row("ger " + p, "n = " + std::to_string(n), update, 2. * sizeof(T) * n * n, bench::unit::bytes, limit, times_as_long(plain, update));
     }
   });
 }

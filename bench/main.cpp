@@ -22,23 +22,23 @@ namespace {
   }))
 
 double read_rate(const std::vector<char>& data) {
-  const auto* at = reinterpret_cast<const __m128i*>(data.data());
-  const int64_t n = int64_t(data.size()) / 16;
-  const double t = seconds([&] {
-    __m128i a = {}, b = {}, c = {}, d = {};
-    for (int64_t i = 0; i + 8 <= n; i += 8) {
-      a = _mm_or_si128(a, _mm_loadu_si128(at + i)), b = _mm_or_si128(b, _mm_loadu_si128(at + i + 1));
-      c = _mm_or_si128(c, _mm_loadu_si128(at + i + 2)), d = _mm_or_si128(d, _mm_loadu_si128(at + i + 3));
-      a = _mm_or_si128(a, _mm_loadu_si128(at + i + 4)), b = _mm_or_si128(b, _mm_loadu_si128(at + i + 5));
-      c = _mm_or_si128(c, _mm_loadu_si128(at + i + 6)), d = _mm_or_si128(d, _mm_loadu_si128(at + i + 7));
-    }
-    a = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(c, d));
-    asm volatile("" : : "x"(a));
-  });
-  return double(data.size()) / t;
+  return double(data.size()) / seconds([&] { load_all(data.data(), int64_t(data.size())); });
 }
 
 }  // namespace
+
+void load_all(const void* data, int64_t bytes) {
+  const auto* at = static_cast<const __m128i*>(data);
+  __m128i a = {}, b = {}, c = {}, d = {};
+  for (const auto* const end = at + bytes / 128 * 8; at < end; at += 8) {
+    a = _mm_or_si128(a, _mm_loadu_si128(at)), b = _mm_or_si128(b, _mm_loadu_si128(at + 1));
+    c = _mm_or_si128(c, _mm_loadu_si128(at + 2)), d = _mm_or_si128(d, _mm_loadu_si128(at + 3));
+    a = _mm_or_si128(a, _mm_loadu_si128(at + 4)), b = _mm_or_si128(b, _mm_loadu_si128(at + 5));
+    c = _mm_or_si128(c, _mm_loadu_si128(at + 6)), d = _mm_or_si128(d, _mm_loadu_si128(at + 7));
+  }
+  a = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(c, d));
+  asm volatile("" : : "x"(a));
+}
 
 const limits& machine() {
   static const limits measured = [] {
