@@ -21,7 +21,15 @@ inline __attribute__((always_inline)) void in_groups(int64_t j, int64_t n, const
   if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
 }
 
-// y += alpha A x; x and y are contiguous here and in the next functions.
+// As many columns as fill groups of K, then rest(j) for the others from j on.
+template<int K, class Work, class Rest> inline __attribute__((always_inline)) void in_whole_groups(int64_t n, const Work& work, const Rest& rest) {
+  const int64_t done = n / K * K;
+  in_groups<K>(0, done, work);
+  if (done < n) rest(done);
+}
+
+// y += alpha A x; x and y are contiguous here and in the next functions. Fewer than 8 columns, a small product or what
+// is left of a large one, are an instance of their own, which costs less to enter.
 template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
@@ -30,12 +38,11 @@ template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, 
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
     update<How>(m, columns, t, contiguous<T>{y});
   };
-  if constexpr (Many) {
-    constexpr int K = is_complex<T> ? 4 : 8;
-    const int64_t done = n / K * K;
-    in_groups<K>(0, done, group);
-    if (done < n) add_columns<manner{.apart = is_wide<T>}, false>(m, n - done, alpha, a + done * lda, lda, x + done, y);
-  } else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
+  if constexpr (Many)
+    in_whole_groups<is_complex<T> ? 4 : 8>(n, group, [=](int64_t j) {
+      add_columns<manner{.apart = is_wide<T>}, false>(m, n - j, alpha, a + j * lda, lda, x + j, y);
+    });
+  else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
 // The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
@@ -66,12 +73,11 @@ template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m
         store(y + j + c, joined_each(pair) + load<f64x2>(y + j + c));
       }
   };
-  if constexpr (Many) {
-    constexpr int K = is_complex<T> ? 4 : 8;
-    const int64_t done = n / K * K;
-    in_groups<K>(0, done, group);
-    if (done < n) add_sums<Conjugate, manner{}, false>(m, n - done, alpha, a + done * lda, lda, x, y + done);
-  } else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
+  if constexpr (Many)
+    in_whole_groups<is_complex<T> ? 4 : 8>(n, group, [=](int64_t j) {
+      add_sums<Conjugate, manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, y + j);
+    });
+  else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
 // The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and lane
@@ -102,17 +108,16 @@ template<manner How, int K, class X, class Y> inline __attribute__((always_inlin
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.
-template<manner How, bool Many, class X, class Y> void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
+template<manner How, bool Many, class X, class Y>
+void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
     add_dots_of<How>(m, alpha, columns, x, from(y, j));
   };
-  if constexpr (Many) {
-    const int64_t done = n / 8 * 8;
-    in_groups<8>(0, done, group);
-    if (done < n) add_dots<manner{}, false>(m, n - done, alpha, a + done * lda, lda, x, from(y, done));
-  } else {
+  if constexpr (Many)
+    in_whole_groups<8>(n, group, [=](int64_t j) { add_dots<manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, from(y, j)); });
+  else {
     const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
       const float* columns[k];
       float dots[k];
@@ -127,23 +132,31 @@ template<manner How, bool Many, class X, class Y> void add_dots(int64_t m, int64
   }
 }
 
+template<bool Conjugate, manner How, bool Many, class T>
+void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+  if constexpr (std::is_same_v<T, float>) add_dots<How, Many>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
+  else add_sums<Conjugate, How, Many>(m, n, alpha, a, lda, x, y);
+}
+
 template<class T>
 inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
                                                        T* y, bool far) {
   far = far || is_far<T>(m * n);
-  const auto run = [&](auto product) __attribute__((always_inline)) { product(m, n, load_one(&alpha), a, lda, x, y); };
+  const auto run = [&](auto few, auto from_memory, auto from_cache) __attribute__((always_inline)) {
+    (n < 8 ? few : far ? from_memory : from_cache)(m, n, load_one(&alpha), a, lda, x, y);
+  };
   if (op == transposition::none) {
-    constexpr manner how{.apart = is_wide<T>}, for_long{.apart = is_wide<T>, .long_columns = !is_wide<T>};
-    constexpr manner from_memory{.apart = is_wide<T>, .far = 1, .long_columns = !is_wide<T>};
-    run(n < 8 ? add_columns<how, false, T> : far ? add_columns<from_memory, true, T> : m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<for_long, true, T>);
+    constexpr bool abreast = !is_wide<T>;
+    constexpr manner how{.apart = is_wide<T>}, in_long_columns{.apart = is_wide<T>, .long_columns = abreast};
+    constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = abreast};
+    run(add_columns<how, false, T>, add_columns<ahead, true, T>,
+        m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
   } else {
-    constexpr manner from_memory{.far = 1};
-    if constexpr (std::is_same_v<T, float>) {
-      const auto dots = n < 8 ? add_dots<manner{}, false, contiguous<const T>, contiguous<T>>
-                        : far ? add_dots<from_memory, true, contiguous<const T>, contiguous<T>> : add_dots<manner{}, true, contiguous<const T>, contiguous<T>>;
-      dots(m, n, alpha, a, lda, {x}, {y});
-    } else if (is_complex<T> && op == transposition::conjugated) run(n < 8 ? add_sums<is_complex<T>, manner{}, false, T> : far ? add_sums<is_complex<T>, from_memory, true, T> : add_sums<is_complex<T>, manner{}, true, T>);
-    else run(n < 8 ? add_sums<false, manner{}, false, T> : far ? add_sums<false, from_memory, true, T> : add_sums<false, manner{}, true, T>);
+    constexpr manner how{}, ahead{.far = 1};
+    constexpr bool complex = is_complex<T>;
+    if (complex && op == transposition::conjugated)
+      run(add_transposed<complex, how, false, T>, add_transposed<complex, ahead, true, T>, add_transposed<complex, how, true, T>);
+    else run(add_transposed<false, how, false, T>, add_transposed<false, ahead, true, T>, add_transposed<false, how, true, T>);
   }
 }
 
@@ -169,8 +182,6 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
       scatter(transposed ? columns : rows, y_part, results);
     }
 }
-
-template<class T> inline bool nothing_to_do(int64_t m, int64_t n, T alpha, T beta) { return m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta)); }
 
 // y += alpha A x for a band: columns share a pass over the rows that all of them hold.
 template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
@@ -236,7 +247,7 @@ template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n
 template<class T>
 void gbmv(transposition op, int64_t m, int64_t n, int64_t kl, int64_t ku, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
           const T& beta, T* y, int64_t incy) {
-  if (nothing_to_do(m, n, alpha, beta)) return;
+  if (m <= 0 || n <= 0) return;
   const band_columns<const T> band{a, lda, m, kl, ku};
   const bool transposed = op != transposition::none;
   const int64_t lenx = transposed ? m : n, leny = transposed ? n : m;
@@ -271,7 +282,7 @@ template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, 
 template<class T>
 void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x1, int64_t incx1, const T* x2, int64_t incx2, const T& beta,
            T* y1, int64_t incy1, T* y2, int64_t incy2) {
-  if (nothing_to_do(m, n, alpha, beta)) return;
+  if (m <= 0 || n <= 0) return;
   const auto from_x1 = standard_walk(x1, n, incx1);
   const auto to_y1 = standard_walk(y1, m, incy1), to_y2 = standard_walk(y2, n, incy2);
   scale(m, beta, to_y1), scale(n, beta, to_y2);
