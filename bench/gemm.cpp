@@ -9,25 +9,27 @@ namespace {
 
 template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double; }
 
-template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t n, int64_t k) {
+// The share is of the peak, or for thin shapes of what binds them: arithmetic, or memory that is read or written.
+template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t n, int64_t k, bool thin = false) {
   const std::vector<T> a(m * k, T{1}), b(k * n, T{1});
   std::vector<T> c(m * n);
   const T one{1};
   const double t = bench::seconds([&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); });
-  const double bytes = sizeof(T) * double(m * k + k * n + 2 * m * n);
-  char remark[64];
-  std::snprintf(remark, sizeof remark, "%5.1f GB/s of %.1f", bytes / t * 1e-9, bench::machine().read * 1e-9);
-  bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t,
-             (is_complex<T> ? 8. : 2.) * m * n * k, bench::unit::flops, peak<T>(), remark);
+  const bench::limits& limits = bench::machine();
+  const double flops = (is_complex<T> ? 8. : 2.) * m * n * k, computing = flops / peak<T>();
+  const double moving = sizeof(T) * double(m * k + k * n + 2 * m * n) / std::max(limits.read, limits.copy);
+  const bool by_memory = thin && moving > computing;
+  bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t, flops,
+             bench::unit::flops, flops / (by_memory ? moving : computing), !thin ? "" : by_memory ? "of memory's speed" : "of the peak");
 }
 
 }  // namespace
 
-#define EACH(p, T) for (const int64_t n : {16, 32, 33, 35, 47, 64, 128, 200, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
+#define EACH(p, T) for (const int64_t n : {16, 32, 35, 39, 47, 64, 128, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
 BENCH(gemm_square) { FOR_ALL(EACH) }
 #undef EACH
 
-#define EACH(p, T) for (const char ta : {'N', 'T', 'C'}) for (const char tb : {'N', 'T', 'C'}) for (const int64_t n : {64, 500}) measure<T>(#p[0], ta, tb, n, n, n);
+#define EACH(p, T) for (const char ta : {'N', 'T', 'C'}) for (const char tb : {'N', 'T', 'C'}) for (const int64_t n : {35, 39, 500}) measure<T>(#p[0], ta, tb, n, n, n);
 BENCH(gemm_letters) { FOR_ALL(EACH) }
 #undef EACH
 
@@ -35,9 +37,11 @@ BENCH(gemm_letters) { FOR_ALL(EACH) }
 BENCH(gemm_shallow) { FOR_ALL(EACH) }
 #undef EACH
 
-// One extent next to nothing: the large operand should come as fast as memory gives it.
-#define EACH(p, T) for (const char ta : {'N', 'T'}) for (const char tb : {'N', 'T'}) for (const int64_t thin : {1, 3, 4, 7}) \
-    measure<T>(#p[0], ta, tb, thin, 2000, 2000), measure<T>(#p[0], ta, tb, 2000, thin, 2000);
+// One extent next to nothing, the large operand beyond the caches and as it lies or transposed.
+#define EACH(p, T)                                                                                                             \
+  for (const char t : {'N', 'T'})                                                                                              \
+    for (const int64_t thin : {1, 2, 4, 6, 8})                                                                                 \
+      measure<T>(#p[0], 'N', t, thin, 3000, 3000, true), measure<T>(#p[0], t, 'N', 3000, thin, 3000, true), measure<T>(#p[0], t, 'N', 3000, 3000, thin, true);
 BENCH(gemm_thin) { FOR_ALL(EACH) }
 #undef EACH
 

@@ -1,5 +1,6 @@
 // A block of C from a panel of A and B, which is a panel too or still lies in its matrix.
 #pragma once
+#include "column_products.h"
 #include "odd_rows.h"
 
 namespace qor {
@@ -55,21 +56,20 @@ template<class T> class block_product {
   }
 
   // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
-  static constexpr int most_sums = 16;
   bool meets_long_rows() const {
     const int odd = m % mr;
     return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || (!is_complex<T> && (pads || k % mr == 0)));
   }
   void few_long_rows(int64_t columns) const {
-    constexpr int64_t piece = 8192 / sizeof(R);
-    alignas(16) R sums[most_sums][piece];
+    waiting_sums<T> sums;
+    constexpr int64_t piece = sums.length;
     const int whole = m / mr * mr, odd = m - whole;
     // An odd row has a sum for each lane of its order.
     const auto value = [&](int64_t l, int i) { return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr); };
     column_products<R> products;
     for (int64_t j = 0; j < columns; j += piece / parts) {
       const int64_t width = std::min(piece / parts, columns - j) * parts;
-      for (int i = 0; i < whole * parts + odd * mr; ++i) std::fill_n(sums[i], width, R(0));
+      sums.clear(whole * parts + odd * mr, width);
       for (int64_t l = 0; l < k; l += products.steps) {
         const int steps = std::min<int64_t>(products.steps, k - l);
         const R* from = reinterpret_cast<const R*>(b + j + l * b_stride);
@@ -77,27 +77,23 @@ template<class T> class block_product {
           const int count = std::min(products.most, whole * parts - i);
           for (int s = 0; s < steps; ++s)
             for (int q = 0; q < count; ++q) products.set(s, q, reinterpret_cast<const R*>(value(l + s, (i + q) / parts))[(i + q) % parts]);
-          products.add(width, steps, count, from, b_stride * parts, sums[i], piece);
+          products.add(width, steps, count, from, b_stride * parts, sums.at[i], sums.step);
         }
         if constexpr (!is_complex<T>)
           for (int r = 0; r < mr && odd > 0 && r < steps; ++r) {
             const int share = (steps - r + mr - 1) / mr;
             for (int s = 0; s < share; ++s)
               for (int q = 0; q < odd; ++q) products.set(s, q, *value(l + r + s * mr, whole + q));
-            products.add(width, share, odd, from + r * b_stride, mr * b_stride, sums[whole + r * odd], piece);
+            products.add(width, share, odd, from + r * b_stride, mr * b_stride, sums.at[whole + r * odd], sums.step);
           }
       }
       for (int64_t q = 0; q < width / parts; ++q) {
         T* const to = c + (j + q) * ldc;
         const auto put = [&](int i, T sum) { to[i] = add ? sum + to[i] : sum; };
-        for (int i = 0; i < whole; ++i)
-          if constexpr (is_complex<T>) {
-            const R *re = sums[2 * i] + 2 * q, *im = sums[2 * i + 1] + 2 * q;       // what A's two parts have made
-            put(i, {re[0] - im[1], re[1] + im[0]});
-          } else put(i, sums[i][q]);
+        for (int i = 0; i < whole; ++i) put(i, sums.element(q, i));
         if constexpr (!is_complex<T>)
           for (int i = 0; i < odd; ++i) {
-            const auto lane = [&](int r) { return sums[whole + r * odd + i][q]; };
+            const auto lane = [&](int r) { return sums.at[whole + r * odd + i][q]; };
             if constexpr (mr == 4) put(whole + i, (lane(0) + lane(2)) + (lane(1) + lane(3)));
             else put(whole + i, lane(0) + lane(1));
           }

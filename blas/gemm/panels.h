@@ -91,8 +91,11 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
   if constexpr (plain) {
     int64_t l = 0;
     for (; l + 4 <= k; l += 4)                // four columns side by side: each store fills a cache line
-      for (int64_t g = 0; g < whole; ++g)
+      for (int64_t g = 0; g < whole; ++g) {
+        if (g % 4 == 0)
+          for (int i = 0; i < 4; ++i) __builtin_prefetch(a + g * mr + (l + i) * lda + 512 / sizeof(T));
         for (int i = 0; i < 4; ++i) put(panel + g * stride + (l + i) * mr, load<V>(a + g * mr + (l + i) * lda));
+      }
     for (; l < k; ++l)
       for (int64_t g = 0; g < whole; ++g) put(panel + g * stride + l * mr, load<V>(a + g * mr + l * lda));
   } else

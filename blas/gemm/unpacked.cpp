@@ -8,7 +8,7 @@
 #include "gemm.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
-#include "tile_kernel.h"
+#include "column_products.h"
 
 namespace qor {
 namespace {
@@ -73,7 +73,7 @@ template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t
 
 // Room for a piece of op(A), transposed so that lanes can run along its rows.
 template<class T, class A> struct transposed_piece {
-  static constexpr int64_t room = 32768 / sizeof(T), most_steps = 64;
+  static constexpr int64_t room = 131072 / sizeof(T), most_steps = 64;
   alignas(16) A at[room];
   int64_t steps, rows;
   explicit transposed_piece(int64_t k) : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4) {}
@@ -107,12 +107,16 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
   V v[Steps];
+  const bool long_columns = rows * sizeof(T) > 4096;           // of C, which may come from memory
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
   int64_t i = 0;
   for (; i + L <= rows; i += L) {
+    if constexpr (Steps < 4)
+      if (long_columns)
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(c + i + 512 / sizeof(T) + q * ldc, 1);
 #pragma GCC unroll 8
     for (int l = 0; l < Steps; ++l) v[l] = change(load_as<T>(x + i + l * ldx));
-#pragma GCC unroll 2
+#pragma GCC unroll 4
     for (int q = 0; q < Columns; ++q) store(c + i + q * ldc, updated(q, load<V>(c + i + q * ldc)));
   }
   for (; i < rows; ++i) {
@@ -126,7 +130,7 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
 template<class T, joining J, class X, class Change, class Factors>
 void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Change& change, const Factors& factors, T* c, int64_t ldc) {
   using Factor = decltype(factors(0, 0));
-  const int64_t piece = n <= 2 ? m : 8192 / sizeof(T);
+  const int64_t piece = n <= 2 ? m : (k < 4 ? 256 * 1024 : 8192) / sizeof(T);
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(piece, m - i);
     const auto columns = [&]<int Steps, int Columns>(int64_t l, int64_t j) {
@@ -137,6 +141,8 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
     };
     const auto steps = [&]<int Steps>(int64_t l) {
       int64_t j = 0;
+      if constexpr (Steps < 4)
+        for (; j + 4 <= n; j += 4) columns.template operator()<Steps, 4>(l, j);
       for (; j + 2 <= n; j += 2) columns.template operator()<Steps, 2>(l, j);
       if (j < n) columns.template operator()<Steps, 1>(l, j);
     };
@@ -307,6 +313,7 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
   using sum = abreast<summand<T>, N>;
   const A* a[N];
   const T* b[N];
+  int64_t next = 0;                                            // from these columns of A to those that follow
 
   sum one(int64_t k) const {
     sum p;
@@ -316,12 +323,16 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
     return p;
   }
   template<int L> requires(L == lanes_per_register<T> && L > 1) lanes<sum, L> vector(int64_t k) const {
+    fetch<L>(k);
     lanes<sum, L> p;
     for (int r = 0; r < N; ++r) p.each[r] = product(a[r] + k, b[r] + k);
     return p;
   }
 
  private:
+  template<int L> void fetch(int64_t k) const {                // a line of each in turn
+    if constexpr (N == 4) __builtin_prefetch(a[k / L % 4] + k + next, 0, 2);
+  }
   static register_of<T> product(const A* x, const T* y) {
     if constexpr (std::is_same_v<A, T>) return multiply<T>(in_form<FormA, T>(load<register_of<T>>(x)), load<register_of<T>>(y));
     else return load_as<T>(x) * load<register_of<T>>(y);
@@ -390,27 +401,46 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   }
 
   // Up to three terms are added one by one wherever they stand.
-  template<int Steps> void few_steps() const {
+  template<int Steps> void few_steps() const { is_zero(beta) ? few_steps<Steps, true>() : few_steps<Steps, false>(); }
+  template<int Steps, bool Overwrite> void few_steps() const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const factor<T> by(alpha), old(beta);
-    const bool overwrite = is_zero(beta);
     transposed_piece<T, A> x(Steps);
     for (int64_t i0 = 0; i0 < m; i0 += x.rows) {
       const int64_t rows = std::min(x.rows, m - i0);
       copy_transposed<FormA>(rows, Steps, a + i0 * lda, lda, x.at, x.rows);
-      for (int64_t j = 0; j < n; ++j) {
-        factor_of<A, T> t[Steps];
-        for (int l = 0; l < Steps; ++l) t[l] = factor_of<A, T>(conj_if<FormB == transposition::conjugated>(FormB == transposition::none ? b[l + j * ldb] : b[j + l * ldb]));
-        T* const to = c + i0 + j * ldc;
-        const auto result = [&](V before, const auto& value) {
-          const V product = by * join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[l] * value(l); });
-          return overwrite ? product : old * before + product;
+      const auto columns = [&, by, old, ld = ldc]<int Columns>(int64_t j) {      // copies stay in registers
+        factor_of<A, T> t[Columns][Steps];
+        for (int q = 0; q < Columns; ++q)
+          for (int l = 0; l < Steps; ++l)
+            t[q][l] = factor_of<A, T>(conj_if<FormB == transposition::conjugated>(FormB == transposition::none ? b[l + (j + q) * ldb] : b[j + q + l * ldb]));
+        T* to = c + i0 + j * ld;
+        const A* from = x.at;
+        const int64_t next = x.rows;
+        const auto result = [&](int q, V before, const V (&v)[Steps]) {
+          const V product = by * join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; });
+          return Overwrite ? product : old * before + product;
         };
+        V v[Steps];
         int64_t i = 0;
-        for (; i + L <= rows; i += L) store(to + i, result(load<V>(to + i), [&](int l) { return load_as<T>(x.at + i + l * x.rows); }));
-        for (; i < rows; ++i) store_one(to + i, result(load_one(to + i), [&](int l) { return load_one_as<T>(x.at + i + l * x.rows); }));
-      }
+        for (; i + L <= rows; i += L, to += L, from += L) {
+          for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
+#pragma GCC unroll 4
+          for (int q = 0; q < Columns; ++q) {
+            T* const at = to + q * ld;
+            __builtin_prefetch(at + 512 / sizeof(T), 1);
+            store(at, result(q, load<V>(at), v));
+          }
+        }
+        for (; i < rows; ++i, ++to, ++from) {
+          for (int l = 0; l < Steps; ++l) v[l] = load_one_as<T>(from + l * next);
+          for (int q = 0; q < Columns; ++q) store_one(to + q * ld, result(q, load_one(to + q * ld), v));
+        }
+      };
+      int64_t j = 0;
+      for (; j + 4 <= n; j += 4) columns.template operator()<4>(j);
+      for (; j < n; ++j) columns.template operator()<1>(j);
     }
   }
 
@@ -452,6 +482,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     const auto put = [&]<int N>(int64_t i, int64_t j, int64_t down, int64_t right) {
       products_abreast<T, A, FormA, N> terms;
       for (int r = 0; r < N; ++r) terms.a[r] = a + (i + r * down) * lda, terms.b[r] = y + (j + r * right) * ldy;
+      terms.next = N * down * lda;
       const auto sums = sum(i, first + j, terms);
       for (int r = 0; r < N; ++r) finish(i + r * down, first + j + r * right, value_of(sums.each[r]));
     };

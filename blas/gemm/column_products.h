@@ -1,0 +1,86 @@
+// Products of a matrix too large for the caches and a thin one. Memory is fastest by whole columns, some of them side
+// by side; the sums wait in the cache until the next ones come.
+#pragma once
+#include "tile_kernel.h"
+
+namespace qor {
+
+// Sums over a wide matrix of reals and a few others, for up to sixteen of its columns at a time: they come from memory
+// as fast as whole columns do, and the sums wait in the cache.
+template<class R> struct column_products {
+  static constexpr int steps = 16, most = 8, twice = 8 / sizeof(R);
+  using V = register_of<R>;
+  static constexpr int L = lanes_per_register<R>;
+  alignas(16) R number[steps][most * twice];
+
+  void set(int l, int i, R x) {
+    for (int t = 0; t < twice; ++t) number[l][i * twice + t] = x;
+  }
+  // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
+  void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
+    int64_t r = 0;
+    for (; r + 2 * L <= rows; r += 2 * L) {
+      if (r % (64 / sizeof(R)) == 0)
+        for (int l = 0; l < depth; ++l) __builtin_prefetch(x + r + 512 / sizeof(R) + l * ldx);
+      tiles(depth, count, x + r, ldx, sums + r, lds);
+    }
+    if (const int left = rows - r; left > 0) {
+      alignas(16) R last[steps][2 * L] = {}, last_sums[most][2 * L] = {};
+      for (int l = 0; l < depth; ++l) std::copy_n(x + r + l * ldx, left, last[l]);
+      for (int i = 0; i < count; ++i) std::copy_n(sums + r + i * lds, left, last_sums[i]);
+      tiles(depth, count, last[0], 2 * L, last_sums[0], 2 * L);
+      for (int i = 0; i < count; ++i) std::copy_n(last_sums[i], left, sums + r + i * lds);
+    }
+  }
+
+ private:
+  template<int Count> void tile(int i, int depth, const R* x, int64_t ldx, R* to, int64_t lds) const {
+    V s[Count], t[Count];
+#pragma GCC unroll 6
+    for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + L);
+    const R* b = number[0] + i * twice;
+#pragma GCC unroll 4
+    for (int l = 0; l < depth; ++l, x += ldx, b += most * twice) {
+      asm("" : "+r"(x));                                         // or the compiler keeps a pointer for every column
+      const V e = load<V>(x), f = load<V>(x + L);
+#pragma GCC unroll 6
+      for (int q = 0; q < Count; ++q) detail::tile_part(e, f, b + q * twice, s[q], t[q]);
+    }
+#pragma GCC unroll 6
+    for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + L, t[q]);
+  }
+  void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
+    const auto some = [&]<int Count>(int i) { tile<Count>(i, depth, x, ldx, sums + i * lds, lds); };
+    switch (count) {
+      case 1: return some.template operator()<1>(0);
+      case 2: return some.template operator()<2>(0);
+      case 3: return some.template operator()<3>(0);
+      case 4: return some.template operator()<4>(0);
+      case 5: return some.template operator()<5>(0);
+      case 6: return some.template operator()<6>(0);
+      case 7: return some.template operator()<4>(0), some.template operator()<3>(4);
+      case 8: return some.template operator()<4>(0), some.template operator()<4>(4);
+    }
+  }
+};
+
+// The sums that wait: up to eight rows or columns of C, the parts of complex numbers apart.
+template<class T> struct waiting_sums {
+  using R = real_of<T>;
+  static constexpr int parts = detail::parts<T>, most = 16;
+  static constexpr int64_t length = 8192 / sizeof(R);           // reals of each
+  static constexpr int64_t step = length + 128 / sizeof(R);     // or all would compete for the same lines of the cache
+  alignas(16) R at[most][step];
+
+  void clear(int count, int64_t reals) {
+    for (int i = 0; i < count; ++i) std::fill_n(at[i], reals, R(0));
+  }
+  T element(int64_t q, int i) const {
+    if constexpr (is_complex<T>) {
+      const R *re = at[2 * i] + 2 * q, *im = at[2 * i + 1] + 2 * q;       // what the thin matrix's two parts have made
+      return {re[0] - im[1], re[1] + im[0]};
+    } else return at[i][q];
+  }
+};
+
+}  // namespace qor
