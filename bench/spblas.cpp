@@ -1,4 +1,6 @@
 // Products of sparse matrices beside the loops that anybody would write.
+#include <numeric>
+
 #include "bench.h"
 #include "numeric/complex.h"
 #include "qor_spblas_csr.h"
@@ -21,7 +23,7 @@ std::string times(double plain, double ours, const char* what = "a plain loop") 
 }
 
 // y = beta y + alpha A x
-template<class T, class Int> __attribute__((noinline)) void plain_vector(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_vector(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
   for (Int r = 0; r < a.rows; ++r) {
     T sum{};
     for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) sum += a.values[k] * x[a.columns[k]];
@@ -29,7 +31,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_vector(const c
   }
 }
 // y = alpha A' x
-template<class T, class Int> __attribute__((noinline)) void plain_transposed(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_transposed(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
   for (Int r = 0; r < a.rows; ++r) y[r] = is_zero(beta) ? T{} : beta * y[r];
   for (Int r = 0; r < a.rows; ++r) {
     const T t = alpha * x[r];
@@ -37,7 +39,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_transposed(con
   }
 }
 // the same with L + L' + D
-template<class T, class Int> __attribute__((noinline)) void plain_symmetric(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_symmetric(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
   for (Int r = 0; r < a.rows; ++r) y[r] = is_zero(beta) ? T{} : beta * y[r];
   for (Int r = 0; r < a.rows; ++r) {
     const T t = alpha * x[r];
@@ -51,7 +53,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_symmetric(cons
     y[r] += alpha * sum;
   }
 }
-template<class T, class Int> __attribute__((noinline)) void plain_triangle(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_triangle(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
   for (Int r = 0; r < a.rows; ++r) {
     T sum{};
     for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k)
@@ -59,8 +61,19 @@ template<class T, class Int> __attribute__((noinline)) void plain_triangle(const
     y[r] = is_zero(beta) ? alpha * sum : beta * y[r] + alpha * sum;
   }
 }
-// C = beta C + alpha A B, row-major
-template<class T, class Int> __attribute__((noinline)) void plain_rows(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
+// The least that any product has to wait for: columns, and the elements of x that they name.
+template<class T, class Int> __attribute__((noipa)) double only_gathers(const csr_sample<T, Int>& a, const T* x) {
+  real_of<T> sums[8] = {};
+  for (int64_t k = 0; k + 8 <= a.entries(); k += 8)
+    for (int i = 0; i < 8; ++i) sums[i] += real(x[a.columns[k + i]]);
+  return std::accumulate(sums, sums + 8, 0.);
+}
+// C = beta C + alpha A B, column-major
+template<class T, class Int> void plain_columns(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
+  for (int64_t j = 0; j < n; ++j) plain_vector(a, alpha, b + j * a.rows, beta, c + j * a.rows);
+}
+// the same, row-major
+template<class T, class Int> __attribute__((noipa)) void plain_rows(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
   for (Int r = 0; r < a.rows; ++r) {
     T* const to = c + r * n;
     for (int64_t j = 0; j < n; ++j) to[j] = is_zero(beta) ? T{} : beta * to[j];
@@ -91,10 +104,15 @@ template<class T, class Int, class Plain>
 void vector_rows(const char* name, vector_kernel<T, Int>* kernel, const Plain& plain, int64_t entries) {
   for (const auto& a : all_samples<T, Int>(entries)) {
     std::vector<T> x(a.rows, one<T>), y(a.rows);
-    const auto [ours, theirs] = side_by_side([&] { run(kernel, a, x.data(), y.data()); }, [&] { plain(a, one<T>, x.data(), T{}, y.data()); });
+    double sum = 0;
+    const auto [ours, theirs, gathers] = side_by_side([&] { run(kernel, a, x.data(), y.data()); }, [&] { plain(a, one<T>, x.data(), T{}, y.data()); },
+                                                      [&] { sum += only_gathers(a, x.data()); });
+    keep(&sum);
     if (entries == from_memory) {
       const double bytes = double(a.entries()) * (sizeof(T) + sizeof(Int)) + double(a.rows) * (2 * sizeof(T) + sizeof(Int));
-      row(name, a.name, ours, bytes, unit::bytes, machine().read, times(theirs, ours) + ", from memory");
+      const bool scattered = gathers > bytes / machine().read;
+      row(name, a.name, ours, bytes, unit::bytes, scattered ? bytes / gathers : machine().read,
+          times(theirs, ours) + ", from memory" + (scattered ? ", where reads of x bind" : ""));
     } else
       row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops,
           std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours) + ", in cache");
@@ -123,42 +141,42 @@ BENCH(spblas_kinds) {
   }
 }
 
-// Against a plain loop over rows, and against as many products with one vector.
+// Against plain loops, and against as many products with one vector.
 template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T, int32_t>* columns, vector_kernel<T, int32_t>* vector,
-                                  int64_t entries) {
+                                  int64_t entries, std::initializer_list<int32_t> widths) {
   for (const auto& a : all_samples<T, int32_t>(entries))
-    for (const int32_t n : {1, 4, 8, 32}) {
+    for (const int32_t n : widths) {
       std::vector<T> b(int64_t(a.rows) * n, one<T>), c(b.size());
-      const auto [by_rows, by_columns, plain, one_by_one] = side_by_side(
+      const auto [by_rows, by_columns, rows_plain, columns_plain, one_by_one] = side_by_side(
           [&] { run(rows, a, true, n, b.data(), c.data()); }, [&] { run(columns, a, false, n, b.data(), c.data()); },
-          [&] { plain_rows(a, n, one<T>, b.data(), T{}, c.data()); },
+          [&] { plain_rows(a, n, one<T>, b.data(), T{}, c.data()); }, [&] { plain_columns(a, n, one<T>, b.data(), T{}, c.data()); },
           [&] {
             for (int32_t j = 0; j < n; ++j) run(vector, a, b.data() + int64_t(j) * a.rows, c.data() + int64_t(j) * a.rows);
           });
       const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
       const double limit = std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double;
-      const auto show = [&](const char* layout, double ours) {
+      const auto show = [&, &one_by_one = one_by_one](const char* layout, double ours, double plain) {
         row(std::string(name) + layout, size, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, limit,
-            times(plain, ours) + "," + times(one_by_one, ours, "one by one"));
+            times(plain, ours) + "," + times(one_by_one, ours, "one by one") + (entries == in_cache ? "" : ", from memory"));
       };
-      show(" by rows", by_rows);
-      show(" by columns", by_columns);
+      show(" by rows", by_rows, rows_plain);
+      show(" by columns", by_columns, columns_plain);
     }
 }
 
 BENCH(spblas_dense) {
-  for (const int64_t entries : {in_cache, from_memory / 4}) {
-    dense_rows<double>("csr x dense d", qor_spblas_lp64_ry4_dcsr0ng__c__mmout_par, qor_spblas_lp64_ry4_dcsr0ng__f__mmout_par,
-                       qor_spblas_lp64_ry4_dcsr0ng__c__mvout_par, entries);
-    dense_rows<float>("csr x dense s", qor_spblas_lp64_ry4_scsr0ng__c__mmout_par, qor_spblas_lp64_ry4_scsr0ng__f__mmout_par,
-                      qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, entries);
-  }
+#define DENSE(p, T, entries, ...) \
+  dense_rows<T>("csr x dense " #p, qor_spblas_lp64_ry4_##p##csr0ng__c__mmout_par, qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, \
+                qor_spblas_lp64_ry4_##p##csr0ng__c__mvout_par, entries, {__VA_ARGS__});
+#define IN_CACHE(p, T) DENSE(p, T, in_cache, 1, 4, 8, 32)
+  FOR_ALL(IN_CACHE)
+  DENSE(d, double, from_memory / 4, 8)
 }
 
 namespace {
 
 // L y = y, U y = y and L' y = y
-template<class T, class Int> __attribute__((noinline)) void plain_lower(const csr_sample<T, Int>& a, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_lower(const csr_sample<T, Int>& a, T* y) {
   for (Int r = 0; r < a.rows; ++r) {
     T sum{};
     Int k = a.begin[r];
@@ -166,7 +184,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_lower(const cs
     y[r] = quotient(y[r] - sum, a.values[k]);
   }
 }
-template<class T, class Int> __attribute__((noinline)) void plain_upper(const csr_sample<T, Int>& a, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_upper(const csr_sample<T, Int>& a, T* y) {
   for (Int r = a.rows - 1; r >= 0; --r) {
     T sum{};
     Int k = a.begin[r];
@@ -176,7 +194,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_upper(const cs
     y[r] = quotient(y[r] - sum, d);
   }
 }
-template<class T, class Int> __attribute__((noinline)) void plain_lower_transposed(const csr_sample<T, Int>& a, T* y) {
+template<class T, class Int> __attribute__((noipa)) void plain_lower_transposed(const csr_sample<T, Int>& a, T* y) {
   for (Int r = a.rows - 1; r >= 0; --r) {
     Int k = a.begin[r + 1] - 1;
     while (a.columns[k] > r) --k;
@@ -185,7 +203,7 @@ template<class T, class Int> __attribute__((noinline)) void plain_lower_transpos
   }
 }
 // L C = C, n columns by rows
-template<class T, class Int> __attribute__((noinline)) void plain_lower_rows(const csr_sample<T, Int>& a, int64_t n, T* c) {
+template<class T, class Int> __attribute__((noipa)) void plain_lower_rows(const csr_sample<T, Int>& a, int64_t n, T* c) {
   for (Int r = 0; r < a.rows; ++r) {
     T* const to = c + r * n;
     Int k = a.begin[r];

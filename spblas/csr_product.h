@@ -39,61 +39,107 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
-  struct products {                           // the terms of a row
+  // The terms of a row. From memory they ask for the lines to come: reads of x keep processors from foreseeing them.
+  template<sum_order O, bool FromMemory = true> struct products {
+    static constexpr int line = 64 / sizeof(T);
+    static constexpr bool asks = FromMemory && sizeof(T) > 4, takes_lines = !is_complex<T> && O.block == line;
     const row& a;
     const X& x;
     E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
-    // Where a round takes a whole line of values, processors don't foresee the next ones: it asks for them.
-    void ask_ahead(int64_t k) const {
-      if constexpr (std::is_same_v<T, double>)
-        if (k % 8 == 0) __builtin_prefetch(a.values + k + 64), __builtin_prefetch(a.columns + k + 128);
+    static register_of<T> multiplied(register_of<T> v, register_of<T> w) {
+      if constexpr (conj_own) v = conj_parts(v);
+      return multiply<T>(v, w);
     }
-    template<int L> requires(std::is_same_v<E, T>) lanes<T, L> vector(int64_t k) const {
-      ask_ahead(k);
-      lanes<T, L> v = load<lanes<T, L>>(a.values + k), w;
+    void ask_ahead(int64_t k) const {
+      if (asks) __builtin_prefetch(a.values + k + 8 * line), __builtin_prefetch(a.columns + k + 512 / sizeof(Int));
+    }
+    template<int L> requires one_column lanes<T, L> vector(int64_t k) const {
+      if (k % line == 0) ask_ahead(k);
+      if constexpr (asks && takes_lines) {       // one by one: pairs have more of x on its way than can be tracked, a quarter slower
+        lanes<T, L> v;
+        for (int i = 0; i < L; ++i) {
+          T term = one(k + i);
+          asm("" : "+x"(term));                  // keeps the compiler from pairing them
+          v[i] = term;
+        }
+        return v;
+      } else {
+        const lanes<T, L> v = load<lanes<T, L>>(a.values + k), w = gathered<L>(x.at, a.columns + k);
+        if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
+        else return v * w;
+      }
+    }
+    // total + the terms k .. n-1, one by one.
+    T add_rest(T total, int64_t k, int64_t n) const requires one_column {
+      if constexpr (is_complex<T>) {
+        auto sum = load_one(&total);
+        for (; k < n; ++k) {
+          if (k % line == 0) ask_ahead(k);
+          sum = sum + multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
+        }
+        store_one(&total, sum);
+        return total;
+      } else {
+        ask_ahead(k);
+        if constexpr (O.block > 4 && !FromMemory)
 #pragma GCC unroll 4
-      for (int i = 0; i < L; ++i) set_lane<T, L>(w, i, x(a.columns[k + i]));
-      if constexpr (!is_complex<T>) return v * w;
-      else if constexpr (conj_own) return multiply<T>(conj_parts(v), w);
-      else return multiply<T>(v, w);
+          for (; k + 2 <= n; k += 2) {
+            const auto two = vector<2>(k);
+            total = total + two[0] + two[1];
+          }
+        for (; k < n; ++k) total = total + one(k);
+        return total;
+      }
     }
   };
   template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
+  template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
+    const products<O, FromMemory> terms{entries, x};
+    if constexpr (one_column && O.rest == leftover::one_by_one && (is_complex<T> || O.block > 4)) {
+      const int64_t n = entries.size, whole = O.block > 1 && n >= O.block ? n & -int64_t(O.block) : 0;
+      return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
+    } else return sum<O>(entries.size, terms);
+  }
 
   // op(A) row by row: out = beta out + alpha sum.
-  void sum_rows(int64_t first, int64_t last, auto order) const {
+  template<bool FromMemory = false> void sum_rows(int64_t first, int64_t last, auto order) const {
     constexpr sum_order O = order;
-    // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
-    constexpr int short_of = one_column && O.rest == leftover::one_by_one ? O.block : 0;
+    if (first >= last) return;
+    const auto rows = a.rows();
     const auto finish = [&](int64_t at, const E& total) { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); };
+    // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
+    constexpr int short_of = one_column && O.rest == leftover::one_by_one && O.block > 1 ? O.block : 0;
     for (int64_t r = first; r < last;) {
-      for (; r < last; ++r) {
-        const row entries = a[r];
-        if (entries.size >= short_of) break;
-        const products terms{entries, x};
-        if constexpr (one_column) terms.ask_ahead(0);
-        E total{};
-#pragma GCC unroll 8
-        for (int k = 0; k < short_of - 1; ++k) {
-          if (k >= entries.size) break;
-          total = total + terms.one(k);
+      if constexpr (short_of > 0)
+        for (; r < last; ++r) {
+          const row entries = rows(r);
+          if (entries.size >= short_of) break;
+          finish(r + K.base, products<O, FromMemory>{entries, x}.add_rest(E{}, 0, entries.size));
         }
-        finish(r + K.base, total);
-      }
       for (; r < last; ++r) {
-        const row entries = a[r];
-        if (entries.size < short_of) break;
-        finish(r + K.base, sum<O>(entries.size, products{entries, x}));
+        const row entries = rows(r);
+        if (short_of > 0 && entries.size < short_of) break;
+        finish(r + K.base, sum_row<O, FromMemory>(entries));
       }
     }
   }
 
+  // The sums alone, y from its first row on. The loop needs all registers: it stands apart, and works on a copy that no
+  // store can change.
+  static __attribute__((noinline)) void put_sums(const csr_product p, int64_t first, int64_t last, auto order) {
+    const auto rows = p.a.rows();
+    for (int64_t r = first; r < last; ++r) p.y.put(r - first, p.template sum_row<order.value>(rows(r)));
+  }
+
   // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
-  void add_entries(int64_t r) const {
-    const row entries = a[r];
-    E total = scaled(y, r + K.base, beta);
-    for (int64_t k = 0; k < entries.size; ++k) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
-    y.put(r + K.base, total);
+  void add_entries(int64_t first, int64_t last) const {
+    const auto rows = a.rows();
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = rows(r);
+      E total = scaled(y, r + K.base, beta);
+      for (int64_t k = 0; k < entries.size; ++k) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
+      y.put(r + K.base, total);
+    }
   }
 
   // The transpose spreads each row, times its element of x.
@@ -167,7 +213,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
-      y.put(at, y(at) + alpha * sum<order_of(K, step::whole_row)>(entries.size, products{entries, x}));
+      y.put(at, y(at) + alpha * sum_row<order_of(K, step::whole_row)>(entries));
       E back{};
       for (int64_t k = 0; k < entries.size; ++k) {
         const int64_t column = entries.columns[k];
@@ -187,7 +233,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
-      E rest = -sum<order_of(K, step::whole_row)>(entries.size, products{entries, x});
+      E rest = -sum_row<order_of(K, step::whole_row)>(entries);
       for (int64_t k = 0; k < entries.size; ++k) {
         const int64_t column = entries.columns[k];
         if (inside.holds(column)) y.put(column, y(column) + mirrored(entries.values[k]) * t);
@@ -282,8 +328,12 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
   const int64_t shift = K.base + (windowed ? first - 1 : 0);
   const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
-  if constexpr (K.kind == 'g' && !K.transposes()) return p.sum_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
-  else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
+  if constexpr (K.kind == 'g' && !K.transposes()) {
+    constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
+    constexpr int64_t cache = 1 << 20;
+    const bool from_memory = sizeof(T) > 4 && first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
+    return from_memory ? p.template sum_rows<true>(first - 1, last, order) : p.sum_rows(first - 1, last, order);
+  } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     scale_rows(Y{y, 1}, 0, k, beta);
     if constexpr (K.kind == 'd') K.unit() ? p.add_identity(last) : p.add_diagonal(last);
@@ -295,47 +345,55 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   }
 }
 
-// A piece of rows, where row-major operands meet a general matrix: a row of C stays in registers while its entries
-// go by.
+// A piece of rows, where row-major operands meet a general matrix: a row of C, or a strip of it, stays in registers
+// while its entries go by. Long rows go one by one, strip after strip: memory sees whole rows of B.
 template<kernel K, class Int>
 void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
                           value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
-  for (int64_t r = first - 1; r < last; ++r)
+  const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
     by_strips<T>(n, [&](auto width, int64_t j) __attribute__((always_inline)) {
       using X = dense_view<const T, width, true>;
       using Y = dense_view<T, width, true>;
-      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}.add_entries(r);
+      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}.add_entries(first, last);
     });
+  };
+  const int64_t size = n * int64_t(sizeof(T)), together = size <= 128 ? 1024 : size <= 256 ? 16 : 1;
+  for (int64_t r = first - 1; r < last; r += together) multiply(r, std::min(last, r + together));
 }
 
-// The same for column-major operands and a piece of columns. Entries name rows of B: when they do it often enough,
-// a few columns of B are copied side by side first, which makes up to twice as fast.
+// The same for column-major operands and a piece of columns. Where a register holds several values, some columns of B
+// are copied side by side first, so that an entry finds its row of B together; sums return to C by tiles.
 template<kernel K, class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
                        value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
-  using order = std::integral_constant<sum_order, order_of(K, step::dense_product)>;
-  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order::value), long_rows = 7;
+  constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
+  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order.value), tile = 32;
   if (m <= 0 || last < first) return;
-  const bool copies = lanes > 1 && last - first >= lanes && int64_t(a.end[m - 1]) - a.begin[0] >= long_rows * m;
-  const int64_t rows = copies ? columns_used(a, m, K.base) : 0;
+  const int64_t rows = lanes > 1 && last - first + 1 >= lanes ? columns_used(a, m, K.base) : 0;
   const work_array<T> copy = rows > 0 ? take_work<T>(rows * registers * lanes) : nullptr;
-  by_strips<T, registers>(last, [&](auto columns, int64_t j) __attribute__((always_inline)) {
-    constexpr int width = columns;
-    const T* const from = b + j * ldb;
-    const auto multiply = [&](const auto& x) __attribute__((always_inline)) {
-      using Y = dense_view<T, width, false>;
-      csr_product<K, Int, std::decay_t<decltype(x)>, Y>{a, x.shifted(K.base), Y{c + j * ldc, ldc}.shifted(K.base), alpha, beta}.sum_rows(0, m, order());
-    };
-    if constexpr (width > 1 && lanes > 1)
+  by_strips<T, registers>(last, [&](auto columns, int64_t j) {
+    constexpr int width = columns, abreast = lanes > 1 ? 1 : width;
+    if constexpr (width > abreast)
       if (copy) {
-        for (int64_t i = 0; i < rows; ++i)
-#pragma GCC unroll 16
-          for (int q = 0; q < width; ++q) copy[i * width + q] = from[i + q * ldb];
-        return multiply(dense_view<const T, width, true>{copy.get(), width});
+        using X = columns_side_by_side<T, width>;
+        using Y = dense_view<T, width, true>;
+        alignas(16) T sums[tile * width];
+        columns_to_rows<width>(b + j * ldb, ldb, rows, copy.get());
+        for (int64_t r = 0; r < m; r += tile) {
+          const int64_t end = std::min(m, r + tile);
+          csr_product<K, Int, X, Y>::put_sums({a, X{copy.get()}.shifted(K.base), Y{sums, width}, T{}, T{}}, r, end, order);
+          add_rows_to_columns<width>(sums, end - r, alpha, beta, c + r + j * ldc, ldc);
+        }
+        return;
       }
-    multiply(dense_view<const T, width, false>{from, ldb});
+    const auto directly = [=](int64_t j) __attribute__((noinline)) {
+      using X = dense_view<const T, abreast, false>;
+      using Y = dense_view<T, abreast, false>;
+      csr_product<K, Int, X, Y>{a, X{b + j * ldb, ldb}.shifted(K.base), Y{c + j * ldc, ldc}.shifted(K.base), alpha, beta}.sum_rows(0, m, order);
+    };
+    for (int64_t q = j; q < j + width; q += abreast) directly(q);
   }, first - 1);
 }
 

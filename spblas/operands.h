@@ -2,6 +2,7 @@
 // index base: operands are shifted instead.
 #pragma once
 #include <algorithm>
+#include <array>
 
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
@@ -22,7 +23,43 @@ template<class T, class Int> struct csr_matrix {
     const int64_t from = int64_t(begin[r]) - begin[0], size = int64_t(end[r]) - begin[r];
     return {values + from, columns + from, std::max<int64_t>(size, 0)};
   }
+  // The same for loops over many short rows, with less to do for each: an empty row may have a negative size.
+  auto rows() const {
+    return [v = values - begin[0], c = columns - begin[0], begin = begin, end = end](int64_t r) {
+      return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
+    };
+  }
 };
+
+// N column numbers that lie side by side. Products wait for loads before anything else: two narrow numbers take one.
+template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(const Int* at) {
+  std::array<int64_t, N> columns;
+#pragma GCC unroll 8
+  for (int i = 0; i < N; i += 2) {
+    if (sizeof(Int) == 4 && i + 1 < N) {
+      const int64_t two = load<int64_t>(at + i);
+      columns[i] = int32_t(two), columns[i + 1] = two >> 32;
+    } else {
+      columns[i] = at[i];
+      if (i + 1 < N) columns[i + 1] = at[i + 1];
+    }
+  }
+  return columns;
+}
+
+// The elements of x that L neighbouring column numbers name.
+template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, const Int* at) {
+  using V = lanes<T, L>;
+  const auto columns = neighbouring_columns<L>(at);
+  if constexpr (L == 1) return load<V>(x + columns[0]);
+  else if constexpr (sizeof(T) == 8 && L == 2) return (V)f64x2{load<double>(x + columns[0]), load<double>(x + columns[1])};
+  else {
+    V v;
+#pragma GCC unroll 4
+    for (int i = 0; i < L; ++i) set_lane<T, L>(v, i, x[columns[i]]);
+    return v;
+  }
+}
 
 // How many leading entries lie left of `column`: the first that doesn't ends the search, wherever the others lie.
 template<class Int> inline int64_t entries_before(const Int* columns, int64_t n, int64_t column) {
@@ -40,12 +77,14 @@ template<class Int> inline int64_t entries_before(const Int* columns, int64_t n,
   }
 }
 
-// How many columns the entries of the first m rows reach into.
+// How many columns the entries of the first m rows reach into. Rows that follow one another are searched as one.
 template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int last = Int(base - 1);
-  for (int64_t r = 0; r < m; ++r) {
-    const auto row = a[r];
-    for (int64_t k = 0; k < row.size; ++k) last = std::max(last, row.columns[k]);
+  for (int64_t r = 0; r < m;) {
+    const int64_t from = a.begin[r];
+    int64_t to = a.end[r++];
+    while (r < m && a.begin[r] == to && a.end[r] >= to) to = a.end[r++];
+    for (const Int *at = a.columns + (from - a.begin[0]), *const end = at + std::max<int64_t>(to - from, 0); at != end; ++at) last = std::max(last, *at);
   }
   return int64_t(last) + 1 - base;
 }
@@ -90,12 +129,69 @@ template<class T, int W, bool RowMajor> struct dense_view {
   static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
 };
 
+// Columns of a dense matrix that were copied side by side, from an address that registers are aligned to.
+template<class T, int W> struct columns_side_by_side {
+  using value = dense_columns<T, W>;
+  const T* at;
+
+  columns_side_by_side shifted(int64_t rows) const { return {at - rows * W}; }
+  value operator()(int64_t row) const { return value::each([&](int i) { return reinterpret_cast<const register_of<T>*>(at + row * W)[i]; }); }
+};
+
 // What stands before anything is added: beta times the old value, which beta = 0 never reads.
 template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
   return is_zero(beta) ? typename View::value{} : beta * y(row);
 }
 template<class T, class View> void scale_rows(const View& y, int64_t first, int64_t count, const T& beta) {
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
+}
+
+// A square of registers: lane i of register j changes places with lane j of register i.
+inline void transpose(f32x4 (&v)[4]) { _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]); }
+template<class V> inline void transpose(V (&v)[2]) {
+  const f64x2 low = _mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]), high = _mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]);
+  v[0] = (V)low, v[1] = (V)high;
+}
+
+// W columns, copied side by side, so that a row of them stands together.
+template<int W, class T> void columns_to_rows(const T* from, int64_t ld, int64_t rows, T* to) {
+  constexpr int L = lanes_per_register<T>;
+  int64_t i = 0;
+  for (; i + L <= rows; i += L)
+#pragma GCC unroll 8
+    for (int q = 0; q < W; q += L) {
+      register_of<T> v[L];
+      for (int p = 0; p < L; ++p) v[p] = load<register_of<T>>(from + i + (q + p) * ld);
+      transpose(v);
+      for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
+    }
+  for (; i < rows; ++i)
+    for (int q = 0; q < W; ++q) to[i * W + q] = from[i + q * ld];
+}
+
+// The way back: columns := beta columns + alpha rows.
+template<int W, class T> void add_rows_to_columns(const T* from, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
+  constexpr int L = lanes_per_register<T>;
+  using V = register_of<T>;
+  const bool fresh = is_zero(beta);
+  const factor<T> a(alpha), b(beta);
+  int64_t i = 0;
+  for (; i + L <= rows; i += L)
+#pragma GCC unroll 8
+    for (int q = 0; q < W; q += L) {
+      V v[L];
+      for (int p = 0; p < L; ++p) v[p] = load<V>(from + (i + p) * W + q);
+      transpose(v);
+      for (int p = 0; p < L; ++p) {
+        T* const at = to + i + (q + p) * ld;
+        store(at, fresh ? a * v[p] : b * load<V>(at) + a * v[p]);
+      }
+    }
+  for (; i < rows; ++i)
+    for (int q = 0; q < W; ++q) {
+      T* const at = to + i + q * ld;
+      *at = fresh ? alpha * from[i * W + q] : beta * *at + alpha * from[i * W + q];
+    }
 }
 
 // Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold; the

@@ -1,4 +1,5 @@
 // Every product kernel, found by its name, against the dense matrix that its letters describe.
+#include "core/test_control.h"
 #include "qor_spblas_csr.h"
 #include "sample.h"
 
@@ -70,8 +71,17 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
     const auto old = c;
     const int pieces = whole ? 1 : 1 + threads++ % 4;
     const int64_t extent = by_rows ? order : n;
-    for (int p = 0; p < pieces; ++p)
-      call(Int(p * extent / pieces + 1), Int((p + 1) * extent / pieces), Int(order), Int(n), Int(rows_out), alpha, a, b.data(), ldb, c.data(), ldc, beta);
+    const auto multiply = [&](std::vector<T>& c, int64_t refused) {        // the nth request for memory; 0: none
+      for (int p = 0; p < pieces; ++p) {
+        core::qor_test_fail_allocation(refused);
+        call(Int(p * extent / pieces + 1), Int((p + 1) * extent / pieces), Int(order), Int(n), Int(rows_out), alpha, a, b.data(), ldb, c.data(), ldc, beta);
+      }
+      core::qor_test_fail_allocation(0);
+    };
+    multiply(c, 0);
+    auto without_memory = old;
+    multiply(without_memory, 1);
+    ASSERT_TRUE(std::equal(c.begin(), c.end(), without_memory.begin(), [](T x, T y) { return same(x, y); })) << name;
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < rows_out; ++i)
         ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, rows_in, alpha, b.data() + at(0, j, ldb), k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
