@@ -7,25 +7,48 @@ using namespace qor;
 
 namespace {
 
-// Beside general products of the same order, and beside a plain loop.
+// y := alpha A x + beta y column by column, as anyone would write it. `column(j)[i]` is element (i, j).
+template<class T, class Columns> inline void plain_columns(bool upper, int64_t n, const T& alpha, const Columns& column, const T* x, const T& beta, T* y) {
+  for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : beta * y[i];
+  for (int64_t j = 0; j < n; ++j) {
+    const T t = alpha * x[j], *const a = column(j);
+    T sum{};
+    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) y[i] += t * a[i], sum += conj(a[i]) * x[i];
+    y[j] = y[j] + real(a[j]) * t + alpha * sum;
+  }
+}
+template<class T> __attribute__((noinline)) void plain_full(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const T* beta, T* y) {
+  plain_columns(*uplo == 'U', *n, *alpha, [=, step = *lda](int64_t j) { return a + j * step; }, x, *beta, y);
+}
+template<class T> __attribute__((noinline)) void plain_packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const T* beta, T* y) {
+  const bool upper = *uplo == 'U';
+  plain_columns(upper, *n, *alpha, [=, n = *n](int64_t j) { return ap + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }, x, *beta, y);
+}
+
+// Beside general products of the same order, which count as many operations, and beside plain loops.
 template<class T, class Symv, class Spmv, class Ger, class Gemv>
 void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, const Ger& ger, const Gemv& gemv) {
   const int64_t inc = 1;
   const T one{1}, zero{};
   const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double, flops = is_complex<T> ? 8 : 2;
-  for (const int64_t n : {4, 8, 32, 100, 300, 1000, 4000}) {
+  for (const int64_t n : {4, 8, 16, 32, 100, 300, 1000, 4000}) {
     const std::vector<T> a(n * n, T{1}), x(n, T{1});
     std::vector<T> y(n), z(n), b(n * n), c(n * n);
     char remark[64];
     const auto general = [&] { gemv("N", &n, &n, &one, a.data(), &n, x.data(), &inc, &zero, z.data(), &inc); };
-    const auto show = [&](const char* name, const std::array<double, 2>& times) {
-      std::snprintf(remark, sizeof remark, "%.2f of GEMV", times[1] / times[0]);
-      bench::row(letter + name, "n = " + std::to_string(n), times[0], flops * n * n, bench::unit::flops, peak, remark);
-    };
-    show(" symmetric U", bench::side_by_side([&] { symv("U", &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); }, general));
-    show(" symmetric L", bench::side_by_side([&] { symv("L", &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); }, general));
-    show(" packed U", bench::side_by_side([&] { spmv("U", &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }, general));
-    show(" packed L", bench::side_by_side([&] { spmv("L", &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }, general));
+    for (const char* uplo : {"U", "L"}) {
+      const auto times = bench::side_by_side([&] { symv(uplo, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); },
+                                             [&] { spmv(uplo, &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }, general,
+                                             [&] { plain_full(uplo, &n, &one, a.data(), &n, x.data(), &zero, y.data()); },
+                                             [&] { plain_packed(uplo, &n, &one, a.data(), x.data(), &zero, y.data()); });
+      const double bytes = n * (n + 1) / 2 * sizeof(T);
+      for (const int packed : {0, 1}) {
+        std::snprintf(remark, sizeof remark, "%.2f of GEMV, plain loop: %.2f times as long", times[2] / times[packed], times[3 + packed] / times[packed]);
+        const std::string name = letter + (packed ? " packed " : " symmetric ") + uplo, size = "n = " + std::to_string(n);
+        if (bytes > 32e6) bench::row(name, size, times[packed], bytes, bench::unit::bytes, bench::machine().read, remark);
+        else bench::row(name, size, times[packed], flops * n * n, bench::unit::flops, peak, remark);
+      }
+    }
     const auto [update, loop] = bench::side_by_side([&] { ger(&n, &n, &one, x.data(), &inc, x.data(), &inc, b.data(), &n); }, [&] {
       for (int64_t j = 0; j < n; ++j)
         for (int64_t i = 0; i < n; ++i) c[i + j * n] = c[i + j * n] + x[i] * x[j];
