@@ -17,13 +17,12 @@ template<class T> inline T on_diagonal(T a, T t) {
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
 constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
 
-template<triangle Stored, class T, class Columns, class X, class Y> struct symmetric {
+template<triangle Stored, bool Far, class T, class Columns, class X, class Y> struct symmetric {     // Far: A comes from memory
   static constexpr bool upper = Stored == triangle::upper;
   Columns column;
   T alpha;
   X x;
   Y y;
-  bool far = false;                           // A comes from memory
   static constexpr bool unit_stride = std::is_same_v<X, contiguous<const T>>;
   static constexpr sum_order in_block = unit_stride || is_complex<T> ? of_four<T> : running;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
@@ -36,9 +35,9 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     if (end <= first) return;
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
-    constexpr manner ahead = [] { manner m = M; m.far = true; return m; }();
-    if (unit_stride && far) update_and_sum<ahead, O>(end - first, a, t, from(y, first), from(x, first), s);
-    else update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
+    constexpr manner how = [] { manner m = M; m.far = Far; return m; }();
+    if constexpr (K == 4) detail::pass<how, O>(std::make_integer_sequence<int, K>{}, end - first, a, t, from(y, first), from(x, first), s);      // inline
+    else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
   // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
@@ -208,7 +207,7 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     if (is_wide<T>) return {{"yds", "yd0s", "y10ds", "y102ds"}};
     return unit_stride ? block_rows{{"yds", "0dys", "01dys", "012dys"}} : block_rows{{"yds", "y0ds", "y01ds", "y012ds"}};
   }
-  void four_packed(int64_t j, int64_t n) const {
+  __attribute__((always_inline)) void four_packed(int64_t j, int64_t n) const {
     constexpr bool narrow_unit = unit_stride && !is_wide<T>;
     constexpr manner terms_first{.conjugate = true, .terms_first = true};
     const auto at = [&](int64_t r, int64_t c) { return column(j + c)[j + r]; };
@@ -250,14 +249,14 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     });
     put_four(j, rows);
   }
-  void one_packed(int64_t j, int64_t n) const {
+  __attribute__((always_inline)) void one_packed(int64_t j, int64_t n) const {
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     upper ? pass<unit_stride ? leading<T> : running>(0, j, only, t, s) : pass<running>(j + 1, n, only, t, s);
     y[j] = upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0];
   }
-  void two_below(int64_t a, int64_t n) const {
+  __attribute__((always_inline)) void two_below(int64_t a, int64_t n) const {
     const int64_t b = a + 1, both[2] = {a, b};
     const T t[2] = {alpha * x[a], alpha * x[b]}, c = column(a)[b];
     T s[2] = {mirror(c, x[b]), T{}};
@@ -265,7 +264,7 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
     y[a] = (y[a] + on_diagonal(column(a)[a], t[0])) + alpha * s[0];
     y[b] = ((on_diagonal(column(b)[b], t[1]) + t[0] * c) + y[b]) + alpha * s[1];
   }
-  void packed_hermitian(int64_t n) const {
+  __attribute__((always_inline)) void packed_hermitian(int64_t n) const {
     int64_t j = 0;
     if (is_wide<T> && !unit_stride && !upper) {
       for (; j + 2 <= n; j += 2) two_below(j, n);
@@ -340,6 +339,34 @@ template<triangle Stored, class T, class Columns, class X, class Y> struct symme
 
 enum class storage_kind { full, packed, banded };
 
+// y += alpha A x
+template<triangle Stored, storage_kind S, bool Far, class T, class Columns, class X, class Y>
+inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
+  const symmetric<Stored, Far, T, Columns, X, Y> a{columns, alpha, x, y};
+  constexpr bool unit_stride = a.unit_stride;
+  if constexpr (S == storage_kind::full) a.in_fours(0, n);
+  else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
+  else if constexpr (is_complex<T>) {
+    for (int64_t j = 0; j < n; ++j)
+      if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
+      else a.one(j);
+  } else if constexpr (!unit_stride)
+    for (int64_t j = 0; j < n; ++j) a.one(j);
+  else if constexpr (S == storage_kind::banded) a.banded(n, k);
+  else {
+    int64_t j = 0;
+    if constexpr (sizeof(T) == 8 || Stored == triangle::upper)      // single ones below the diagonal share no registers of rows
+      for (; j + 4 <= n; j += 4) a.four_packed_real(j, n);
+    for (; j + 2 <= n; j += 2) a.two_packed(j, n);
+    if (j < n) a.one(j);
+  }
+}
+
+template<triangle Stored, storage_kind S, bool Far, class T, class Columns, class X, class Y>
+__attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
+  add_product<Stored, S, Far>(n, k, alpha, columns, x, y);
+}
+
 template<triangle Stored, storage_kind S, class T, class Columns>
 inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const Columns& columns, const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
   if (n <= 0) return;
@@ -348,24 +375,10 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
   with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
     scale(n, beta, to);
     if (is_zero(alpha)) return;
-    const symmetric<Stored, T, Columns, decltype(from), decltype(to)> a{columns, alpha, from, to, is_far<T>(n * (S == storage_kind::banded ? k : n / 2))};
-    constexpr bool unit_stride = decltype(a)::unit_stride;
-    if constexpr (S == storage_kind::full) a.in_fours(0, n);
-    else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
-    else if constexpr (is_complex<T>) {
-      for (int64_t j = 0; j < n; ++j)
-        if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
-        else a.one(j);
-    } else if constexpr (!unit_stride)
-      for (int64_t j = 0; j < n; ++j) a.one(j);
-    else if constexpr (S == storage_kind::banded) a.banded(n, k);
-    else {
-      int64_t j = 0;
-      if constexpr (sizeof(T) == 8 || Stored == triangle::upper)      // single ones below the diagonal share no registers of rows
-        for (; j + 4 <= n; j += 4) a.four_packed_real(j, n);
-      for (; j + 2 <= n; j += 2) a.two_packed(j, n);
-      if (j < n) a.one(j);
-    }
+    constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
+    if constexpr (unit_stride)
+      if (is_far<T>(n * (S == storage_kind::banded ? k : n / 2))) return add_product_apart<Stored, S, true>(n, k, alpha, columns, from, to);
+    add_product<Stored, S, false>(n, k, alpha, columns, from, to);
   });
 }
 
@@ -393,7 +406,9 @@ void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* l
     else std::fill(y + std::min(*first - 1, *n), y + *n, T{});
   }
   const full_columns<const T> columns{a, *lda, *n, Stored};
-  symmetric<Stored, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, *alpha, {x}, {y}, is_far<T>(*n * *n / 2)}.in_fours(*first - 1, *last);
+  const auto add = [&]<bool Far>() { symmetric<Stored, Far, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, *alpha, {x}, {y}}.in_fours(*first - 1, *last); };
+  if (is_far<T>(*n * *n / 2)) add.template operator()<true>();
+  else add.template operator()<false>();
 }
 
 }  // namespace
