@@ -229,8 +229,9 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if (block > 1 && rows >= block) round(rows / block * block, std::integral_constant<int, block>{});
     if constexpr (order[0].rest == leftover::second_round)
       if (rows - k >= L) round(k + (rows - k) / L * L, whole);
-    // Rows that no round takes: products are still formed by registers, and added one at a time.
-    if constexpr (W == 4 && block != W)
+    // Rows that no round takes: products are still formed by registers, and added one at a time. A solution has just
+    // stored these rows as single values, for which a register would wait.
+    if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
         rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
           V products[K] = {x * column[C]...};

@@ -48,7 +48,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // Lanes First, First + 1, .. of four as they are in v where From <= lane < End, else as in `other`.
   template<int First, int From, int End> static V chosen(const V& v, const V& other) {
     constexpr int numbers = 16 / sizeof(real_of<T>), each = numbers / L;
-    std::conditional_t<numbers == 4, int, int64_t> __attribute__((vector_size(16))) from;
+    [[maybe_unused]] std::conditional_t<numbers == 4, int, int64_t> __attribute__((vector_size(16))) from;
     for (int i = 0; i < numbers; ++i) from[i] = First + i / each >= From && First + i / each < End ? i : i + numbers;
     return __builtin_shuffle(v, other, from);
   }
