@@ -121,7 +121,7 @@ void vector_rows(const char* name, vector_kernel<T, Int>* kernel, const Plain& p
 
 }  // namespace
 
-BENCH(spblas_vector) {
+BENCH(spblas_products) {
   for (const int64_t entries : {in_cache, from_memory}) {
     vector_rows<double, int32_t>("csr x vector d", qor_spblas_lp64_ry4_dcsr0ng__c__mvout_par, plain_vector<double, int32_t>, entries);
     vector_rows<float, int32_t>("csr x vector s", qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, plain_vector<float, int32_t>, entries);
@@ -164,7 +164,7 @@ template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* ro
     }
 }
 
-BENCH(spblas_dense) {
+BENCH(spblas_products_dense) {
 #define DENSE(p, T, entries, ...) \
   dense_rows<T>("csr x dense " #p, qor_spblas_lp64_ry4_##p##csr0ng__c__mmout_par, qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, \
                 qor_spblas_lp64_ry4_##p##csr0ng__c__mvout_par, entries, {__VA_ARGS__});
