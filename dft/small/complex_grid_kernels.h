@@ -72,8 +72,8 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
 
 // Only for vectors of their own, not as the last step of longer ones.
 #define FOR_WHOLE_GRIDS(X)                                                                                                            \
-  X(7, 21) X(7, 25) X(9, 21) X(9, 27) X(7, 35) X(25, 10) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(20, 18) X(15, 25) X(24, 16) X(20, 20) \
-  X(15, 27) X(24, 18) X(30, 15) X(20, 24) X(27, 18) X(32, 16) X(30, 18)
+  X(7, 21) X(7, 25) X(9, 21) X(9, 27) X(7, 35) X(25, 10) X(24, 12) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(20, 18) X(15, 25) X(24, 16) X(20, 20) \
+  X(15, 27) X(24, 18) X(30, 15) X(20, 24) X(27, 18) X(32, 16) X(30, 18) X(25, 25) X(27, 27)
 
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
 #define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;

@@ -133,7 +133,7 @@ template<class T, int A, int B> struct grid {
 // Long columns win, as long as there are enough of them to fill a register.
 #define FOR_REAL_GRIDS(X)                                                                                                              \
   X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(25, 4) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(35, 4) X(15, 10) \
-  X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(15, 14) X(28, 8) X(20, 12) X(25, 10) X(32, 8) X(25, 12) X(40, 8) X(27, 12) X(30, 12) \
+  X(20, 8) X(21, 8) X(15, 12) X(24, 8) X(25, 8) X(15, 14) X(28, 8) X(20, 12) X(25, 10) X(32, 8) X(24, 12) X(25, 12) X(40, 8) X(27, 12) X(30, 12) \
   X(48, 8) X(36, 12) X(45, 10) X(40, 12) X(27, 18) X(25, 20) X(42, 12) X(32, 16) X(45, 12)
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {

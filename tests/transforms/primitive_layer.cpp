@@ -86,7 +86,7 @@ template<class T> void check_length(int64_t n) {
 
 TEST(PrimitiveLayer, TransformsEveryLengthAccurately) {
   for (int64_t n = 1; n <= 300; ++n) check_length<cdouble>(n), check_length<cfloat>(n);
-  for (const int64_t n : {315, 320, 324, 360, 375, 384, 400, 405, 432, 450, 480, 486, 500, 504, 512, 540, 1000, 1020, 1024, 1009, 1800, 2018, 4096, 3 * 5 * 7 * 11 * 13, 32768, 65536, 65537, 2 * 65537, 100000, 1 << 20, 999983})
+  for (const int64_t n : {315, 320, 324, 360, 375, 384, 400, 405, 432, 450, 480, 486, 500, 504, 512, 540, 625, 729, 750, 1000, 1020, 1024, 1009, 1350, 1800, 2018, 2250, 4096, 3 * 5 * 7 * 11 * 13, 32768, 65536, 65537, 2 * 65537, 100000, 1 << 20, 999983})
     check_length<cdouble>(n), check_length<cfloat>(n);
 }
 
