@@ -34,7 +34,9 @@ template<class T> class block_product {
   void run() const {
     const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
     if (done > 0) few_long_rows(done);
-    if (done < n) block_product{m, n - done, k, a, a_stride, form == b_operand::plain ? b + done * b_stride : b + done, b_stride, form, pads, add, c + done * ldc, ldc, scratch}.by_strips();
+    block_product rest = *this;
+    rest.n -= done, rest.b += done, rest.c += done * ldc;
+    if (rest.n > 0) rest.by_strips();
   }
 
  private:
@@ -60,7 +62,7 @@ template<class T> class block_product {
     const int odd = m % mr;
     return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || (!is_complex<T> && (pads || k % mr == 0)));
   }
-  void few_long_rows(int64_t columns) const {
+  __attribute__((noinline)) void few_long_rows(int64_t columns) const {   // whose sums take much of the stack
     waiting_sums<T> sums;
     constexpr int64_t piece = sums.length;
     const int whole = m / mr * mr, odd = m - whole;

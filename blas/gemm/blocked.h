@@ -91,8 +91,11 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
   // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
-  // B can be read by whole columns, as memory gives it fastest.
-  const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>, flat = few || (shallow && walk.b == operand::packed && p.m <= d.m_blk);
+  // B can be read by whole columns, as memory gives it fastest. For the same reason a transposed A meets few columns some
+  // rows at a time.
+  const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const bool slim = room && ta != transposition::none && p.n <= 8 && p.k > d.k_blk && p.m > 32;
+  const bool flat = walk.b == operand::packed && (few || slim || (shallow && p.m <= d.m_blk));
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
   if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
@@ -113,34 +116,36 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
   const operand b_comes = flat ? operand::in_place : walk.b;
   const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
+  const int64_t group = slim ? 32 : p.m;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
-  const bool one_block = p.m <= m_blk;
+  const bool one_block = group <= m_blk;
   const int64_t piece = b_comes == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
-  for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
-    for (int64_t l = 0; l < k; l += k_blk)
-      for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
-        const int64_t columns = std::min(end - j, piece);
-        const int64_t steps = std::min(k - l, k_blk), depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
-        const T* b = b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
-        const int64_t* b_stride = &p.ldb;
-        if (b_comes == operand::packed) {
-          copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
-          b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
-        }
-        for (int64_t i = 0; i < p.m; i += m_blk) {
-          const int64_t rows = std::min(p.m - i, m_blk);
-          const T* a = p.a;
-          const int64_t* a_stride = &p.lda;
-          if (walk.a == operand::packed) {
-            T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
-            if (few ? j == 0 : !one_block || j == j0)
-              copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel, &d.a.stride, p.alpha);
-            a = panel, a_stride = &d.a.stride;
+  for (int64_t top = 0; top < p.m; top += group)
+    for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
+      for (int64_t l = 0; l < k; l += k_blk)
+        for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
+          const int64_t columns = std::min(end - j, piece);
+          const int64_t steps = std::min(k - l, k_blk), depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
+          const T* b = b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+          const int64_t* b_stride = &p.ldb;
+          if (b_comes == operand::packed) {
+            copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
+            b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
           }
-          d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
-                   d.scratch.buf, kernel_mode);
+          for (int64_t i = top, bottom = std::min(p.m, top + group); i < bottom; i += m_blk) {
+            const int64_t rows = std::min(bottom - i, m_blk);
+            const T* a = p.a;
+            const int64_t* a_stride = &p.lda;
+            if (walk.a == operand::packed) {
+              T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
+              if (few ? j == 0 : !one_block || j == j0)
+                copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel, &d.a.stride, p.alpha);
+              a = panel, a_stride = &d.a.stride;
+            }
+            d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
+                     d.scratch.buf, kernel_mode);
+          }
         }
-      }
   if (raw) qor_serv_deallocate(raw);
   return 0;
 }

@@ -1,12 +1,12 @@
 // Products of a matrix too large for the caches and a thin one. Memory is fastest by whole columns, some of them side
-// by side; the sums wait in the cache until the next ones come.
+// by side, while the sums wait in the cache for the next ones.
 #pragma once
 #include "tile_kernel.h"
 
 namespace qor {
 
-// Sums over a wide matrix of reals and a few others, for up to sixteen of its columns at a time: they come from memory
-// as fast as whole columns do, and the sums wait in the cache.
+// Sixteen columns x of the large matrix at a time, times up to eight numbers each. Everything is real: complex
+// matrices take part as their parts.
 template<class R> struct column_products {
   static constexpr int steps = 16, most = 8, twice = 8 / sizeof(R);
   using V = register_of<R>;
