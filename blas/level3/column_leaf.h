@@ -128,6 +128,7 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
     using V = detail::raw<T>;
     constexpr int wide = 4 / parts, registers = 4 * sizeof(R) / 16;
     r = own_rows, rest = others, own.lay_out(e.block(r));
+    if (rest.size() <= 0) return;
     const R minus = negative ? -0. : 0., minus_im = negative != e.conjugates ? -0. : 0.;
     V signs = broadcast(minus);
     if constexpr (is_complex<T>)
@@ -187,7 +188,9 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
   for (int64_t j = 0; j < b.free; j += most) {
     const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, wide = grouped / Group * Group, padded = (columns + tile - 1) / tile * tile;
     T* const from = b.b + j * b.ld;
-    transpose_tile(columns, e.order, unchanged<T>{}, from, b.ld, rows, pitch);
+    // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
+    transpose_tile(grouped, e.order, unchanged<T>{}, from, b.ld, rows, pitch);
+    transpose_tile(columns - grouped, e.order, unchanged<T>{}, from + grouped * b.ld, b.ld, rows + grouped, pitch);
     if (count > 1 && padded > columns)
       for (int64_t i = 0; i < e.order; ++i) std::fill(rows + i * pitch + columns, rows + i * pitch + padded, T{});
     for (int q = 0; q < count; ++q) {
@@ -200,7 +203,8 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
       if (grouped < columns) body(column_leaf<1, pitch, T, fine>{own, at + grouped, columns - grouped});
       if (What == task::solve) blocks[q].template give<pitch>(rows, padded);
     }
-    transpose_tile(e.order, columns, unchanged<T>{}, rows, pitch, from, b.ld);
+    transpose_tile(e.order, grouped, unchanged<T>{}, rows, pitch, from, b.ld);
+    transpose_tile(e.order, columns - grouped, unchanged<T>{}, rows + grouped, pitch, from + grouped * b.ld, b.ld);
   }
 }
 

@@ -1,4 +1,5 @@
 #include "column_leaf.h"
+#include "few_by_few.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -52,6 +53,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
+  if (few(e, b) && is_one(alpha)) return by_registers(e, b, *multiply_few_of<T>(e.order));
   const leaf_triangle<T, 16> t(e, alpha);
   if (e.order <= 8) multiply<in_place>(t, b);
   else if (e.lower && e.as_stored) multiply<outwards>(t, b);
@@ -73,6 +75,7 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
+  if (is_double && left && few(e, all) && is_one(alpha)) return by_registers(e, all, *multiply_few_of<T>(m));
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left)
     return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {

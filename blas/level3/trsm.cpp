@@ -1,6 +1,7 @@
 #include <cfloat>
 
 #include "column_leaf.h"
+#include "few_by_few.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -10,6 +11,7 @@ namespace {
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 
+template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) { by_registers(e, b, *solve_few_of<R, T>(e.order)); }
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   const auto body = [&](auto width, T* rows, auto step, int64_t count) { solve_strips<R, decltype(width)::value>(e, rows, step, count); };
@@ -42,8 +44,13 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   constexpr solve_rule rule{{}, true, true};
   if (troubles(e)) return solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
-    leaf_triangle<double, limit> t(e);
     const int64_t fours = b.free / 4 * 4;
+    if (few(e, b)) {
+      solve_few<rule>(e, b.columns({0, fours}));
+      if (fours == b.free) return;
+      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free})) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}));
+    }
+    leaf_triangle<double, limit> t(e);
     solve_plainly(t, transposes, false, b.columns({fours, b.free}));
     t.invert_diagonal();
     return solve<rule>(t, b.columns({0, fours}));
@@ -92,8 +99,15 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int64_t limit = 16;
   if (!b.right) return solve_on_the_left(e, b, transposes, letter);
+  const bool troubled = troubles(e);
+  if (few(e, b) && !troubled) {
+    const int64_t usual = !(is_complex<T> && e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
+    solve_few<solve_rule{}>(e, b.columns({0, usual}));
+    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
+    return;
+  }
   leaf_triangle<T, limit> t(e);
-  if (troubles(e)) return solve_plainly(t, transposes, e.conjugates, b);
+  if (troubled) return solve_plainly(t, transposes, e.conjugates, b);
   if (is_complex<T> && e.unit && e.lower && e.order >= 4) {     // single precision: only a last row without a partner
     const int64_t usual = std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
     solve<solve_rule{}>(t, b.columns({0, usual}));
