@@ -1,13 +1,11 @@
-// Triangles of order eight or less that meet few values of B's free direction: all that one strip needs fits into the
-// registers, and every loop is written out. The sums are those of solve_strips and multiply_strips.
+// Triangles of order eight or less that meet few values of B's free direction: everything fits into the registers, and
+// every loop is written out. The orders of additions are those of the leaves for larger ones.
 #pragma once
-#include <array>
-
 #include "triangular_leaf.h"
 
 namespace qor {
 
-// E and B, turned so that unknowns and old values count from the corner where a solution begins.
+// E and B, turned so that rows count from the corner where a solution begins: row s has terms 0 .. s.
 template<class T> struct turned_triangle {
   const T* a;
   int64_t down, along;
@@ -23,100 +21,163 @@ template<class T> struct turned_triangle {
   }
 };
 
-template<class T> inline register_of<T> divided(const register_of<T>& x, const T& d) {
-  constexpr int L = lanes_per_register<T>;
-  if constexpr (L > 1) return quotient(neighbours<T, L>{{x}}, d).part[0];
-  else {
-    const cdouble q = quotient(cdouble{x[0], x[1]}, d);
-    double re = q.re, im = q.im;
-    asm("" : "+x"(re), "+x"(im));                           // one load of both parts would wait for their two stores
-    return f64x2{re, im};
-  }
-}
-
-template<solve_rule R, int N, class T> void solve_few(const turned_triangle<T>& e, T* b, int64_t step) {
-  using V = register_of<T>;
+// N rows of B, V at a time: a register of values, or a single one. V is what the sums are made of.
+template<class V, int N, class T> struct few_rows_of {
+  static constexpr bool alone = std::is_same_v<V, T>, single = std::is_same_v<T, float>, wide = std::is_same_v<T, cdouble>;
+  static constexpr int L = lanes_per_register<T>;
+  const turned_triangle<T>& e;
+  T* b;
+  int64_t step;
   V x[N];
+
+  few_rows_of(const turned_triangle<T>& e, T* b, int64_t step) : e(e), b(b), step(step) {
 #pragma GCC unroll 8
-  for (int s = 0; s < N; ++s) {
-    const V old = load<V>(b + s * step);
-    V sum = R.from_zero ? V{} : old;
-    const auto take = [&](int q) __attribute__((always_inline)) {
-      const V product = factor<T>(e(s, q)) * x[q];
-      sum = R.from_zero ? sum + product : sum - product;
-    };
-    if (R.neighbour_first && s == N - 1 && s > 0) {
-      take(s - 1);
-#pragma GCC unroll 8
-      for (int q = 0; q < s - 1; ++q) take(q);
-    } else if (R.ascending && !e.lower) {
-#pragma GCC unroll 8
-      for (int q = s - 1; q >= 0; --q) take(q);
-    } else {
-#pragma GCC unroll 8
-      for (int q = 0; q < s; ++q) take(q);
-    }
-    if constexpr (R.from_zero) sum = old - sum;
-    if (!e.unit) sum = R.reciprocal ? factor<T>(quotient(T{1}, e(s, s))) * sum : divided<T>(sum, e(s, s));
-    store(b + s * step, x[s] = sum);
+    for (int s = 0; s < N; ++s) x[s] = load<V>(b + s * step);
   }
+  void put(int s, const V& v) const { store(b + s * step, v); }
+  static V times(const T& f, const V& v) {
+    if constexpr (alone) return f * v;
+    else return factor<T>(f) * v;
+  }
+  V term(int64_t s, int64_t q) const { return times(e(s, q), x[q]); }
+  V own(int s) const { return e.unit ? x[s] : term(s, s); }
+  V divided(int s, const V& v) const {
+    if (e.unit) return v;
+    if constexpr (alone) return quotient(v, e(s, s));
+    else if constexpr (L > 1) return quotient(neighbours<T, L>{{v}}, e(s, s)).part[0];
+    else {
+      const cdouble q = quotient(cdouble{v[0], v[1]}, e(s, s));
+      double re = q.re, im = q.im;
+      asm("" : "+x"(re), "+x"(im));                         // one load of both parts would wait for their two stores
+      return f64x2{re, im};
+    }
+  }
+  // Terms 0 .. n-1 of row s, or the other way round, added to `sum` or taken from it.
+  template<sum_order O, bool Subtract = false> V add(int64_t s, int64_t n, bool backwards, const V& sum) const {
+    const auto sign = [](const V& v) { return Subtract ? V(-v) : v; };
+    if (backwards) return ordered_sum<O, V>(n, [&](int64_t q) { return sign(term(s, n - 1 - q)); }, sum);
+    return ordered_sum<O, V>(n, [&](int64_t q) { return sign(term(s, q)); }, sum);
+  }
+
+  // ---- on the right side, and products of doubles on both
+
+  template<solve_rule R> void solve() {
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      constexpr sum_order straight{};
+      V v = x[s];
+      if (R.neighbour_first && s == N - 1 && s > 0) v = add<straight, true>(s, s - 1, false, v - term(s, s - 1));
+      else if (R.from_zero) v = v - add<straight>(s, s, false, V{});
+      else v = add<straight, true>(s, s, R.ascending && !e.lower, v);
+      if constexpr (R.reciprocal) v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
+      else v = divided(s, v);
+      put(s, x[s] = v);
+    }
+  }
+  void multiply() const {
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      const auto rest = [&](V sum, int from) {
+#pragma GCC unroll 8
+        for (int q = from; q < s; ++q) sum = sum + term(s, q);
+        return sum;
+      };
+      put(s, !e.lower ? add<sum_order{}>(s, s, true, own(s)) : s == 0 ? own(s) : rest(term(s, 0), 1) + own(s));
+    }
+  }
+
+  // ---- on the left side, where rows go in pairs: see column_leaf
+
+  void solve_in_turn() {
+    constexpr int together = alone || wide ? 1 : L;
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      const int turned = together > 1 ? std::max(0, N - ((N - 1 - s) / together + 1) * together) / 2 * 2 : 0;
+      const bool turns = !e.lower && e.unit;
+      V v = x[s];
+#pragma GCC unroll 8
+      for (int q = 0; q < s; ++q) v = v - term(s, q < turned && turns ? q ^ 1 : q);
+      put(s, x[s] = divided(s, v));
+    }
+  }
+  template<sum_order Pairs, sum_order Last> void solve_by_position() {
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      const int others = s / 2 * 2;
+      V v = s + 1 == N && s % 2 == 0 ? add<Last, true>(s, others, !e.lower, x[s]) : add<Pairs, true>(s, others, !e.lower, x[s]);
+      if (s % 2) v = v - term(s, s - 1);
+      put(s, x[s] = divided(s, v));
+    }
+  }
+  void multiply_by_pairs() const {
+    const bool near_first = alone || e.lower == e.unit;
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      const bool joins = !alone && (wide ? e.lower : single && (e.lower ? s >= N - 2 : (N - 1 - s) % 4 < 2));
+      V v = own(s);
+      int q = s - 1;
+      if ((N - s) % 2 && s) v = v + term(s, q--);
+#pragma GCC unroll 4
+      for (int pair = 0; q >= 1; q -= 2, ++pair) {
+        const V near = term(s, q), far = term(s, q - 1);
+        if (joins && (pair == 0 || (e.lower && (wide || pair % 2 == 0)))) v = v + (near + far);
+        else v = near_first ? (v + near) + far : (v + far) + near;
+      }
+      put(s, q == 0 ? v + term(s, 0) : v);
+    }
+  }
+  template<sum_order Low, sum_order High = Low> void multiply_by_position() const {
+    const bool diagonal_last = e.lower && !e.unit;
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      const bool partner = (N - s) % 2;
+      const int n = s - partner;
+      if (n < 0) {
+        put(s, single && !alone && diagonal_last ? own(s) + V{} : own(s));
+        continue;
+      }
+      V v = diagonal_last ? (wide ? V(-V{}) : V{}) : own(s);
+      if (!e.lower && partner) v = v + term(s, s - 1);
+      v = partner != e.lower ? add<Low>(s, n, !e.lower, v) : add<High>(s, n, !e.lower, v);
+      if (e.lower && partner) v = v + term(s, s - 1);
+      put(s, diagonal_last ? v + own(s) : v);
+    }
+  }
+};
+
+template<class V, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, const Work& work) {
+  few_rows_of<V, N, T> rows(e, b, step);
+  work(rows);
 }
 
-template<int N, class T> void multiply_few(const turned_triangle<T>& e, T* b, int64_t step) {
-  using V = register_of<T>;
-  V x[N];
-#pragma GCC unroll 8
-  for (int s = 0; s < N; ++s) x[s] = load<V>(b + s * step);
-#pragma GCC unroll 8
-  for (int s = 0; s < N; ++s) {
-    const auto term = [&](int q) __attribute__((always_inline)) { return factor<T>(e(s, q)) * x[q]; };
-    const V own = e.unit ? x[s] : term(s);
-    V sum = own;
-    if (!e.lower) {
-#pragma GCC unroll 8
-      for (int q = s - 1; q >= 0; --q) sum = sum + term(q);
-    } else if (s > 0) {
-      sum = term(0);
-#pragma GCC unroll 8
-      for (int q = 1; q < s; ++q) sum = sum + term(q);
-      sum = sum + own;
-    }
-    store(b + s * step, sum);
-  }
-}
+template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
-// Runs a routine for each register of b's free direction. Fewer values, or those that don't lie side by side, pass
-// through a buffer.
-template<class T, class Routine> void by_registers(const triangular<T>& e, const panel<T>& b, const Routine& routine) {
+// Runs work(rows) over all of b: the first `wide` values of its free direction by registers, the others alone.
+template<class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
   constexpr int64_t L = lanes_per_register<T>;
   const turned_triangle<T> turned(e);
-  const int64_t last = e.lower ? 0 : e.order - 1;
-  for (int64_t j = 0; j < b.free; j += L) {
-    const int64_t count = std::min(L, b.free - j);
-    T* const from = b.columns({j, j + count}).b;
-    if (b.right && count == L) {
-      routine(turned, from + last * b.ld, e.lower ? b.ld : -b.ld);
+  const int64_t last = e.lower ? 0 : e.order - 1, across = b.right ? 1 : b.ld, down = b.right ? b.ld : 1;
+  const auto run = [&]<class V>(V, T* first, int64_t distance) {
+    const auto of_order = [&]<int... N>(std::integer_sequence<int, N...>) {
+      using routine = void(const turned_triangle<T>&, T*, int64_t, const Work&);
+      static constexpr routine* by_order[] = {work_on_few_rows<V, N + 1, T, Work>...};
+      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, work);
+    };
+    of_order(std::make_integer_sequence<int, 8>());
+  };
+  int64_t j = 0;
+  for (; j + L <= wide; j += L) {
+    T* const from = b.b + j * across;
+    if (b.right || L == 1) {
+      run(register_of<T>(), from, down);
       continue;
     }
-    alignas(16) T rows[8 * L] = {};
-    const int64_t down = b.right ? b.ld : 1, across = b.right ? 1 : b.ld;
-    for (int64_t i = 0; i < e.order; ++i)
-      for (int64_t q = 0; q < count; ++q) rows[i * L + q] = from[i * down + q * across];
-    routine(turned, rows + last * L, e.lower ? L : -L);
-    for (int64_t i = 0; i < e.order; ++i)
-      for (int64_t q = 0; q < count; ++q) from[i * down + q * across] = rows[i * L + q];
+    alignas(16) T rows[8 * L];
+    transpose_tile(L, e.order, unchanged<T>{}, from, b.ld, rows, L);
+    run(register_of<T>(), rows, L);
+    transpose_tile(e.order, L, unchanged<T>{}, rows, L, from, b.ld);
   }
+  for (; j < b.free; ++j) run(T(), b.b + j * across, down);
 }
-
-template<class T> using few_by_few = void(const turned_triangle<T>&, T*, int64_t);
-template<class T> inline few_by_few<T>* multiply_few_of(int64_t order) {
-  static constexpr few_by_few<T>* by_order[] = {multiply_few<1, T>, multiply_few<2, T>, multiply_few<3, T>, multiply_few<4, T>, multiply_few<5, T>, multiply_few<6, T>, multiply_few<7, T>, multiply_few<8, T>};
-  return by_order[order - 1];
-}
-template<solve_rule R, class T> inline few_by_few<T>* solve_few_of(int64_t order) {
-  static constexpr few_by_few<T>* by_order[] = {solve_few<R, 1, T>, solve_few<R, 2, T>, solve_few<R, 3, T>, solve_few<R, 4, T>, solve_few<R, 5, T>, solve_few<R, 6, T>, solve_few<R, 7, T>, solve_few<R, 8, T>};
-  return by_order[order - 1];
-}
-template<class T> inline bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
 }  // namespace qor

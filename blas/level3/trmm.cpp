@@ -45,6 +45,12 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
     constexpr int blocks[] = {fine, 0};
     return walk<task::multiply>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); });
   }
+  if (few(e, b))
+    return few_by_few(e, b, b.free / 4 * 4, [=](auto& rows) {
+      if (!transposes) rows.multiply_by_pairs();
+      else if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
+      else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
+    });
   if (!transposes) return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
   by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, [](const auto& leaf) {
     if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_position<sum_order{L, 1, L}>();
@@ -53,7 +59,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  if (few(e, b) && is_one(alpha)) return by_registers(e, b, *multiply_few_of<T>(e.order));
+  if (few(e, b) && is_one(alpha)) return few_by_few(e, b, b.free, [](auto& rows) { rows.multiply(); });
   const leaf_triangle<T, 16> t(e, alpha);
   if (e.order <= 8) multiply<in_place>(t, b);
   else if (e.lower && e.as_stored) multiply<outwards>(t, b);
@@ -75,7 +81,7 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
-  if (is_double && left && few(e, all) && is_one(alpha)) return by_registers(e, all, *multiply_few_of<T>(m));
+  if (is_double && left && few(e, all) && is_one(alpha)) return few_by_few(e, all, n, [](auto& rows) { rows.multiply(); });
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left)
     return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {

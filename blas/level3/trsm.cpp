@@ -11,7 +11,9 @@ namespace {
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 
-template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) { by_registers(e, b, *solve_few_of<R, T>(e.order)); }
+template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b, int64_t wide) {
+  few_by_few(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
+}
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   const auto body = [&](auto width, T* rows, auto step, int64_t count) { solve_strips<R, decltype(width)::value>(e, rows, step, count); };
@@ -46,9 +48,9 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
     if (few(e, b)) {
-      solve_few<rule>(e, b.columns({0, fours}));
+      solve_few<rule>(e, b.columns({0, fours}), fours);
       if (fours == b.free) return;
-      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free})) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}));
+      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free}), 0) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}), 0);
     }
     leaf_triangle<double, limit> t(e);
     solve_plainly(t, transposes, false, b.columns({fours, b.free}));
@@ -86,14 +88,16 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     return walk<task::solve>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_on_the_left(block, rows, transposes, letter); });
   }
   if (troubles(e)) return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
-  if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
   const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && e.conjugates);
-  by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [=](const auto& leaf) {
-    const bool short_pairs = std::is_same_v<T, cfloat> && leaf.m >= 6;
-    if constexpr (!leaf.alone) leaf.template solve_by_position<in_register, in_register>();
-    else if (short_pairs) rounds ? leaf.template solve_by_position<plain, plain_sums<T>>() : leaf.template solve_by_position<plain, plain>();
-    else rounds ? leaf.template solve_by_position<in_register, plain_sums<T>>() : leaf.template solve_by_position<in_register, plain>();
-  });
+  const auto by_position = [=](auto& rows, int64_t order) {
+    const bool short_pairs = std::is_same_v<T, cfloat> && order >= 6;
+    if constexpr (!rows.alone) rows.template solve_by_position<in_register, in_register>();
+    else if (short_pairs) rounds ? rows.template solve_by_position<plain, plain_sums<T>>() : rows.template solve_by_position<plain, plain>();
+    else rounds ? rows.template solve_by_position<in_register, plain_sums<T>>() : rows.template solve_by_position<in_register, plain>();
+  };
+  if (few(e, b)) return few_by_few(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
+  if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
+  by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
 
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
@@ -102,8 +106,8 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   const bool troubled = troubles(e);
   if (few(e, b) && !troubled) {
     const int64_t usual = !(is_complex<T> && e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-    solve_few<solve_rule{}>(e, b.columns({0, usual}));
-    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
+    solve_few<solve_rule{}>(e, b.columns({0, usual}), usual);
+    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}), b.free - usual);
     return;
   }
   leaf_triangle<T, limit> t(e);
