@@ -27,7 +27,9 @@ template<class T> struct transforms {
   using R = real_of<T>;
   pum_dft_spec *whole, *reals;
   std::vector<T> x, y, work;
-  explicit transforms(int32_t n) : x(n + 2, T{1, 2}), y(n + 2), work(12 * n + 100) { calls<T>::init(&whole, n, pum_unscaled, 0), calls<T>::real_init(&reals, n, pum_unscaled, 0); }
+  explicit transforms(int32_t n) : x(n + 2, T{1, 2}), y(n + 2), work(12 * n + 100) {
+    calls<T>::init(&whole, n, pum_unscaled, 0), calls<T>::real_init(&reals, n, pum_unscaled, 0);
+  }
   ~transforms() { calls<T>::free(whole), calls<T>::real_free(reals); }
   void forward() { calls<T>::forward(x.data(), y.data(), whole, work.data()); }
   void inverse() { calls<T>::inverse(x.data(), y.data(), whole, work.data()); }
@@ -49,7 +51,8 @@ template<class T> void rows(int32_t n) {
   const auto [forward, inverse, real_forward, real_inverse, reference] =
       bench::side_by_side([&] { t.forward(); }, [&] { t.inverse(); }, [&] { t.real_forward(); }, [&] { t.real_inverse(); }, [&] { next.forward(); });
   const std::string size = "n = " + std::to_string(n);
-  bench::row(calls<T>::name, size, forward, operations(n), bench::unit::flops, limit, prime ? times(forward / reference) + " as long as n = " + std::to_string(power) : "");
+  bench::row(calls<T>::name, size, forward, operations(n), bench::unit::flops, limit,
+             prime ? times(forward / reference) + " as long as n = " + std::to_string(power) : "");
   bench::row(calls<T>::real_name, size, real_forward, operations(n) / 2, bench::unit::flops, limit,
              n % 2 ? "" : times(forward / real_forward) + " as fast as complex, back " + times(inverse / real_inverse));
 }
@@ -57,5 +60,6 @@ template<class T> void rows(int32_t n) {
 }  // namespace
 
 BENCH(transforms) {
-  for (const int32_t n : {8, 12, 16, 32, 64, 100, 128, 240, 256, 360, 512, 720, 1000, 1024, 4096, 1 << 16, 1 << 20, 2 * 1009, 1009, 65537}) rows<cdouble>(n), rows<cfloat>(n);
+  for (const int32_t n : {8, 12, 16, 32, 64, 100, 128, 240, 256, 360, 512, 720, 1000, 1024, 4096, 1 << 16, 1 << 20, 2 * 1009, 1009, 65537})
+    rows<cdouble>(n), rows<cfloat>(n);
 }

@@ -83,7 +83,9 @@ template<class T> class any_length {
   }
 
   // Of the length itself, or of the convolution.
-  void transform(const T* in, T* out, T* buffer, bool inverse) const { grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse); }
+  void transform(const T* in, T* out, T* buffer, bool inverse) const {
+    grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse);
+  }
 
   // The next length without larger factors than 5 that passes are quick for.
   static int64_t convolution_length(int64_t least) {

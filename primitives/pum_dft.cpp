@@ -190,7 +190,8 @@ template<class From, class R> void copy_spectrum(packed_spectrum<From> from, pac
 }
 
 // Apart from the entries below, which reach grids with as little ado as possible.
-template<class T, class R> __attribute__((noinline)) int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+template<class T, class R> __attribute__((noinline))
+int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const packed_spectrum X(out, s.length, f);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
@@ -215,7 +216,8 @@ template<class T, class R> __attribute__((noinline)) int32_t real_forward_withou
   });
 }
 
-template<class T, class R> __attribute__((noinline)) int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+template<class T, class R> __attribute__((noinline))
+int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const packed_spectrum X(in, s.length, f);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {

@@ -201,8 +201,9 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   std::sort(radix, radix + passes);
   if constexpr (pairs) {
     // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even.
-    const auto even = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), [&](int r) { return r % 2 == 0 || (halves && passes > 2); });
-    if (even.base() != radix) std::rotate(radix, even.base() - 1, even.base());
+    const auto goes_first = [&](int r) { return r % 2 == 0 || (halves && passes > 2); };
+    const auto first = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), goes_first);
+    if (first.base() != radix) std::rotate(radix, first.base() - 1, first.base());
   }
   if (grid) take(int(in_grid));
   return true;
