@@ -76,7 +76,8 @@ FOR_ALL(GENERAL)
 #undef GENERAL
 #define TRIANGULAR(p, T)                                                                                                            \
   constexpr auto triangular_of(T) { return std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv}; }                    \
-  constexpr auto packed_triangular_of(T) { return std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; }
+  constexpr auto packed_triangular_of(T) { return std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; }                      \
+  constexpr auto banded_triangular_of(T) { return std::array{qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv}; }
 FOR_ALL(TRIANGULAR)
 #undef TRIANGULAR
 
@@ -202,5 +203,41 @@ BENCH(triangular) {
                  remark + times_as_long(times[10 + i / 4], times[i]));
         }
       }
+  });
+}
+
+// Small triangular bands beside plain loops down their columns. A column either reaches its rows or gathers them.
+template<class T> __attribute__((noinline)) static void plain_band(bool solve, bool gathers, bool upper, int64_t n, int64_t k, const T* band, T* x) {
+  for (int64_t s = 0; s < n; ++s) {
+    const int64_t j = (upper != solve) != gathers ? s : n - 1 - s, first = upper ? std::max<int64_t>(0, j - k) : j + 1, end = upper ? j : std::min(n, j + k + 1);
+    const T* const a = band + j * (k + 1) + (upper ? k : 0) - j;
+    T t = solve && !gathers ? quotient(x[j], a[j]) : x[j];
+    if (gathers) {
+      if (!solve) t = a[j] * t;
+      for (int64_t i = first; i < end; ++i) t = solve ? t - a[i] * x[i] : t + a[i] * x[i];
+      x[j] = solve ? quotient(t, a[j]) : t;
+    } else {
+      for (int64_t i = first; i < end; ++i) x[i] = solve ? x[i] - a[i] * t : x[i] + a[i] * t;
+      x[j] = solve ? t : a[j] * t;
+    }
+  }
+}
+
+BENCH(bands_of_triangles) {
+  in_each_precision([]<class T>(const std::string& p, T) {
+    const int64_t n = 32, k = 8, lda = k + 1;
+    for (const bool upper : {true, false}) {
+      const char* const uplo = upper ? "U" : "L";
+      problem<T> q(n);
+      std::fill(q.a.begin(), q.a.end(), T{});          // the unit matrix
+      for (int64_t j = 0; j < n; ++j) q.a[j * lda + (upper ? k : 0)] = T{1};
+      const auto ours = [&](int solve, const char* trans) {
+        return [&, solve, trans] { banded_triangular_of(T{})[solve](uplo, trans, "N", &n, &k, q.a.data(), &lda, q.x.data(), &q.one); };
+      };
+      const auto plain = [&](bool solve, bool gathers) { return [&, solve, gathers] { plain_band(solve, gathers, upper, n, k, q.a.data(), q.x.data()); }; };
+      const auto times = bench::side_by_side(ours(0, "N"), ours(0, "T"), ours(1, "N"), ours(1, "T"), plain(false, false), plain(false, true), plain(true, false), plain(true, true));
+      for (int i = 0; i < 4; ++i)
+        row<T>((i / 2 ? "tbsv " : "tbmv ") + p + " " + uplo + (i % 2 ? " T" : " N"), "n = 32, k = 8", times[i], n * lda, 1, times_as_long(times[4 + i], times[i]));
+    }
   });
 }
