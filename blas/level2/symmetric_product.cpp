@@ -36,12 +36,12 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
     constexpr manner how = [] { manner m = M; m.far = Far; return m; }();
-    if constexpr (K == 4) detail::pass<how, O>(std::make_integer_sequence<int, K>{}, end - first, a, t, from(y, first), from(x, first), s);      // inline
+    // Inline for four columns: between short passes a call would cost a tenth of the time.
+    if constexpr (K == 4) detail::pass<how, O>(std::make_integer_sequence<int, K>{}, end - first, a, t, from(y, first), from(x, first), s);
     else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
-  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
-  // triangle is replaced by -0 once it is multiplied, which changes no sum.
+  // Four values, one for each column of a block, stand in as many registers as they fill.
   static constexpr int L = lanes_per_register<T>, registers = 4 / L;
   using V = register_of<T>;
 
@@ -52,6 +52,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     for (int i = 0; i < numbers; ++i) from[i] = First + i / each >= From && First + i / each < End ? i : i + numbers;
     return __builtin_shuffle(v, other, from);
   }
+
   // The next columns read these rows by whole registers, and would wait for single values to reach memory.
   void put_four(int64_t j, const T (&rows)[4]) const {
     detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
@@ -70,6 +71,9 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       return N % 2 == 0 ? _mm_movelh_ps(a, b) : _mm_movehl_ps(b, a);
     }
   }
+
+  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
+  // triangle is replaced by -0 once it is multiplied, which changes no sum.
   __attribute__((always_inline)) void four(int64_t j) const {
     const int64_t all[4] = {j, j + 1, j + 2, j + 3};
     const V minus_zeros = (V)broadcast(real_of<T>(-0.)), zeros = {};
@@ -86,7 +90,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
       total[i] = load_rows<L>(y, j + i * L) + diagonal * own_t[i];
       sum[i] = chosen<i * L, upper ? 0 : 3, upper ? 1 : 4>(zeros, minus_zeros);
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {                  // column c reaches the rows beside its diagonal, row c gathers them
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {     // column c reaches rows beside the diagonal, row c joins sums
         constexpr int from = upper ? 0 : c + 1, end = upper ? int(c) : 4, first = i * L;
         if constexpr (from < end && first < end && first + L > from)
           total[i] = total[i] + chosen<first, from, end>(factor<T>(t[c]) * a[c][i], minus_zeros);
