@@ -135,7 +135,11 @@ template<class T, int W> struct columns_side_by_side {
   const T* at;
 
   columns_side_by_side shifted(int64_t rows) const { return {at - rows * W}; }
-  value operator()(int64_t row) const { return value::each([&](int i) { return reinterpret_cast<const register_of<T>*>(at + row * W)[i]; }); }
+  value operator()(int64_t row) const {
+    auto x = reinterpret_cast<const register_of<T>*>(at + row * W);
+    asm("" : "+r"(x));                          // one address for the whole row: the compiler would form one for each register
+    return value::each([&](int i) { return x[i]; });
+  }
 };
 
 // What stands before anything is added: beta times the old value, which beta = 0 never reads.
