@@ -160,8 +160,8 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
   }
 }
 
-// With other increments than 1 the vectors are copied, some rows and columns at a time: a transposed product of more rows
-// adds a sum for each part of them. In single precision it has one sum, and reads x where it stands.
+// A vector with another increment than 1 is copied, some rows or columns at a time: a transposed product of more rows adds
+// a sum for each part of them. In single precision it has one sum, and reads x where it stands.
 template<class T>
 __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                                            T* y, int64_t incy, bool far) {
@@ -174,12 +174,13 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
   T x_part[most_rows], y_part[most_rows];
   for (int64_t j = 0; j < n; j += most_columns)
     for (int64_t i = 0; i < m; i += most_rows) {
-      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j);
-      const strided<T> results = from(to_y, transposed ? j : i);
-      gather(transposed ? rows : columns, from(from_x, transposed ? i : j), x_part);
-      gather(transposed ? columns : rows, results, y_part);
-      add_product(op, rows, columns, alpha, a + i + j * lda, lda, x_part, y_part, far);
-      scatter(transposed ? columns : rows, y_part, results);
+      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j), results = transposed ? columns : rows;
+      const strided<const T> factors = from(from_x, transposed ? i : j);
+      const strided<T> sums = from(to_y, transposed ? j : i);
+      if (incx != 1) gather(rows + columns - results, factors, x_part);
+      if (incy != 1) gather(results, sums, y_part);
+      add_product(op, rows, columns, alpha, a + i + j * lda, lda, incx == 1 ? &factors[0] : x_part, incy == 1 ? &sums[0] : y_part, far);
+      if (incy != 1) scatter(results, y_part, sums);
     }
 }
 

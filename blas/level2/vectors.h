@@ -43,8 +43,12 @@ template<class T> inline int64_t step(strided<T> x) { return x.step; }
 template<class T> inline contiguous<T> from(contiguous<T> x, int64_t k) { return {x.at + k}; }
 template<class T> inline strided<T> from(strided<T> x, int64_t k) { return {x.first + k * x.step, x.step}; }
 
+// By registers: what is stored in pieces and soon loaded whole would hold the processor up.
 template<class X, class T> inline void gather(int64_t n, X x, T* to) {
-  for (int64_t k = 0; k < n; ++k) to[k] = x[k];
+  constexpr int L = lanes_per_register<T>;
+  int64_t k = 0;
+  for (; k + L <= n; k += L) store(to + k, load_rows<L>(x, k));
+  for (; k < n; ++k) to[k] = x[k];
 }
 template<class T, class Y> inline void scatter(int64_t n, const T* from, Y y) {
   for (int64_t k = 0; k < n; ++k) y[k] = from[k];
