@@ -1,4 +1,5 @@
-// Solves with matrices in coordinates beside a plain loop that goes from row to row by lists of positions.
+// Solves with matrices in coordinates beside a plain loop that goes from row to row by lists of positions, and like them
+// passes over entries outside the matrix.
 #include "bench.h"
 #include "numeric/complex.h"
 #include "qor_spblas_coo_solves.h"
@@ -33,12 +34,13 @@ template<class T> struct triangle {
 // Row-major, n columns.
 template<class T> __attribute__((noinline)) void plain_solve(const triangle<T>& a, int64_t n, T* c) {
   std::vector<int32_t> begin(a.order + 2), diagonal(a.order), list(a.size);
+  const auto inside = [&](int32_t p) { return a.columns[p] >= 0 && a.rows[p] < a.order; };
   for (int32_t p = 0; p < a.size; ++p)
-    if (a.rows[p] > a.columns[p]) ++begin[a.rows[p] + 2];
-    else if (a.rows[p] == a.columns[p]) diagonal[a.rows[p]] = p;
+    if (a.rows[p] > a.columns[p] && inside(p)) ++begin[a.rows[p] + 2];
+    else if (a.rows[p] == a.columns[p] && inside(p)) diagonal[a.rows[p]] = p;
   for (int32_t r = 2; r <= a.order; ++r) begin[r] += begin[r - 1];
   for (int32_t p = 0; p < a.size; ++p)
-    if (a.rows[p] > a.columns[p]) list[begin[a.rows[p] + 1]++] = p;
+    if (a.rows[p] > a.columns[p] && inside(p)) list[begin[a.rows[p] + 1]++] = p;
   for (int64_t j = 0; j < n; ++j)
     for (int32_t r = 0; r < a.order; ++r) {
       T sum{};

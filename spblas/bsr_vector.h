@@ -79,7 +79,7 @@ template<int Base, class T> struct short_symmetric {
     const int64_t row = Base == 0 ? size : 1, column = Base == 0 ? 1 : size;
     const block_column<T, Base, true> one_by_one{size, x, y};
     if (size > 4 && !single) one_by_one.direct(a, i, j, alpha);
-    else if (Base == 1 && std::is_same_v<T, double> && size == 4) add<term_order::falling>(a, row, column, j, i);
+    else if (Base == 1 && size == 4) add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
     else add<in_four>(a, row, column, j, i);
     if (Base == 1) add<in_four>(a, column, row, i, j);
     else if (size > 4) one_by_one.template mirrored<false, sum_order{}>(a, i, j, alpha);

@@ -20,15 +20,23 @@ template<class T, class Int> struct skyline_matrix {
   }
 };
 
-template<class T> T sum_of_products(int64_t n, const T* v, const T* x) {
+// Any order of additions will do. Most segments are short, and a call would cost them more than it gains.
+constexpr int64_t short_segment = 8;
+template<class T> __attribute__((noinline)) T long_sum(int64_t n, const T* v, const T* x) {
   constexpr int width = lanes_per_register<T>;
-  return ordered_sum<sum_order{.lanes = width, .registers = 4, .block = 4 * width}, T>(n, products<T>{v, x});
+  return ordered_sum<sum_order{width, 4, 4 * width, join::pairs, join::halves, leftover::first_register}, T>(n, products<T>{v, x});
 }
-template<class T> void add_multiple(int64_t n, const T& scale, const T* v, T* y) {
+template<class T> inline T sum_of_products(int64_t n, const T* v, const T* x) {
+  if (n >= short_segment) return long_sum(n, v, x);
+  T sum{};
+  for (int64_t k = 0; k < n; ++k) sum = sum + v[k] * x[k];
+  return sum;
+}
+template<class T> inline void add_multiple(int64_t n, const T& scale, const T* v, T* y) {
   constexpr int lanes = lanes_per_register<T>;
   const factor<T> s(scale);
   int64_t k = 0;
-  for (; k + lanes <= n; k += lanes) store(y + k, load<register_of<T>>(y + k) + s * load<register_of<T>>(v + k));
+  for (; k <= n - lanes; k += lanes) store(y + k, load<register_of<T>>(y + k) + s * load<register_of<T>>(v + k));
   for (; k < n; ++k) y[k] = y[k] + scale * v[k];
 }
 
@@ -40,20 +48,26 @@ template<class T> struct skyline_part {
 template<class T, class Int>
 void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n, const skyline_matrix<T, Int>& a, const T* b, int64_t ldb,
                      T* c, int64_t ldc) {
-  for (int64_t i = 0; i < m; ++i) {
-    const auto row = a[i];
-    const auto length = [&](const skyline_part<T>& part) { return part.used ? row.size - !part.diagonal : 0; };
-    const int64_t summed = length(by_rows), spread = length(by_columns);
-    for (int64_t j = 0; j < n; ++j) {
-      const T* x = b + j * ldb;
-      T* y = c + j * ldc;
-      if (summed > 0) y[i] = y[i] + by_rows.scale * sum_of_products(summed, row.values, x + row.first);
-      if (spread > 0) add_multiple(spread, by_columns.scale * x[i], row.values, y + row.first);
+  const auto product = [=]<bool Rows, bool Columns>(auto n) {
+    for (int64_t i = 0; i < m; ++i) {
+      const auto row = a[i];
+      const T* x = b;
+      T* y = c;
+      for (int64_t j = 0; j < n; ++j, x += ldb, y += ldc) {
+        if (Rows) y[i] = y[i] + by_rows.scale * sum_of_products(row.size - !by_rows.diagonal, row.values, x + row.first);
+        if (Columns) add_multiple(row.size - !by_columns.diagonal, by_columns.scale * x[i], row.values, y + row.first);
+      }
     }
-  }
+  };
+  const auto products = [&](auto n) {
+    if (!by_columns.used) product.template operator()<true, false>(n);
+    else if (!by_rows.used) product.template operator()<false, true>(n);
+    else product.template operator()<true, true>(n);
+  };
+  n == 1 ? products(std::integral_constant<int64_t, 1>{}) : products(n);
 }
 
-template<class T, class Int> void skyline_solve(bool transposed, bool unit, int64_t m, const skyline_matrix<T, Int>& a, T* x) {
+template<class T, class Int> void skyline_solve(bool transposed, bool unit, int64_t m, skyline_matrix<T, Int> a, T* x) {
   const auto solved = [&](const T& value, const auto& row) { return unit ? value : divided(value, row.diagonal()); };
   if (transposed)
     for (int64_t i = m - 1; i >= 0; --i) {
@@ -64,7 +78,10 @@ template<class T, class Int> void skyline_solve(bool transposed, bool unit, int6
   else
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];
-      x[i] = solved(x[i] - sum_of_products(row.size - 1, row.values, x + row.first), row);
+      const int64_t solved_before = row.size - 1;
+      if (solved_before > 0)                  // the newest solution comes last: nothing else waits for it
+        x[i] = x[i] - sum_of_products(solved_before - 1, row.values, x + row.first) - row.values[solved_before - 1] * x[i - 1];
+      x[i] = solved(x[i], row);
     }
 }
 

@@ -2,6 +2,7 @@
 // Each is one formula on registers; complex formulas add their products in the order that is promised.
 #include <cstring>
 
+#include "export.h"
 #include "level1.h"
 #include "numeric/registers.h"
 #include "numeric/vectors.h"
@@ -9,6 +10,24 @@
 
 namespace qor {
 namespace {
+
+// The first N values of a register, zeros behind them.
+template<int N, class T> register_of<T> load_first(const T* from) {
+  if constexpr (N == lanes_per_register<T>) return load<register_of<T>>(from);
+  else if constexpr (N == 2) return (register_of<T>)f64x2{load<double>(from)};
+  else return load_one(from);
+}
+template<int N, class T> void store_first(T* to, const register_of<T>& v) {
+  if constexpr (N == lanes_per_register<T>) store(to, v);
+  else if constexpr (N == 2) store(to, ((f64x2)v)[0]);
+  else store_one(to, v);
+}
+
+// The compiler would rather load a register twice than copy it, which is slower.
+template<class V> V loaded_once(V v) {
+  asm("" : "+x"(v));
+  return v;
+}
 
 // How many elements come before y stands on 16 bytes; 0 where it never will.
 template<class T> int64_t elements_to_alignment(const T* y) {
@@ -20,31 +39,32 @@ template<class T> int64_t elements_to_alignment(const T* y) {
 // is const is not stored. With an increment of 0 each step sees what the one before it stored.
 template<class X, class Y, class Op>
 inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
-  using V = register_of<Y>;
   constexpr int L = lanes_per_register<Y>;
-  const auto one_pair = [&](X* x, Y* y) {
-    V u = load_one<Y>(x), v = load_one<Y>(y);
+  const auto step = [&op]<int N>(std::integral_constant<int, N>, X* x, Y* y) {       // N neighbours
+    register_of<Y> u = load_first<N, Y>(x), v = load_first<N>(y);
     op(u, v);
-    if constexpr (!std::is_const_v<X>) store_one(x, u);
-    store_one(y, v);
+    if constexpr (!std::is_const_v<X>) store_first<N>(x, u);
+    store_first<N>(y, v);
   };
-  if (incx == incy && (incx == 1 || incx == -1)) {
-    int64_t k = 0;
-    if (n >= 32)                                       // aligned stores pay from here on
-      for (const int64_t lead = elements_to_alignment(y); k < lead; ++k) one_pair(x + k, y + k);
-#pragma GCC unroll 4
-    for (; k + L <= n; k += L) {
-      V u = load<V>(x + k), v = load<V>(y + k);
-      op(u, v);
-      if constexpr (!std::is_const_v<X>) store(x + k, u);
-      store(y + k, v);
-    }
-    for (; k < n; ++k) one_pair(x + k, y + k);
-  } else {
+  const std::integral_constant<int, 1> one;
+  const std::integral_constant<int, L> whole;
+
+  if (n <= 0) return;
+  if ((incx != 1 || incy != 1) && (incx != -1 || incy != -1)) {
     x = &standard_walk(x, n, incx)[0], y = &standard_walk(y, n, incy)[0];
 #pragma GCC unroll 4
-    for (int64_t k = 0; k < n; ++k, x += incx, y += incy) one_pair(x, y);
+    for (int64_t k = 0; k < n; ++k, x += incx, y += incy) step(one, x, y);
+    return;
   }
+  if (n >= 128)                                        // aligned stores pay from here on
+    for (int64_t lead = elements_to_alignment(y); lead > 0; --lead, --n) step(one, x++, y++);
+  const int64_t in_twos = n & -2 * L;                  // registers
+  for (int64_t k = 0; k < in_twos; k += 2 * L) step(whole, x + k, y + k), step(whole, x + k + L, y + k + L);
+  if (n & L) [[likely]] step(whole, x + in_twos, y + in_twos);
+  if constexpr (L == 4)
+    if (n & 2) [[likely]] step(std::integral_constant<int, 2>{}, x + (n & -4), y + (n & -4));
+  if constexpr (L > 1)
+    if (n & 1) [[likely]] step(one, x + n - 1, y + n - 1);
 }
 
 // Whole lines are written without being read first, which spares a third of the traffic.
@@ -70,10 +90,9 @@ template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, 
   const factor<T> a(alpha);
   if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = y + a * x; });
   else {
-    const bool forms_last_product = std::is_same_v<T, cfloat> && n % 2 == 1 && incx == 1 && incy == 1;
-    if (forms_last_product) --n;
-    for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = subtract_add(y + a.re * x, a.im * swap_parts(x)); });
-    if (forms_last_product) y[n] += alpha * x[n];
+    const int64_t last = std::is_same_v<T, cfloat> && incx == 1 && incy == 1 ? n & 1 : 0;      // forms its product first
+    for_each_pair(n - last, x, incx, y, incy, [a](auto x, auto& y) { y = subtract_add(y + a.re * x, a.im * swap_parts(x)); });
+    if (last) store_one(y + n - 1, load_one(y + n - 1) + a * load_one(x + n - 1));
   }
 }
 
@@ -81,7 +100,7 @@ template<class T> void axpby(int64_t n, T alpha, const T* x, int64_t incx, T bet
   if (is_zero(alpha) && is_one(beta)) return;
   const factor<T> a(alpha), b(beta);
   if (is_zero(beta)) return for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = a * x; });
-  const auto sum_of_products = [a, b](auto x, auto& y) { y = a * x + b * y; };
+  const auto sum_of_products = [a, b](auto x, auto& y) { y = a * loaded_once(x) + b * loaded_once(y); };
   if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, sum_of_products);
   else if (incx != 1 || incy != 1)
     for_each_pair(n, x, incx, y, incy, [a, b](auto x, auto& y) {
@@ -107,7 +126,7 @@ template<class R> void scal(int64_t n, R alpha, complex_value<R>* x, int64_t inc
 template<class T> void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
   constexpr int64_t past_caches = 16 << 20;            // bytes; measured
   const bool close = incx == incy && (incx == 1 || incx == -1);
-  if (close && n * int64_t(sizeof *x) > past_caches) copy_past_caches(reinterpret_cast<const char*>(x), reinterpret_cast<char*>(y), n * sizeof *x);
+  if (n > past_caches / int64_t(sizeof *x) && close) copy_past_caches(reinterpret_cast<const char*>(x), reinterpret_cast<char*>(y), n * sizeof *x);
   else for_each_pair(n, x, incx, y, incy, [](auto x, auto& y) { y = x; });
 }
 
@@ -178,33 +197,33 @@ template<class R> void rotate_modified(int64_t n, R* x, int64_t incx, R* y, int6
   template void scal(int64_t, T, T*, int64_t);                                                                               \
   template void copy(int64_t, const T*, int64_t, T*, int64_t);                                                               \
   template void swap(int64_t, T*, int64_t, T*, int64_t);                                                                     \
-  QOR_EXPORT void qor_blas_ry4_x##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, const int64_t* incy) { \
+  QOR_KERNEL void qor_blas_ry4_x##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, const int64_t* incy) { \
     if (*n > 0) axpy(*n, *alpha, x, *incx, y, *incy);                                                                        \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_x##p##axpby(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) { \
+  QOR_KERNEL void qor_blas_ry4_x##p##axpby(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) { \
     if (*n > 0) axpby(*n, *alpha, x, *incx, *beta, y, *incy);                                                                \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_x##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx) {                     \
+  QOR_KERNEL void qor_blas_ry4_x##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx) {                     \
     if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_x##p##copy(const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy) {    \
+  QOR_KERNEL void qor_blas_ry4_x##p##copy(const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy) {    \
     copy(*n, x, *incx, y, *incy);                                                                                            \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {          \
+  QOR_KERNEL void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {          \
     swap(*n, x, *incx, y, *incy);                                                                                            \
   }
 FOR_ALL(VECTOR_UPDATES)
 
 #define SCALE_BY_REAL(name, R)                                                                                               \
   template void scal(int64_t, R, complex_value<R>*, int64_t);                                                                \
-  QOR_EXPORT void qor_blas_ry4_x##name##scal(const int64_t* n, const R* alpha, complex_value<R>* x, const int64_t* incx) {   \
+  QOR_KERNEL void qor_blas_ry4_x##name##scal(const int64_t* n, const R* alpha, complex_value<R>* x, const int64_t* incx) {   \
     if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
   }
 SCALE_BY_REAL(cs, float)
 SCALE_BY_REAL(zd, double)
 
 #define ROTATE(name, T, R, S)                                                                                                \
-  QOR_EXPORT void qor_blas_ry4_x##name##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, const S* s) { \
+  QOR_KERNEL void qor_blas_ry4_x##name##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, const S* s) { \
     if (*n > 0) rotate(*n, x, *incx, y, *incy, *c, *s);                                                                      \
   }
 ROTATE(s, float, float, float)
@@ -215,7 +234,7 @@ ROTATE(c, cfloat, float, cfloat)
 ROTATE(z, cdouble, double, cdouble)
 
 #define ROTATE_MODIFIED(p, R)                                                                                                \
-  QOR_EXPORT void qor_blas_ry4_x##p##rotm(const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
+  QOR_KERNEL void qor_blas_ry4_x##p##rotm(const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
     if (*n > 0) rotate_modified(*n, x, *incx, y, *incy, param);                                                              \
   }
 FOR_REAL(ROTATE_MODIFIED)

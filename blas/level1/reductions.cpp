@@ -1,8 +1,10 @@
 // Dot products, sums of magnitudes and Euclidean norms. The order in which each of them adds is part of
 // its result, and not the same for contiguous vectors and for strided ones.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
+#include "export.h"
 #include "level1.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/vectors.h"
@@ -17,18 +19,55 @@ using enum leftover;
 constexpr sum_order running{};
 constexpr sum_order eight_by_pairs{2, 4, 8, pairs, pairs};           // in double, for terms that are gathered
 
+// Short sums fill no register but the first: to join the empty ones would take longer than to add.
+template<sum_order O, class T, class Terms> T contiguous_sum(int64_t n, const Terms& terms) {
+  constexpr int L = O.lanes;
+  if (n >= O.block) return ordered_sum<O, T>(n, terms);
+  if (n <= 0) return 0;
+  T sum{};
+  const int64_t whole = n & -L;
+  if (whole) [[likely]] {
+    lanes<T, L> all = {};
+    for (int64_t k = 0; k < whole; k += L) all = all + terms.template vector<L>(k);
+    sum = join_lanes<O.across_lanes, T, L>(all);
+  }
+#pragma GCC unroll 4
+  for (int i = 0; i < L - 1; ++i)
+    if (whole + i < n) [[likely]] sum = sum + terms.one(whole + i);
+  return sum;
+}
+
 // --- dot products ---
 
 template<class T> constexpr sum_order contiguous_products{lanes_per_register<T>, 4, 16 * lanes_per_register<T>, pairs, pairs, first_register};
 
 template<class T> T real_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
-  if (incx == 1 && incy == 1) return ordered_sum<contiguous_products<T>, T>(n, products<T>{x, y});
+  if (incx == 1 && incy == 1) return contiguous_sum<contiguous_products<T>, T>(n, products<T>{x, y});
   const auto u = standard_walk(x, n, incx), v = standard_walk(y, n, incy);
   const auto product = [=](int64_t k) { return u[k] * v[k]; };
   return ordered_sum<std::is_same_v<T, double> ? eight_by_pairs : running, T>(n, product);
 }
 
+f64x2 widened(const float* two) { return _mm_cvtps_pd(load_one(reinterpret_cast<const cfloat*>(two))); }
+
+struct widened_products {
+  const float *x, *y;
+  double one(int64_t k) const { return double(x[k]) * y[k]; }
+  template<int> f64x2 vector(int64_t k) const { return widened(x + k) * widened(y + k); }
+};
+
 double double_dot(int64_t n, double start, const float* x, int64_t incx, const float* y, int64_t incy) {
+  if (incx == 1 && incy == 1) {
+    const widened_products terms{x, y};
+    const int64_t whole = n >= 8 ? n & -8 : 0;
+    double sum = whole ? ordered_sum<eight_by_pairs, double>(whole, terms, start) : start;
+    int64_t k = whole;
+    for (; k <= n - 2; k += 2) {                       // products side by side, sums in turn
+      const f64x2 two = terms.vector<2>(k);
+      sum = sum + two[0] + two[1];
+    }
+    return k < n ? sum + terms.one(k) : sum;
+  }
   const auto u = standard_walk(x, n, incx), v = standard_walk(y, n, incy);
   return ordered_sum<eight_by_pairs, double>(n, [=](int64_t k) { return double(u[k]) * v[k]; }, start);
 }
@@ -92,12 +131,12 @@ template<> constexpr sum_order strided_magnitudes<cdouble>{2, 4, 8, pairs, pairs
 f64x2 parts(float x) { return f64x2{x, 0}; }
 f64x2 parts(cfloat x) { return f64x2{x.re, x.im}; }
 
-// Squares of single-precision values neither overflow nor vanish in double, and are exact there.
-class sum_of_squares {
+// Squares of single-precision values neither overflow nor vanish in double, and are exact there. Terms go to
+// `Sums` registers in turn, what is left then to half as many, and so on.
+template<int Sums> class sum_of_squares {
  public:
-  // Terms from k on go to registers 0 .. Width-1 in turn; what is left then to half as many, and so on.
-  template<int Width, class Terms> void add(int64_t n, const Terms& terms, int64_t k = 0) {
-    for (; k + Width <= n; k += Width)
+  template<int Width = Sums, class Terms> void add(int64_t n, const Terms& terms, int64_t k = 0) {
+    for (; k <= n - Width; k += Width)
 #pragma GCC unroll 8
       for (int i = 0; i < Width; ++i) {
         const f64x2 v = terms(k + i);
@@ -105,35 +144,35 @@ class sum_of_squares {
       }
     if constexpr (Width > 1) add<Width / 2>(n, terms, k);
   }
-  float root() { return float(std::sqrt(join_registers<sum_order{2, 8, 16, pairs, pairs}, double>(sums))); }
+  float root() { return float(std::sqrt(join_registers<sum_order{2, Sums, 2 * Sums, pairs, pairs}, double>(sums))); }
 
  private:
-  f64x2 sums[8] = {};
+  f64x2 sums[Sums] = {};
 };
 
-float norm(int64_t n, const float* x) {
-  sum_of_squares sum;
+template<int Sums> float norm(int64_t n, const float* x) {
+  sum_of_squares<Sums> sum;
   const auto single = [&](int64_t k) { return parts(load<float>(x + k)); };
   const auto address = reinterpret_cast<uintptr_t>(x);
   const int64_t lead = address % 4 ? n : std::min<int64_t>(n, -address % 16 / 4);    // the first ones, up to 16 bytes
-  sum.add<1>(lead, single);
+  sum.template add<1>(lead, single);
   x += lead, n -= lead;
-  sum.add<8>(n / 2, [=](int64_t k) { return f64x2(_mm_cvtps_pd(load_one(reinterpret_cast<const cfloat*>(x) + k))); });
-  x += n / 2 * 2;
-  sum.add<1>(n % 2, single);
+  sum.add(n >> 1, [=](int64_t k) { return widened(x + 2 * k); });
+  x += n & -2;
+  sum.template add<1>(n & 1, single);
   return sum.root();
 }
 
-float norm(int64_t n, const cfloat* x) {
-  sum_of_squares sum;
-  const auto element = [&](int64_t k) { return f64x2(_mm_cvtps_pd(load_one(x + k))); };
+template<int Sums> float norm(int64_t n, const cfloat* x) {
+  sum_of_squares<Sums> sum;
+  const auto element = [&](int64_t k) { return widened(&x[k].re); };
   const auto address = reinterpret_cast<uintptr_t>(x);
   const int64_t lead = address % 16 == 8, last = address % 8 ? n % 4 : 0;
-  sum.add<1>(lead, element);
+  sum.template add<1>(lead, element);
   x += lead, n -= lead + last;
-  sum.add<8>(n, element);
+  sum.add(n, element);
   x += n;
-  sum.add<1>(last, element);
+  sum.template add<1>(last, element);
   return sum.root();
 }
 
@@ -159,9 +198,45 @@ class scaled_sum_of_squares {
       ssq = ssq + square[0] + square[1];
     } else add(v[0]), add(v[1]);
   }
+  void add(const double* x, int64_t n) {
+    for (bool quickly = false; n >= block; x += block, n -= block) {
+      const double before = ssq;
+      if (!quickly || !add_block(x))
+        for (int k = 0; k < block; k += 2) add(load<f64x2>(x + k));
+      quickly = ssq > 32 * std::abs(ssq - before);     // else most blocks would be in doubt
+    }
+    for (; n >= 2; x += 2, n -= 2) add(load<f64x2>(x));
+    if (n > 0) add(*x);
+  }
   double root() const { return scale * std::sqrt(ssq); }
 
  private:
+  static constexpr int block = 256;
+
+  // Between two powers of two every sum is rounded to the same places. So sums that begin at the lower power can take
+  // turns, and what they gain adds up exactly to what one running sum would gain. Squares of quotients are found
+  // by multiplication, which errs a little: both bounds are added, and unless they agree nothing is.
+  __attribute__((noinline)) bool add_block(const double* x) {          // the loop needs all registers
+    constexpr double error = 0x1.8p-50;
+    const double power = std::bit_cast<double>(std::bit_cast<uint64_t>(ssq) & 0x7FF0000000000000), one = 1 / (scale * scale);
+    const f64x2 lower = broadcast(one * (1 - error)), upper = broadcast(one * (1 + error)), start = broadcast(power);
+    f64x2 least[4] = {start, start, start, start}, most[4] = {start, start, start, start}, largest = {};
+    for (int k = 0; k < block; k += 8)
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) {
+        const f64x2 v = load<f64x2>(x + k + 2 * i), square = v * v;
+        largest = _mm_max_pd(largest, absolute(v));
+        least[i] += square * lower, most[i] += square * upper;
+      }
+    auto sure = largest <= broadcast(scale);
+    for (int i = 0; i < 4; ++i) sure &= least[i] == most[i], least[i] -= start;
+    const f64x2 gain = (least[0] + least[1]) + (least[2] + least[3]);
+    const double sum = ssq + (gain[0] + gain[1]);
+    if (_mm_movemask_pd((f64x2)sure) != 3 || sum >= 2 * power || scale < 1e-140 || scale > 1e140) return false;
+    ssq = sum;
+    return true;
+  }
+
   double scale = 0, ssq = 1;
 };
 
@@ -177,7 +252,7 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
   constexpr int L = lanes_per_register<R>;
   if constexpr (is_complex<T>) {
     if (incx == 1) return asum(2 * n, &x->re, 1);
-  } else if (incx == 1) return ordered_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, contiguous_magnitudes<R>{x});
+  } else if (incx == 1) return contiguous_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, contiguous_magnitudes<R>{x});
   const auto v = standard_walk(x, n, incx);
   return ordered_sum<strided_magnitudes<T>, R>(n, [=](int64_t k) { return abs1(v[k]); });
 }
@@ -185,22 +260,22 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {
   if (n <= 0) return 0;
   if constexpr (std::is_same_v<real_of<T>, float>) {
-    if (incx == 1 || incx == -1) return norm(n, x);
-    sum_of_squares sum;
+    if (incx == 1 || incx == -1) return n * sizeof *x < 32 ? norm<2>(n, x) : norm<8>(n, x);
+    sum_of_squares<4> sum;
     const auto v = standard_walk(x, n, incx);
     const auto element = [=](int64_t k) { return parts(v[k]); };
-    incx ? sum.template add<4>(n, element) : sum.template add<1>(n, element);
+    incx ? sum.add(n, element) : sum.template add<1>(n, element);
     return sum.root();
   } else {
     scaled_sum_of_squares sum;
     const auto v = absolute_walk(x, incx);
-    if constexpr (is_complex<T>)
-      for (int64_t k = 0; k < n; ++k) sum.add(load<f64x2>(&v[k]));
-    else {
-      if (n == 1) return std::abs(*x);
-      for (int64_t k = 0; k + 2 <= n; k += 2) sum.add(f64x2{v[k], v[k + 1]});
-      if (n % 2) sum.add(v[n - 1]);
-    }
+    if (n == 1 && !is_complex<T>) return std::abs(real(*x));
+    if (v.step == 1) sum.add(&reinterpret_cast<const double&>(*x), is_complex<T> ? 2 * n : n);
+    else
+      for (int64_t k = 0; k < n; ++k) {
+        sum.add(real(v[k]));
+        if constexpr (is_complex<T>) sum.add(v[k].im);
+      }
     return sum.root();
   }
 }
@@ -208,8 +283,8 @@ template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {
 #define REDUCTIONS(p, T, name, R)                                                                                            \
   template R asum(int64_t, const T*, int64_t);                                                                               \
   template R nrm2(int64_t, const T*, int64_t);                                                                               \
-  QOR_EXPORT R qor_blas_ry4_x##name##asum(const int64_t* n, const T* x, const int64_t* incx) { return asum(*n, x, *incx); }  \
-  QOR_EXPORT R qor_blas_ry4_x##name##nrm2(const int64_t* n, const T* x, const int64_t* incx) { return nrm2(*n, x, *incx); }
+  QOR_KERNEL R qor_blas_ry4_x##name##asum(const int64_t* n, const T* x, const int64_t* incx) { return asum(*n, x, *incx); }  \
+  QOR_KERNEL R qor_blas_ry4_x##name##nrm2(const int64_t* n, const T* x, const int64_t* incx) { return nrm2(*n, x, *incx); }
 REDUCTIONS(s, float, s, float)
 REDUCTIONS(d, double, d, double)
 REDUCTIONS(c, cfloat, sc, float)
@@ -218,23 +293,23 @@ REDUCTIONS(z, cdouble, dz, double)
 #define REAL_DOT(p, T)                                                                                                       \
   template T dot<false>(int64_t, const T*, int64_t, const T*, int64_t);                                                      \
   template T dot<true>(int64_t, const T*, int64_t, const T*, int64_t);                                                       \
-  QOR_EXPORT T qor_blas_ry4_x##p##dot(const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) {  \
+  QOR_KERNEL T qor_blas_ry4_x##p##dot(const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) {  \
     return dot(*n, x, *incx, y, *incy);                                                                                      \
   }
 FOR_REAL(REAL_DOT)
 
 #define COMPLEX_DOT(p, T, letter, conjugate)                                                                                 \
   template T dot<conjugate>(int64_t, const T*, int64_t, const T*, int64_t);                                                  \
-  QOR_EXPORT void qor_blas_ry4_x##p##dot##letter(T* result, const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
+  QOR_KERNEL void qor_blas_ry4_x##p##dot##letter(T* result, const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
     *result = dot<conjugate>(*n, x, *incx, y, *incy);                                                                        \
   }
 #define COMPLEX_DOTS(p, T) COMPLEX_DOT(p, T, c, true) COMPLEX_DOT(p, T, u, false)
 FOR_COMPLEX(COMPLEX_DOTS)
 
-QOR_EXPORT float qor_blas_ry4_xsdsdot(const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
+QOR_KERNEL float qor_blas_ry4_xsdsdot(const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
   return float(double_dot(*n, *sb, x, *incx, y, *incy));
 }
-QOR_EXPORT double qor_blas_ry4_xdsdot(const int64_t* n, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
+QOR_KERNEL double qor_blas_ry4_xdsdot(const int64_t* n, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
   return double_dot(*n, 0, x, *incx, y, *incy);
 }
 

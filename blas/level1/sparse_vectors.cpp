@@ -1,6 +1,7 @@
 // Sparse vectors against dense ones: values x at the 1-based positions of y that `index` names. A position
 // may come twice; each step then sees what the one before it stored.
 #include "numeric/ordered_sum.h"
+#include "export.h"
 #include "qor_blas_level1.h"
 
 namespace qor {
@@ -26,25 +27,25 @@ constexpr sum_order zdotci{2, 1, 4}, zdotui{4, 1, 4, pairs, in_order};
 }  // namespace
 
 #define VALUES(p, T)                                                                                                         \
-  QOR_EXPORT void qor_blas_ry4_##p##axpyi(const int64_t* nz, const T* alpha, const T* x, const int64_t* indx, T* y) {        \
+  QOR_KERNEL void qor_blas_ry4_##p##axpyi(const int64_t* nz, const T* alpha, const T* x, const int64_t* indx, T* y) {        \
     if (*nz > 0 && !is_zero(*alpha)) for_each_value(*nz, x, indx, y, [a = *alpha](T x, T& y) { y = y + a * x; });            \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_##p##gthr(const int64_t* nz, const T* y, T* x, const int64_t* indx) {                         \
+  QOR_KERNEL void qor_blas_ry4_##p##gthr(const int64_t* nz, const T* y, T* x, const int64_t* indx) {                         \
     for_each_value(*nz, x, indx, y, [](T& x, const T& y) { x = y; });                                                        \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_##p##gthrz(const int64_t* nz, T* y, T* x, const int64_t* indx) {                              \
+  QOR_KERNEL void qor_blas_ry4_##p##gthrz(const int64_t* nz, T* y, T* x, const int64_t* indx) {                              \
     for_each_value(*nz, x, indx, y, [](T& x, T& y) { x = y, y = T{}; });                                                     \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_##p##sctr(const int64_t* nz, const T* x, const int64_t* indx, T* y) {                         \
+  QOR_KERNEL void qor_blas_ry4_##p##sctr(const int64_t* nz, const T* x, const int64_t* indx, T* y) {                         \
     for_each_value(*nz, x, indx, y, [](const T& x, T& y) { y = x; });                                                        \
   }
 FOR_ALL(VALUES)
 
 #define REAL_VALUES(p, T)                                                                                                    \
-  QOR_EXPORT T qor_blas_ry4_##p##doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y) {                      \
+  QOR_KERNEL T qor_blas_ry4_##p##doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y) {                      \
     return sparse_dot<p##doti>(*nz, x, indx, y);                                                                             \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_##p##roti(const int64_t* nz, T* x, const int64_t* indx, T* y, const T* c, const T* s) {       \
+  QOR_KERNEL void qor_blas_ry4_##p##roti(const int64_t* nz, T* x, const int64_t* indx, T* y, const T* c, const T* s) {       \
     if (*nz <= 0 || (*c == 1 && *s == 0)) return;                                                                            \
     for_each_value(*nz, x, indx, y, [c = *c, s = *s](T& x, T& y) {                                                           \
       const T u = x, w = y;                                                                                                  \
@@ -55,10 +56,10 @@ FOR_ALL(VALUES)
 FOR_REAL(REAL_VALUES)
 
 #define COMPLEX_VALUES(p, T)                                                                                                 \
-  QOR_EXPORT void qor_blas_ry4_##p##dotci(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
+  QOR_KERNEL void qor_blas_ry4_##p##dotci(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
     *result = sparse_dot<p##dotci, true>(*nz, x, indx, y);                                                                   \
   }                                                                                                                          \
-  QOR_EXPORT void qor_blas_ry4_##p##dotui(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
+  QOR_KERNEL void qor_blas_ry4_##p##dotui(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
     *result = sparse_dot<p##dotui>(*nz, x, indx, y);                                                                         \
   }
 FOR_COMPLEX(COMPLEX_VALUES)

@@ -203,5 +203,29 @@ TEST(Norm, AddsInItsOrder) {
   check_norm<cdouble>("dznrm2", qor_blas_ry4_xdznrm2);
 }
 
+// Long vectors go another way wherever that leaves every bit alone: values that lie between two roundings,
+// that raise the scale late, or that are no numbers must not change it.
+TEST(Norm, LongVectorsAddUpLikeShortOnes) {
+  double (*const kinds[])(int64_t k, double random) = {
+      [](int64_t, double v) { return v; },
+      [](int64_t, double) { return 0.7; },
+      [](int64_t, double v) { return std::round(v * 64) / 64; },
+      [](int64_t k, double v) { return k ? v : 1024.; },
+      [](int64_t k, double v) { return v * std::exp2(double(k) / 4096); },
+      [](int64_t k, double v) { return k == 39000 ? 3. : v; },
+      [](int64_t k, double v) { return k == 39000 ? NAN : v; },
+      [](int64_t k, double v) { return k == 39000 ? INFINITY : v; },
+      [](int64_t, double v) { return v * 1e200; },
+      [](int64_t k, double v) { return k ? v * 1e-170 : 1e-150; }};
+  test::inputs in;
+  for (const auto& kind : kinds) {
+    stored_vector<double> x(in, 40001, 1);
+    for (int64_t k = 0; k < x.n; ++k) x[k] = kind(k, x[k]);
+    EXPECT_TRUE(test::same(qor_blas_ry4_xdnrm2(&x.n, x.x, &x.inc), naive_norm(x.n, x, 1))) << "kind " << &kind - kinds;
+    const int64_t pairs = x.n / 2, all = 2 * pairs;
+    EXPECT_TRUE(test::same(qor_blas_ry4_xdznrm2(&pairs, reinterpret_cast<const cdouble*>(x.x), &x.inc), naive_norm(all, x, 1)));
+  }
+}
+
 }  // namespace
 }  // namespace qor

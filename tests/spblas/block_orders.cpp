@@ -1,4 +1,7 @@
 // The orders in which the parts of a block matrix add up.
+#include <algorithm>
+#include <regex>
+
 #include "qor_spblas_bsr.h"
 #include "support/naive_sum.h"
 
@@ -68,6 +71,99 @@ TEST(SparseBlockOrders, SmallBlocksInARow) {
   check_row<double>(qor_spblas_ry4_dbsr0ng__c__gemvout_par, 2);
   check_row<cfloat>(qor_spblas_ry4_cbsr0ng__c__gemvout_par, 2);
   check_row<cdouble>(qor_spblas_ry4_zbsr0ng__c__gemvout_par, 1);
+}
+
+// How the products of a line a times x join an element of y: first summed, then scaled and added at once, or one by
+// one, with alpha at the entry or at the operand.
+enum form { rising, falling, pairs_of_four, entries, operands };
+template<class T> struct element {
+  T y, alpha;
+  const T *a, *x;
+  void add(form f, int from, int to) {
+    const auto product = [&](int k) { return a[k] * x[k]; };
+    if (f == entries) for (; from < to; ++from) y = y + (alpha * a[from]) * x[from];
+    else if (f == operands) for (; from < to; ++from) y = y + a[from] * (alpha * x[from]);
+    else if (from < to) {
+      const bool four = f == pairs_of_four && to - from >= 4;
+      T sum = four ? (product(from) + product(from + 1)) + (product(from + 2) + product(from + 3)) : product(f == falling ? to - 1 : from);
+      for (int k = four ? 4 : 1; k < to - from; ++k) sum = sum + product(f == falling ? to - 1 - k : from + k);
+      y = y + alpha * sum;
+    }
+  }
+  void add_even_and_odd(int count) {       // scaled products 0 .. count-1 (2 or 4)
+    const auto scaled = [&](int k) { return (alpha * a[k]) * x[k]; };
+    if (count == 2) y = y + (scaled(0) + scaled(1));
+    if (count == 4) y = y + ((scaled(0) + scaled(2)) + (scaled(1) + scaled(3)));
+  }
+};
+
+// Letters: type, base, size; the first rule that fits holds.
+const struct { const char* letters; form direct, transposed; } beside_diagonal[] = {
+    {"s04", pairs_of_four, rising}, {"s0[56]", pairs_of_four, operands}, {"s14", rising, pairs_of_four}, {"s1[56]", pairs_of_four, pairs_of_four},
+    {"d14", falling, rising}, {".0[56]", entries, operands}, {".1[56]", operands, rising}, {"", rising, rising}};
+
+// Row r of a symmetric block of n rows. `before`: its lines hold the triangle up to their diagonals.
+template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
+  constexpr bool single = std::is_same_v<T, float>;
+  const int last = n - 1;
+  const form sum = single ? pairs_of_four : rising;
+  if (n == 3) {                            // the diagonal comes last
+    const int others[] = {r == 0 ? 1 : 0, r == 2 ? 1 : 2};
+    e.y = e.y + e.alpha * ((e.a[others[0]] * e.x[others[0]] + e.a[others[1]] * e.x[others[1]]) + e.a[r] * e.x[r]);
+  } else if (n < 5) e.add(sum, 0, n);
+  else if (!before) {
+    e.add(operands, 0, r);
+    e.add(entries, r + 1, r == 0 ? n : last);
+    if (r == 0 || r == last) e.add(entries, r, r + 1);
+    else e.y = e.y + e.alpha * (e.a[last] * e.x[last] + e.a[r] * e.x[r]);
+  } else if (is_complex<T>) {
+    e.add_even_and_odd(r / 2 * 2);
+    r % 2 ? e.add(rising, r - 1, r + 1) : e.add(entries, r, r + 1);
+    e.add(operands, r + 1, n);
+  } else if (r < 2) e.add(entries, 0, r + 1), e.add(operands, r + 1, n);
+  else if (single && r == last) {
+    e.add_even_and_odd(4);
+    n == 5 ? e.add(entries, 4, 5) : e.add(rising, 4, 6);
+  } else if (r == last || (single && n == 5 && r == 3)) e.add(sum, 0, r + 1), e.add(operands, r + 1, n);
+  else e.add(sum, 0, r), e.add(entries, r, r + 1), e.add(operands, r + 1, n);
+  return e.y;
+}
+
+// Two block rows; one holds a block on the diagonal and one beside it.
+template<class T, class Kernel> void check_small_symmetric(const char* name, Kernel& run, char type, int64_t base, bool lower) {
+  for (int round = 0; round < 20; ++round)                    // some sums come out the same in more than one order
+    for (const bool diagonal : {false, true}) {
+      const int64_t n = 2 + round % 5;
+      if (diagonal && type == 'z' && n > 4) continue;         // any order will do
+      inputs in(round);
+      const auto block = in.vector<T>(n * n), x = in.vector<T>(2 * n), old = in.vector<T>(2 * n);
+      const T alpha = in.next<T>();
+      const int64_t one = 1, two = 2, own = lower, other = !lower, column = base + (diagonal ? own : other);
+      const int64_t begin[] = {0, lower ? 0 : 1}, end[] = {!lower, 1};
+      auto y = old, want = old;
+      run(&one, &two, nullptr, &n, &alpha, block.data(), &column, begin, end, x.data(), y.data());
+
+      const auto at = [&](int64_t r, int64_t c) { return block[base == 0 ? r * n + c : c * n + r]; };
+      const std::string letters{type, char('0' + base), char('0' + n)};
+      const auto& rule = *std::find_if(std::begin(beside_diagonal), std::end(beside_diagonal), [&](const auto& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
+      for (int64_t r = 0; r < n; ++r) {
+        std::vector<T> row(n), column(n), mirrored(n);
+        for (int64_t c = 0; c < n; ++c) row[c] = at(r, c), column[c] = at(c, r), mirrored[c] = (c <= r) == lower || c == r ? at(r, c) : at(c, r);
+        T &to_own = want[own * n + r], &to_other = want[other * n + r];
+        if (diagonal) to_own = diagonal_row<T>(n, r, lower == (base == 0), {to_own, alpha, mirrored.data(), &x[own * n]});
+        else {
+          element<T> direct{to_own, alpha, row.data(), &x[other * n]}, transposed{to_other, alpha, column.data(), &x[own * n]};
+          direct.add(rule.direct, 0, n), transposed.add(rule.transposed, 0, n);
+          to_own = direct.y, to_other = transposed.y;
+        }
+      }
+      EXPECT_TRUE(same(y, want)) << name << ", " << n << " rows, on the diagonal: " << diagonal;
+    }
+}
+TEST(SparseBlockOrders, SmallSymmetricBlocks) {
+#define CHECK(T, name) check_small_symmetric<T>(#name, qor_spblas_ry4_##name, #name[0], #name[4] - '0', #name[7] == 'l');
+  BSR_TYPES(BSR_SYMMETRIC_PIECES, CHECK)
+#undef CHECK
 }
 
 }  // namespace
