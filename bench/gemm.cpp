@@ -9,6 +9,15 @@ namespace {
 
 template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double; }
 
+// Bytes a second that are read and written when a large array is updated in place.
+double update_rate() {
+  static const double rate = [] {
+    std::vector<float> data(32 << 20);
+    return 2. * sizeof(float) * data.size() / bench::seconds([&] { for (float& x : data) x += 1; });
+  }();
+  return rate;
+}
+
 // The share is of the peak, or for thin shapes of what binds them: arithmetic, or memory that is read or written.
 template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t n, int64_t k, bool thin = false) {
   const std::vector<T> a(m * k, T{1}), b(k * n, T{1});
@@ -17,8 +26,8 @@ template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t
   const double t = bench::seconds([&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); });
   const bench::limits& limits = bench::machine();
   const double flops = (is_complex<T> ? 8. : 2.) * m * n * k, computing = flops / peak<T>();
-  const double moving = sizeof(T) * double(m * k + k * n + 2 * m * n) / std::max(limits.read, limits.copy);
-  const bool by_memory = thin && moving > computing;
+  const double moving = thin ? sizeof(T) * (double(m * k + k * n) / limits.read + 2. * m * n / update_rate()) : 0;
+  const bool by_memory = moving > computing;
   bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t, flops,
              bench::unit::flops, flops / (by_memory ? moving : computing), !thin ? "" : by_memory ? "of memory's speed" : "of the peak");
 }
