@@ -210,7 +210,7 @@ void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const
 template<class T, joining J, int Rows, class A>
 void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>, groups = (Rows == 1 ? 4 : 2) * (L == 1 ? 2 : 1);   // registers side by side
-  constexpr int64_t piece = 1024;
+  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows;
   using V = register_of<T>;
   factor<A> values[Rows][piece];
   const factor<T> scale(alpha);
@@ -230,6 +230,8 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;
+          if constexpr (Steps * sizeof(T) == 64)                 // a line of each column
+            for (int q = 0; q < Lanes; ++q) __builtin_prefetch(from + 512 / sizeof(T) + q * ldb);
           V v[Steps];
           if constexpr (Lanes == L && Steps % L == 0)
 #pragma GCC unroll 8
