@@ -1,7 +1,10 @@
-// A hundred thousand rows against order 16: whatever binds, memory or arithmetic, is the limit.
+// A hundred thousand rows against order 16. The limit is what binds: arithmetic, or bringing the same matrices through
+// memory once, which is timed in turn with the routine.
 #include "bench.h"
 
-#include "numeric/complex.h"
+#include <cstring>
+
+#include "numeric/registers.h"
 #include "qor_blas_symmetric.h"
 #include "qor_blas_triangular.h"
 
@@ -9,40 +12,56 @@ using namespace qor;
 
 namespace {
 
-// flops: of real numbers, a multiplication and an addition for each; moved: matrices of m x n read or written.
-template<class T, class Routine> void measure(const std::string& name, double flops, int moved, const Routine& routine) {
+enum class traffic { rewrites_b, writes_c, reads_b, reads_both };
+
+template<class T> void pass(traffic t, std::vector<T>& b, std::vector<T>& c) {
+  const auto read = [](const std::vector<T>& v) {
+    f32x4 all{};
+    const char* const at = reinterpret_cast<const char*>(v.data());
+    for (size_t i = 0; i + 64 <= v.size() * sizeof(T); i += 64)
+      for (int q = 0; q < 64; q += 16) all = _mm_or_ps(all, load<f32x4>(at + i + q));
+    asm volatile("" : : "x"(all));
+  };
+  if (t == traffic::writes_c) std::memcpy(c.data(), b.data(), b.size() * sizeof(T));
+  else if (t != traffic::rewrites_b) read(b), t == traffic::reads_both ? read(c) : void();
+  else
+    for (char *at = reinterpret_cast<char*>(b.data()), *const end = at + b.size() * sizeof(T); at < end; at += 16) {
+      f32x4 v = load<f32x4>(at);
+      asm volatile("" : "+x"(v));
+      store(at, v);
+    }
+}
+
+// flops: multiplications and additions of real numbers for each row and pair of columns, in pairs.
+template<class T, class Routine> void measure(const std::string& name, double flops, traffic moves, const Routine& routine) {
   const int64_t m = 100000, n = 16;
   std::vector<T> a(n * n), b(m * n, T{1}), c(m * n);
   for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{1};
-  const double t = bench::seconds([&] { routine(m, n, a.data(), b.data(), c.data()); });
-  const auto& limit = bench::machine();
-  const double peak = std::is_same_v<real_of<T>, float> ? limit.flops_single : limit.flops_double;
-  const double amount = (is_complex<T> ? 4 : 1) * flops * m * n * n, bytes = sizeof(T) * double(moved * m * n);
-  const double by_arithmetic = amount / peak, by_memory = bytes / (moved == 1 ? limit.read : limit.copy);
-  char remark[64];
-  std::snprintf(remark, sizeof remark, "of the limit by %s", by_memory > by_arithmetic ? "memory" : "arithmetic");
-  bench::row(name, "100000 x 16", t, amount, bench::unit::flops, amount / std::max(by_memory, by_arithmetic), remark);
+  const auto [mine, memory] = bench::side_by_side([&] { routine(m, n, a.data(), b.data(), c.data()); }, [&] { pass(moves, b, c); });
+  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
+  const double amount = (is_complex<T> ? 4 : 1) * flops * m * n * n, arithmetic = amount / peak;
+  bench::row(name, "100000 x 16", mine, amount, bench::unit::flops, amount / std::max(memory, arithmetic), memory > arithmetic ? "of the limit by memory" : "of the limit by arithmetic");
 }
 
 }  // namespace
 
-#define SOLVE(routine, T) \
-  for (const char* trans : {"N", "T"}) \
-    measure<T>(#routine + std::string(" R") + trans, 1, 2, [&](const int64_t& m, const int64_t& n, const T* a, T* b, T*) { \
-      qor_blas_ry4_x##routine("R", "U", trans, "N", &m, &n, &one, a, &n, b, &m); \
+#define TRIANGLE(routine, T)                                                                                                    \
+  for (const char* trans : {"N", "T"})                                                                                         \
+    measure<T>(#routine + std::string(" R") + trans, 1, traffic::rewrites_b, [&](const int64_t& m, const int64_t& n, const T* a, T* b, T*) { \
+      qor_blas_ry4_x##routine("R", "U", trans, "N", &m, &n, &one, a, &n, b, &m);                                               \
     });
-#define EACH(p, T)                                                                                                               \
-  {                                                                                                                              \
-    const T one{1}, zero{};                                                                                                      \
-    SOLVE(p##trmm, T) SOLVE(p##trsm, T)                                                                                          \
-    measure<T>(#p "symm R", 2, 3, [&](const int64_t& m, const int64_t& n, const T* a, T* b, T* c) {                              \
-      qor_blas_ry4_x##p##symm("R", "U", &m, &n, &one, a, &n, b, &m, &zero, c, &m);                                               \
-    });                                                                                                                          \
-    measure<T>(#p "syrk T", 1, 1, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {                                \
-      qor_blas_ry4_x##p##syrk("U", "T", &n, &m, &one, b, &m, &zero, a, &n);                                                      \
-    });                                                                                                                          \
-    measure<T>(#p "syr2k T", 2, 2, [&](const int64_t& m, const int64_t& n, T* a, const T* b, const T* c) {                       \
-      qor_blas_ry4_x##p##syr2k("U", "T", &n, &m, &one, b, &m, c, &m, &zero, a, &n);                                              \
-    });                                                                                                                          \
+#define EACH(p, T)                                                                                                             \
+  {                                                                                                                            \
+    const T one{1}, zero{};                                                                                                    \
+    TRIANGLE(p##trmm, T) TRIANGLE(p##trsm, T)                                                                                  \
+    measure<T>(#p "symm R", 2, traffic::writes_c, [&](const int64_t& m, const int64_t& n, const T* a, const T* b, T* c) {      \
+      qor_blas_ry4_x##p##symm("R", "U", &m, &n, &one, a, &n, b, &m, &zero, c, &m);                                             \
+    });                                                                                                                        \
+    measure<T>(#p "syrk T", 1, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {               \
+      qor_blas_ry4_x##p##syrk("U", "T", &n, &m, &one, b, &m, &zero, a, &n);                                                    \
+    });                                                                                                                        \
+    measure<T>(#p "syr2k T", 2, traffic::reads_both, [&](const int64_t& m, const int64_t& n, T* a, const T* b, const T* c) {   \
+      qor_blas_ry4_x##p##syr2k("U", "T", &n, &m, &one, b, &m, c, &m, &zero, a, &n);                                            \
+    });                                                                                                                        \
   }
 BENCH(tall) { FOR_ALL(EACH) }
