@@ -1,4 +1,4 @@
-// Small square products whose sums are those of a general one, or only a triangle of them.
+// Small square products whose sums are those of a general one, or only their lower triangles.
 #pragma once
 #include "blas/gemm/block_product.h"
 #include "qor_blas_gemm.h"
@@ -18,9 +18,9 @@ template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
   return d.k_blk;
 }
 
-enum class part { lower, upper, square };
+enum class part { lower, square };
 
-// tile := alpha op(A) op(B), n x n, or one triangle of it and a little beyond. Every sum is that of a general product, but
+// tile := alpha op(A) op(B), n x n, or its lower triangle and a little beyond. Every sum is that of a general product, but
 // that takes longer to begin. op(A) is packed once; each strip of columns meets the rows that it needs.
 // room: room_for_part(n, k) elements on 16 bytes.
 template<class T> int64_t room_for_part(int64_t n, int64_t k) {
@@ -43,8 +43,8 @@ void part_of_product(part wanted, transposition ta, transposition tb, int64_t n,
     T* const scratch = room + round_up(n, mr) / mr * stride;
     const b_operand form = tb == none ? b_operand::plain : tb == conjugated && is_complex<T> ? b_operand::plain_conjugated : b_operand::plain_transposed;
     for (int64_t j = 0; j < n; j += columns) {
-      const int64_t end = std::min(j + columns, n), from = wanted == part::lower ? j : 0, to = wanted == part::upper ? end : n;
-      block_product<T>{to - from, end - j, depth, room + from / mr * stride, stride, tb == none ? b + l + j * ldb : b + j + l * ldb, ldb, form,
+      const int64_t end = std::min(j + columns, n), from = wanted == part::lower ? j : 0;
+      block_product<T>{n - from, end - j, depth, room + from / mr * stride, stride, tb == none ? b + l + j * ldb : b + j + l * ldb, ldb, form,
                        !std::is_same_v<T, float>, l > 0, tile + from + j * ld, ld, reinterpret_cast<real_of<T>*>(scratch)}.run();
     }
   }

@@ -53,6 +53,7 @@ template<class T> class work_tile {
     far = take_work<T>(elements), at = far.get();
     if (warn_as) qor_serv_check_ptr_and_warn(at, warn_as);
   }
+  work_tile(const work_tile&) = delete;                // it points into itself
   operator T*() const { return at; }
 
  private:
