@@ -53,17 +53,22 @@ f64x2 widened(const float* two) { return _mm_cvtps_pd(load_one(reinterpret_cast<
 struct widened_products {
   const float *x, *y;
   double one(int64_t k) const { return double(x[k]) * y[k]; }
-  template<int> f64x2 vector(int64_t k) const { return widened(x + k) * widened(y + k); }
+  f64x2 two(int64_t k) const { return widened(x + k) * widened(y + k); }
 };
 
 double double_dot(int64_t n, double start, const float* x, int64_t incx, const float* y, int64_t incy) {
   if (incx == 1 && incy == 1) {
     const widened_products terms{x, y};
-    const int64_t whole = n >= 8 ? n & -8 : 0;
-    double sum = whole ? ordered_sum<eight_by_pairs, double>(whole, terms, start) : start;
-    int64_t k = whole;
+    double sum = start;
+    int64_t k = 0;
+    if (n >= 8) {
+      f64x2 a{start, 0}, b{}, c{}, d{};
+      for (; k <= n - 8; k += 8) a += terms.two(k), b += terms.two(k + 2), c += terms.two(k + 4), d += terms.two(k + 6);
+      a = (a + b) + (c + d);
+      sum = a[0] + a[1];
+    }
     for (; k <= n - 2; k += 2) {                       // products side by side, sums in turn
-      const f64x2 two = terms.vector<2>(k);
+      const f64x2 two = terms.two(k);
       sum = sum + two[0] + two[1];
     }
     return k < n ? sum + terms.one(k) : sum;

@@ -16,8 +16,24 @@ template<class X, class Y, class Op> inline void for_each_value(int64_t nz, X* x
   for (int64_t k = 0; k < nz; ++k) op(x[k], y[index[k] - 1]);
 }
 
+// x_k y_(k), for complex values a register at a time.
+template<class T, bool Conjugate> struct gathered_products {
+  const T* x;
+  const int64_t* index;
+  const T* y;
+  T one(int64_t k) const {
+    if constexpr (sizeof(T) == 16) return lane<T, 1>(vector<1>(k), 0);
+    else return conj_if<Conjugate>(x[k]) * y[index[k] - 1];
+  }
+  template<int L> requires(is_complex<T> && L == lanes_per_register<T>) register_of<T> vector(int64_t k) const {
+    register_of<T> u = load<register_of<T>>(x + k), v = load_one(y + index[k] - 1);
+    if constexpr (L == 2) v = _mm_movelh_ps(v, load_one(y + index[k + 1] - 1));
+    if constexpr (Conjugate) u = conj_parts(u);
+    return multiply<T>(u, v);
+  }
+};
 template<sum_order Order, bool Conjugate = false, class T> T sparse_dot(int64_t nz, const T* x, const int64_t* index, const T* y) {
-  return ordered_sum<Order, T>(nz, [=](int64_t k) { return conj_if<Conjugate>(x[k]) * y[index[k] - 1]; });
+  return ordered_sum<Order, T>(nz, gathered_products<T, Conjugate>{x, index, y});
 }
 
 constexpr sum_order sdoti{4, 2, 8, pairs, halves}, ddoti{2, 4, 8, pairs, pairs};
