@@ -47,9 +47,7 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   const T one{1};
   if (m < p.mr || n < p.nr || k < depth_step)
     return gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
-  own_descriptor<T> d;
-  stack_panels room;
-  gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &one, c, ldc}, 0, d, &room);
+  gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc, 0);
 }
 
 template<class T>
@@ -59,6 +57,7 @@ void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n,
 }
 
 template<class T>
+__attribute__((noinline))                                      // its frame would slow down the smallest products
 int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
                  const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
   own_descriptor<T> d;

@@ -117,24 +117,27 @@ void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, i
   const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb, along_b = tb == none ? ldb : 1;
   const bool joins_c = ta == none || (ta == transposed && tb == conjugated);
   const factor<T> by(alpha), one(T{1});
-  for (int64_t j = 0; j < n; ++j) {
-    const auto in_b = [&](int64_t l) {
-      V x = load_one(b + l * down_b + j * along_b);
-      if (tb == conjugated) x = conj_parts(x);
-      return joins_c ? by * x : x;
-    };
-    const V first = in_b(0), second = k > 1 ? in_b(1) : V{};
-    for (int64_t i = 0; i < m; ++i) {
-      T* const to = c + i + j * ldc;
-      const auto term = [&](V t, int64_t l) {
-        const V x = load_one(a + i * down_a + l * along_a);
-        return multiply<T>(t, ta == conjugated ? conj_parts(x) : x);
-      };
-      V sum = (joins_c ? load_one(to) : V{}) + term(first, 0);
-      if (k > 1) sum = sum + term(second, 1);
-      store_one(to, joins_c ? sum : one * load_one(to) + by * sum);
+  const auto multiply_by = [&]<int K, bool Joins>() {
+    for (int64_t j = 0; j < n; ++j) {
+      V t[K];
+      for (int l = 0; l < K; ++l) {
+        t[l] = load_one(b + l * down_b + j * along_b);
+        if (tb == conjugated) t[l] = conj_parts(t[l]);
+        if (Joins) t[l] = by * t[l];
+      }
+      for (int64_t i = 0; i < m; ++i) {
+        T* const to = c + i + j * ldc;
+        V sum = Joins ? load_one(to) : V{};
+        for (int l = 0; l < K; ++l) {
+          const V x = load_one(a + i * down_a + l * along_a);
+          sum = sum + multiply<T>(t[l], ta == conjugated ? conj_parts(x) : x);
+        }
+        store_one(to, Joins ? sum : one * load_one(to) + by * sum);
+      }
     }
-  }
+  };
+  if (joins_c) k == 1 ? multiply_by.template operator()<1, true>() : multiply_by.template operator()<2, true>();
+  else k == 1 ? multiply_by.template operator()<1, false>() : multiply_by.template operator()<2, false>();
 }
 
 #define INSTANTIATE(p, T) \
