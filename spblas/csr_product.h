@@ -81,12 +81,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         return total;
       } else {
         ask_ahead(k);
-        if constexpr (O.block > 4 && !FromMemory)
-#pragma GCC unroll 4
-          for (; k + 2 <= n; k += 2) {
-            const auto two = vector<2>(k);
+        if constexpr (O.block > 4 && !FromMemory) {
+#pragma GCC unroll 8
+          for (int i = 0; i < O.block; i += 2) {                         // pairs of products, at fixed places
+            if (k + i + 2 > n) return k + i < n ? total + one(k + i) : total;
+            const auto two = vector<2>(k + i);
             total = total + two[0] + two[1];
           }
+        }
         for (; k < n; ++k) total = total + one(k);
         return total;
       }
@@ -95,8 +97,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
   template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
     const products<O, FromMemory> terms{entries, x};
-    if constexpr (one_column && O.rest == leftover::one_by_one && (is_complex<T> || O.block > 4)) {
-      const int64_t n = entries.size, whole = O.block > 1 && n >= O.block ? n & -int64_t(O.block) : 0;
+    constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
+    if constexpr (one_column && (is_complex<T> || round > 4)) {
+      const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
       return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
     } else return sum<O>(entries.size, terms);
   }
@@ -124,8 +127,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // The sums alone, y from its first row on. The loop needs all registers: it stands apart, and works on a copy that no
-  // store can change.
+  // These loops need all registers: they stand apart, and work on a copy that no store can change.
+  template<bool FromMemory> static __attribute__((noinline)) void sum_rows_apart(const csr_product p, int64_t first, int64_t last, auto order) {
+    p.template sum_rows<FromMemory>(first, last, order);
+  }
+  // The sums alone, y from its first row on.
   static __attribute__((noinline)) void put_sums(const csr_product p, int64_t first, int64_t last, auto order) {
     const auto rows = p.a.rows();
     for (int64_t r = first; r < last; ++r) p.y.put(r - first, p.template sum_row<order.value>(rows(r)));
@@ -332,7 +338,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
     constexpr int64_t cache = 1 << 20;
     const bool from_memory = sizeof(T) > 4 && first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
-    return from_memory ? p.template sum_rows<true>(first - 1, last, order) : p.sum_rows(first - 1, last, order);
+    return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     scale_rows(Y{y, 1}, 0, k, beta);
@@ -388,12 +394,11 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
         }
         return;
       }
-    const auto directly = [=](int64_t j) __attribute__((noinline)) {
+    for (int64_t q = j; q < j + width; q += abreast) {
       using X = dense_view<const T, abreast, false>;
       using Y = dense_view<T, abreast, false>;
-      csr_product<K, Int, X, Y>{a, X{b + j * ldb, ldb}.shifted(K.base), Y{c + j * ldc, ldc}.shifted(K.base), alpha, beta}.sum_rows(0, m, order);
-    };
-    for (int64_t q = j; q < j + width; q += abreast) directly(q);
+      csr_product<K, Int, X, Y>::template sum_rows_apart<false>({a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, 0, m, order);
+    }
   }, first - 1);
 }
 

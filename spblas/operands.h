@@ -52,7 +52,7 @@ template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, cons
   using V = lanes<T, L>;
   const auto columns = neighbouring_columns<L>(at);
   if constexpr (L == 1) return load<V>(x + columns[0]);
-  else if constexpr (sizeof(T) == 8 && L == 2) return (V)f64x2{load<double>(x + columns[0]), load<double>(x + columns[1])};
+  else if constexpr (sizeof(T) == 8 && L == 2) return (V)_mm_loadh_pd(_mm_load_sd((const double*)(x + columns[0])), (const double*)(x + columns[1]));
   else {
     V v;
 #pragma GCC unroll 4
