@@ -115,14 +115,17 @@ inline void divide(int64_t n, const cdouble& d, cdouble* x) {
 // from the middle between two floats, and from numbers too small for all bits of one.
 inline void divide(int64_t n, const cfloat& d, cfloat* x) {
   using words = int32_t __attribute__((vector_size(16)));
+  using bits = uint32_t __attribute__((vector_size(16)));
   const double re = d.re, im = d.im, square = re * re + im * im;
   const f64x2 straight = broadcast(re), crossed{im, -im}, reciprocal = broadcast(1 / square);
-  constexpr int32_t middle = 1 << 28, smallest = 0x38100000;
-  const words from{middle - 4, 0, middle - 4, 0}, mask{2 * middle - 1, 0x7FFFFFFF, 2 * middle - 1, 0x7FFFFFFF}, least{9, smallest, 9, smallest};
+  constexpr uint32_t middle = 1 << 28;
+  constexpr int32_t smallest = 0x38100000;
+  const bits from{middle - 4, 0, middle - 4, 0}, mask{2 * middle - 1, 0x7FFFFFFF, 2 * middle - 1, 0x7FFFFFFF};
+  const words least{9, smallest, 9, smallest};
   for (; n > 0; --n, ++x) {
     const f64x2 w = _mm_cvtps_pd(load_one(x)), numerator = w * straight + swap_parts(w) * crossed;
     f64x2 q = numerator * reciprocal;
-    if (_mm_movemask_epi8((__m128i)((((words)q - from) & mask) < least))) [[unlikely]] q = numerator / broadcast(square);
+    if (_mm_movemask_epi8((__m128i)((words)(((bits)q - from) & mask) < least))) [[unlikely]] q = numerator / broadcast(square);
     store_one(x, f32x4(_mm_cvtpd_ps(q)));
   }
 }
