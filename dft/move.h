@@ -7,16 +7,6 @@ namespace qor {
 
 namespace detail {
 
-using f32x4_mask = int __attribute__((vector_size(16)));
-
-// A square of whole registers, turned over: 1 x 1, 2 x 2 or 4 x 4 elements.
-inline void turn(f32x4 (&r)[1]) { (void)r; }
-inline void turn(f32x4 (&r)[2]) {
-  const f32x4 a = r[0], b = r[1];
-  r[0] = _mm_movelh_ps(a, b), r[1] = _mm_movehl_ps(b, a);
-}
-inline void turn(f32x4 (&r)[4]) { _MM_TRANSPOSE4_PS(r[0], r[1], r[2], r[3]); }
-
 template<bool Gather, class E>
 inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, E* array, int64_t stride, int64_t distance) {
   constexpr int W = 16 / sizeof(E);
@@ -42,7 +32,7 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
     for (int64_t j = 0; j < whole; j += W) {
       f32x4 square[W];
       for (int k = 0; k < W; ++k) square[k] = load<f32x4>(Gather ? array + (i + k) * stride + j : rows + (j + k) * pitch + i);
-      turn(square);
+      transpose_square<W>(square);
       for (int k = 0; k < W; ++k) store(Gather ? rows + (j + k) * pitch + i : array + (i + k) * stride + j, square[k]);
     }
   }

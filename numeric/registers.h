@@ -113,6 +113,16 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
 inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }
 inline f64x2 broadcast(double x) { return f64x2{x, x}; }
 
+// Registers of Side values each, as many of them: rows for columns.
+template<int Side, class V> inline void transpose_square(V* v) {
+  static_assert(Side == 1 || Side == 2 || (Side == 4 && std::is_same_v<V, f32x4>));
+  if constexpr (Side == 4) _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
+  if constexpr (Side == 2) {
+    const f64x2 low = _mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]);
+    v[1] = (V)_mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]), v[0] = (V)low;
+  }
+}
+
 inline f32x4 upper_half(f32x4 v) { return _mm_movehl_ps(v, v); }                 // in the lower half
 inline f64x2 upper_half(f64x2 v) { return _mm_unpackhi_pd(v, v); }
 

@@ -150,13 +150,6 @@ template<class T, class View> void scale_rows(const View& y, int64_t first, int6
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
 }
 
-// A square of registers: lane i of register j changes places with lane j of register i.
-inline void transpose(f32x4 (&v)[4]) { _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]); }
-template<class V> inline void transpose(V (&v)[2]) {
-  const f64x2 low = _mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]), high = _mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]);
-  v[0] = (V)low, v[1] = (V)high;
-}
-
 // W columns, copied side by side, so that a row of them stands together.
 template<int W, class T> void columns_to_rows(const T* from, int64_t ld, int64_t rows, T* to) {
   constexpr int L = lanes_per_register<T>;
@@ -166,7 +159,7 @@ template<int W, class T> void columns_to_rows(const T* from, int64_t ld, int64_t
     for (int q = 0; q < W; q += L) {
       register_of<T> v[L];
       for (int p = 0; p < L; ++p) v[p] = load<register_of<T>>(from + i + (q + p) * ld);
-      transpose(v);
+      transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
     }
   for (; i < rows; ++i)
@@ -185,7 +178,7 @@ template<int W, class T> void add_rows_to_columns(const T* from, int64_t rows, T
     for (int q = 0; q < W; q += L) {
       V v[L];
       for (int p = 0; p < L; ++p) v[p] = load<V>(from + (i + p) * W + q);
-      transpose(v);
+      transpose_square<L>(v);
       for (int p = 0; p < L; ++p) {
         T* const at = to + i + (q + p) * ld;
         store(at, fresh ? a * v[p] : b * load<V>(at) + a * v[p]);

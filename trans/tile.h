@@ -49,11 +49,7 @@ template<class T> struct register_tile {
   }
   QOR_INLINE register_tile transposed() const {
     register_tile t = *this;
-    if constexpr (side == 4) _MM_TRANSPOSE4_PS(t.line[0], t.line[1], t.line[2], t.line[3]);
-    if constexpr (side == 2) {
-      t.line[0] = (register_of<T>)_mm_unpacklo_pd((f64x2)line[0], (f64x2)line[1]);
-      t.line[1] = (register_of<T>)_mm_unpackhi_pd((f64x2)line[0], (f64x2)line[1]);
-    }
+    transpose_square<side>(t.line);
     return t;
   }
   template<class Change> QOR_INLINE register_tile changed(const Change& change) const {

@@ -189,7 +189,7 @@ template<class T> class block_product {
         for (int64_t l = 0;; l = std::min(l + L, depth - L)) {                // the last steps again, if they are fewer
           f32x4 x[L];
           for (int q = 0; q < L; ++q) x[q] = load<f32x4>(from[q] + l);
-          detail::transpose(x);
+          transpose_square<L>(x);
           for (int q = 0; q < L; ++q) put(x[q], to + 8 * (l + q));
           if (l + L == depth) break;
         }

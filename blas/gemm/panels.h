@@ -22,17 +22,6 @@ template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stri
 }
 
 namespace detail {
-inline void transpose(f64x2 (&v)[2]) {
-  const f64x2 low = _mm_unpacklo_pd(v[0], v[1]);
-  v[1] = _mm_unpackhi_pd(v[0], v[1]), v[0] = low;
-}
-inline void transpose(f32x4 (&v)[4]) { _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]); }
-inline void transpose(f32x4 (&v)[2]) {                       // complex values
-  const f32x4 low = _mm_movelh_ps(v[0], v[1]);
-  v[1] = _mm_movehl_ps(v[1], v[0]), v[0] = low;
-}
-inline void transpose(f64x2 (&)[1]) {}
-
 template<class T, bool Conjugate> inline register_of<T> conj_register(register_of<T> v) {
   if constexpr (is_complex<T> && Conjugate) return conj_parts(v);
   else return v;
@@ -56,7 +45,7 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
         for (int q = 0; q < w; q += L) {
           V v[L];
           for (int i = 0; i < L; ++i) v[i] = load<V>(b + l + (s.first + q + i) * ldb);
-          detail::transpose(v);
+          transpose_square<L>(v);
           for (int i = 0; i < L; ++i) store(to + (l + i) * w + q, v[i]);
         }
   };
@@ -108,7 +97,7 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
           for (int i = 0; i < mr; ++i) __builtin_prefetch(from + l + i * lda + 512 / sizeof(T));
         V v[mr];
         for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
-        detail::transpose(v);
+        transpose_square<mr>(v);
         for (int i = 0; i < mr; ++i) put(to + (l + i) * mr, v[i]);
       }
       for (; l < k; ++l) {

@@ -41,15 +41,6 @@ template<transposition Form, class T> inline register_of<T> in_form(register_of<
   else return v;
 }
 
-// As many registers as one has lanes, rows for columns.
-template<class T> inline void transpose_square(register_of<T>* v) {
-  if constexpr (lanes_per_register<T> == 4) _MM_TRANSPOSE4_PS(v[0], v[1], v[2], v[3]);
-  else if constexpr (lanes_per_register<T> == 2) {
-    const f64x2 low = _mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]);
-    v[1] = (register_of<T>)_mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]), v[0] = (register_of<T>)low;
-  }
-}
-
 // to(r, s) = from(s, r) in its form.
 template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
   constexpr int L = lanes_per_register<T>;
@@ -63,7 +54,7 @@ template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t
     for (; s + L <= columns; s += L) {
       register_of<T> v[L];
       for (int i = 0; i < L; ++i) v[i] = in_form<Form, T>(load<register_of<T>>(from + s + (r + i) * ld));
-      transpose_square<T>(v);
+      transpose_square<L>(v);
       for (int i = 0; i < L; ++i) store(to + r + (s + i) * ldto, v[i]);
     }
     one_by_one(r, r + L, s, columns);
@@ -238,7 +229,7 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
             for (int s = 0; s < Steps; s += L) {
 #pragma GCC unroll 4
               for (int q = 0; q < L; ++q) v[s + q] = load<V>(from + s + q * ldb);
-              transpose_square<T>(v + s);
+              transpose_square<L>(v + s);
             }
           else
             for (int s = 0; s < Steps; ++s) {
@@ -463,7 +454,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         for (int s = 0; s < 4; s += L) {
 #pragma GCC unroll 4
           for (int r = 0; r < L; ++r) v[g][s + r] = load<V>(x + l + s + (g * L + r) * lda);
-          transpose_square<T>(v[g] + s);
+          transpose_square<L>(v[g] + s);
         }
 #pragma GCC unroll 4
       for (int q = 0; q < Columns; ++q)

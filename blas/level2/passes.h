@@ -154,7 +154,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   // While these columns are worked on, the next ones come into the second cache, or the first where arithmetic leaves
   // little time to fetch them from there. Columns too long for that are found by the processor itself.
   constexpr bool asks = M.far != 0 && K > 1;
-  constexpr int level = is_complex<T> && adds && updates ? 3 : 2;
+  [[maybe_unused]] constexpr int level = is_complex<T> && adds && updates ? 3 : 2;
   int64_t ahead = 0;
   if constexpr (asks)
     if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * std::abs(columns[1] - columns[0]);

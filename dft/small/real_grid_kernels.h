@@ -33,13 +33,6 @@ template<class T, int A, int B> struct grid {
   };
   alignas(16) static constexpr turns turn{};
 
-  // Between `lanes` columns, of which W rows have real and imaginary parts, and registers of W complex values.
-  static ALWAYS_INLINE void transpose(V* x) {
-    if constexpr (W == 1) {
-      const V low = _mm_unpacklo_pd(x[0], x[1]);
-      x[1] = _mm_unpackhi_pd(x[0], x[1]), x[0] = low;
-    } else _MM_TRANSPOSE4_PS(x[0], x[1], x[2], x[3]);
-  }
   static ALWAYS_INLINE V mirrored(V v) {
     if constexpr (W == 2) v = _mm_shuffle_ps(v, v, 0x4E);
     return conj_parts(v);
@@ -64,7 +57,7 @@ template<class T, int A, int B> struct grid {
           if constexpr (2 * i % A == 0) parts[2 * w] = cosine * c, parts[2 * w + 1] = sine * c;
           else parts[2 * w] = cosine * c + sine * s, parts[2 * w + 1] = sine * c - cosine * s;
         });
-        transpose(parts);
+        transpose_square<lanes>(parts);                    // between columns and registers of complex values
         each<lanes>([&](auto k) { row[group][b + k] = parts[k]; });
       });
     }
@@ -114,7 +107,7 @@ template<class T, int A, int B> struct grid {
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<lanes>([&](auto k) { parts[k] = row[group][b + k]; });
-        transpose(parts);
+        transpose_square<lanes>(parts);                    // between columns and registers of complex values
         each<W>([&](auto w) {
           constexpr int i = first_row(group) + w;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]);
