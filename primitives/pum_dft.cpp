@@ -185,7 +185,7 @@ template<class R> struct packed_spectrum {
 // The arrays may be one.
 template<class From, class R> void copy_spectrum(packed_spectrum<From> from, packed_spectrum<R> to) {
   const auto ends = from.ends();
-  if (to.n > 2) std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
+  if (to.n > 2 && to.at + to.pairs != from.at + from.pairs) std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
   to.set_ends(ends);
 }
 
