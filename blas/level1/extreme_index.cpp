@@ -51,41 +51,47 @@ template<bool Largest, class T, class V = register_of<real_of<T>>> V extreme_of(
   return most;
 }
 
-template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int64_t inc) {
+template<bool Largest, class R> bool better(R a, R b) { return Largest ? a > b : a < b; }
+
+template<bool Largest, class T> int64_t search_one_by_one(int64_t n, const T* x, int64_t inc) {
+  auto best = abs1(*x);
+  int64_t at = 0;
+  for (int64_t k = 1; k < n; ++k) {
+    const auto v = abs1(*(x += inc));
+    if (v != v) [[unlikely]] {
+      asm volatile("comiss %0, %0" : : "x"(NAN) : "cc");         // raises invalid: callers may look whether there was a NaN
+      return best != best ? 1 : k + 1;
+    }
+    if (better<Largest>(v, best)) best = v, at = k;
+  }
+  return at + 1;
+}
+
+// Its own function, so that short searches save no registers for it.
+template<bool Largest, class T> __attribute__((noinline)) int64_t search_in_registers(int64_t n, const T* x) {
   using R = real_of<T>;
   using V = register_of<R>;
   constexpr int L = lanes_per_register<R>, block = 32 * L;
-  constexpr int fewest = sizeof(T) == 16 ? 24 : L;     // for registers to pay
-  const auto better = [](R a, R b) { return Largest ? a > b : a < b; };
-
-  if (n <= 0 || inc <= 0) return 0;
-  if (n == 1) return 1;
   R best = Largest ? -1 : INFINITY;
-  int64_t at = 0, k = 0;                               // the best is at `at`, or in the block that begins there
-  if (inc == 1 && n >= fewest) [[unlikely]] {
-    for (int64_t length; k < n; k += length) {
-      length = n - k < 2 * block ? n - k : block;
-      V nans;
-      const R found = extreme_of<Largest>(length, x + k, nans)[0];
-      if (lanes_of(nans)) break;
-      if (better(found, best)) best = found, at = k;
-    }
-    if (k == n) {
-      const auto here = [=](int64_t k) { return lanes_of((V)(magnitudes(x + k) == broadcast(best))); };
-      while (at < n - L && !here(at)) at += L;
-      at = std::min(at, n - L);
-      return at + std::countr_zero(here(at)) + 1;
-    }
+  int64_t at = 0;                                      // the best is in the block that begins there
+  for (int64_t k = 0, length; k < n; k += length) {
+    length = n - k < 2 * block ? n - k : block;
+    V nans;
+    const R found = extreme_of<Largest>(length, x + k, nans)[0];
+    if (lanes_of(nans)) return k + search_one_by_one<Largest>(length, x + k, 1);
+    if (better<Largest>(found, best)) best = found, at = k;
   }
-  for (x += k * inc; k < n; ++k, x += inc) {
-    const R v = abs1(*x);
-    if (v != v) [[unlikely]] {
-      asm volatile("comiss %0, %0" : : "x"(NAN) : "cc");         // raises invalid: callers may look whether there was a NaN
-      return k + 1;
-    }
-    if (better(v, best)) best = v, at = k;
-  }
-  return at + 1;
+  const auto here = [=](int64_t k) { return lanes_of((V)(magnitudes(x + k) == broadcast(best))); };
+  while (at < n - L && !here(at)) at += L;
+  at = std::min(at, n - L);
+  return at + std::countr_zero(here(at)) + 1;
+}
+
+template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int64_t inc) {
+  constexpr int fewest = !is_complex<T> ? 4 : sizeof(T) == 8 ? 10 : 44;                  // for registers to pay; measured
+  if (n <= 1 || inc <= 0) return n == 1 && inc > 0;
+  if (inc == 1 && n >= fewest) return search_in_registers<Largest>(n, x);
+  return search_one_by_one<Largest>(n, x, inc);
 }
 
 }  // namespace

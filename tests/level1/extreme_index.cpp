@@ -48,15 +48,17 @@ TEST(ExtremeIndex, IsTheFirstOfItsKind) {
 }
 
 TEST(ExtremeIndex, RaisesInvalidForNaNOnlyAndKeepsTheCallersFlags) {
-  std::vector<float> x(300, 1);
-  const int64_t n = 300, inc = 1;
-  std::feclearexcept(FE_ALL_EXCEPT);
-  std::feraiseexcept(FE_DIVBYZERO);
-  qor_blas_ry4_xisamax(&n, x.data(), &inc);
-  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), FE_DIVBYZERO);
-  x[200] = NAN;
-  EXPECT_EQ(qor_blas_ry4_xisamin(&n, x.data(), &inc), 201);
-  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), FE_DIVBYZERO | FE_INVALID);
+  const int64_t inc = 1;
+  for (const auto& [n, nan] : {std::pair<int64_t, int64_t>{2, 0}, {3, 2}, {300, 200}}) {
+    std::vector<float> x(n, 1);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    std::feraiseexcept(FE_DIVBYZERO);
+    qor_blas_ry4_xisamax(&n, x.data(), &inc);
+    EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), FE_DIVBYZERO);
+    x[nan] = NAN;
+    EXPECT_EQ(qor_blas_ry4_xisamin(&n, x.data(), &inc), nan + 1);
+    EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), FE_DIVBYZERO | FE_INVALID);
+  }
 }
 
 }  // namespace
