@@ -140,18 +140,29 @@ f64x2 parts(cfloat x) { return f64x2{x.re, x.im}; }
 // `Sums` registers in turn, what is left then to half as many, and so on.
 template<int Sums> class sum_of_squares {
  public:
-  template<int Width = Sums, class Terms> void add(int64_t n, const Terms& terms, int64_t k = 0) {
-    for (; k <= n - Width; k += Width)
-#pragma GCC unroll 8
-      for (int i = 0; i < Width; ++i) {
-        const f64x2 v = terms(k + i);
-        sums[i] += v * v;
-      }
-    if constexpr (Width > 1) add<Width / 2>(n, terms, k);
+  template<class Terms> void add(int64_t n, const Terms& terms) {
+    const int64_t whole = n & -Sums;
+    for (int64_t k = 0; k < whole; k += Sums) add_group<Sums>(terms, k);
+    add_rest<Sums / 2>(n, terms, whole);
+  }
+  template<class Terms> void add_to_first(int64_t n, const Terms& terms) {
+    for (int64_t k = 0; k < n; ++k) add_group<1>(terms, k);
   }
   float root() { return float(std::sqrt(join_registers<sum_order{2, Sums, 2 * Sums, pairs, pairs}, double>(sums))); }
 
  private:
+  template<int Width, class Terms> void add_group(const Terms& terms, int64_t k) {
+#pragma GCC unroll 8
+    for (int i = 0; i < Width; ++i) {
+      const f64x2 v = terms(k + i);
+      sums[i] += v * v;
+    }
+  }
+  template<int Width, class Terms> void add_rest(int64_t n, const Terms& terms, int64_t k) {
+    if (n & Width) add_group<Width>(terms, k);
+    if constexpr (Width > 1) add_rest<Width / 2>(n, terms, k + (n & Width));
+  }
+
   f64x2 sums[Sums] = {};
 };
 
@@ -160,11 +171,10 @@ template<int Sums> float norm(int64_t n, const float* x) {
   const auto single = [&](int64_t k) { return parts(load<float>(x + k)); };
   const auto address = reinterpret_cast<uintptr_t>(x);
   const int64_t lead = address % 4 ? n : std::min<int64_t>(n, -address % 16 / 4);    // the first ones, up to 16 bytes
-  sum.template add<1>(lead, single);
+  sum.add_to_first(lead, single);
   x += lead, n -= lead;
   sum.add(n >> 1, [=](int64_t k) { return widened(x + 2 * k); });
-  x += n & -2;
-  sum.template add<1>(n & 1, single);
+  if (n & 1) x += n - 1, sum.add_to_first(1, single);
   return sum.root();
 }
 
@@ -173,11 +183,11 @@ template<int Sums> float norm(int64_t n, const cfloat* x) {
   const auto element = [&](int64_t k) { return widened(&x[k].re); };
   const auto address = reinterpret_cast<uintptr_t>(x);
   const int64_t lead = address % 16 == 8, last = address % 8 ? n % 4 : 0;
-  sum.template add<1>(lead, element);
+  sum.add_to_first(lead, element);
   x += lead, n -= lead + last;
   sum.add(n, element);
   x += n;
-  sum.template add<1>(last, element);
+  sum.add_to_first(last, element);
   return sum.root();
 }
 
@@ -265,11 +275,12 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {
   if (n <= 0) return 0;
   if constexpr (std::is_same_v<real_of<T>, float>) {
-    if (incx == 1 || incx == -1) return n * sizeof *x < 32 ? norm<2>(n, x) : norm<8>(n, x);
+    const auto bytes = n * sizeof *x;                  // short vectors fill few of the eight sums
+    if (incx == 1 || incx == -1) return bytes < 32 ? norm<2>(n, x) : bytes < 64 ? norm<4>(n, x) : norm<8>(n, x);
     sum_of_squares<4> sum;
     const auto v = standard_walk(x, n, incx);
     const auto element = [=](int64_t k) { return parts(v[k]); };
-    incx ? sum.add(n, element) : sum.template add<1>(n, element);
+    incx ? sum.add(n, element) : sum.add_to_first(n, element);
     return sum.root();
   } else {
     scaled_sum_of_squares sum;
