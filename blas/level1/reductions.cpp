@@ -91,17 +91,16 @@ template<class T> struct part_sums {
 template<bool Conjugate, class T> T contiguous_complex_dot(int64_t n, const T* x, const T* y) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, block = L == 1 ? 2 : 32;
+  if (n <= 0) return {};
+  const int64_t blocks = n & -block, whole = n & -L;
   part_sums<T> first, second;
-  int64_t k = 0;
-  for (const int64_t end = n / block * block; k < end; k += 2 * L) {
+  for (int64_t k = 0; k < blocks; k += 2 * L) {
     first.add(load<V>(x + k), load<V>(y + k));
     second.add(load<V>(x + k + L), load<V>(y + k + L));
   }
-  for (; k + L <= n; k += L) first.add(load<V>(x + k), load<V>(y + k));
-  if (k < n) first.add(load_one(x + k), load_one(y + k));
-  const V all_straight = first.straight + second.straight, all_crossed = first.crossed + second.crossed;
-  T straight = lane<T, L>(all_straight, 0), crossed = lane<T, L>(all_crossed, 0);
-  if constexpr (L == 2) straight += lane<T, L>(all_straight, 1), crossed += lane<T, L>(all_crossed, 1);
+  for (int64_t k = blocks; k < whole; k += L) first.add(load<V>(x + k), load<V>(y + k));
+  if (whole < n) first.add(load_one(x + whole), load_one(y + whole));
+  const T straight = join_lanes<halves, T, L>(first.straight + second.straight), crossed = join_lanes<halves, T, L>(first.crossed + second.crossed);
   if constexpr (Conjugate) return {0 + (straight.re + straight.im), 0 - (crossed.re - crossed.im)};
   else return {0 + (straight.re - straight.im), 0 + (crossed.re + crossed.im)};
 }
