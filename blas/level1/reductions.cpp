@@ -214,8 +214,9 @@ class scaled_sum_of_squares {
   }
   void add(const double* x, int64_t n) {
     for (bool quickly = false; n >= block; x += block, n -= block) {
-      const double before = ssq;
-      if (!quickly || !add_block(x))
+      const double before = ssq, sum = quickly ? with_block(x, scale, ssq) : 0;
+      if (sum > 0) ssq = sum;
+      else
         for (int k = 0; k < block; k += 2) add(load<f64x2>(x + k));
       quickly = ssq > 32 * std::abs(ssq - before);     // else most blocks would be in doubt
     }
@@ -229,8 +230,8 @@ class scaled_sum_of_squares {
 
   // Between two powers of two every sum is rounded to the same places. So sums that begin at the lower power can take
   // turns, and what they gain adds up exactly to what one running sum would gain. Squares of quotients are found
-  // by multiplication, which errs a little: both bounds are added, and unless they agree nothing is.
-  __attribute__((noinline)) bool add_block(const double* x) {          // the loop needs all registers
+  // by multiplication, which errs a little: both bounds are added, and unless they agree the result is 0.
+  __attribute__((noinline)) static double with_block(const double* x, double scale, double ssq) {      // the loop needs all registers
     constexpr double error = 0x1.8p-50;
     const double power = std::bit_cast<double>(std::bit_cast<uint64_t>(ssq) & 0x7FF0000000000000), one = 1 / (scale * scale);
     const f64x2 lower = broadcast(one * (1 - error)), upper = broadcast(one * (1 + error)), start = broadcast(power);
@@ -246,9 +247,8 @@ class scaled_sum_of_squares {
     for (int i = 0; i < 4; ++i) sure &= least[i] == most[i], least[i] -= start;
     const f64x2 gain = (least[0] + least[1]) + (least[2] + least[3]);
     const double sum = ssq + (gain[0] + gain[1]);
-    if (_mm_movemask_pd((f64x2)sure) != 3 || sum >= 2 * power || scale < 1e-140 || scale > 1e140) return false;
-    ssq = sum;
-    return true;
+    const bool in_doubt = _mm_movemask_pd((f64x2)sure) != 3 || sum >= 2 * power || scale < 1e-140 || scale > 1e140;
+    return in_doubt ? 0 : sum;
   }
 
   double scale = 0, ssq = 1;
