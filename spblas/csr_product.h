@@ -368,8 +368,8 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
   for (int64_t r = first - 1; r < last; r += together) multiply(r, std::min(last, r + together));
 }
 
-// The same for column-major operands and a piece of columns. Where a register holds several values, some columns of B
-// are copied side by side first, so that an entry finds its row of B together; sums return to C by tiles.
+// The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that an
+// entry finds its row of B together; sums return to C by tiles.
 template<kernel K, class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
                        value_of<K>* c, int64_t ldc, value_of<K> beta) {
@@ -377,26 +377,27 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
   constexpr int lanes = lanes_per_register<T>, registers = column_registers(order.value), tile = 32;
   if (m <= 0 || last < first) return;
-  const int64_t rows = lanes > 1 && last - first + 1 >= lanes ? columns_used(a, m, K.base) : 0;
+  const int64_t rows = last - first + 1 >= std::max(lanes, 2) ? columns_used(a, m, K.base) : 0;
   const work_array<T> copy = rows > 0 ? take_work<T>(rows * registers * lanes) : nullptr;
   by_strips<T, registers>(last, [&](auto columns, int64_t j) {
-    constexpr int width = columns, abreast = lanes > 1 ? 1 : width;
-    if constexpr (width > abreast)
+    constexpr int width = columns;
+    if constexpr (width > 1)
       if (copy) {
         using X = columns_side_by_side<T, width>;
-        using Y = dense_view<T, width, true>;
-        alignas(16) T sums[tile * width];
-        columns_to_rows<width>(b + j * ldb, ldb, rows, copy.get());
+        using E = typename X::element;
+        alignas(16) E sums[tile * X::row_size];
+        const X x{reinterpret_cast<E*>(copy.get())}, y{sums};
+        columns_to_rows(b + j * ldb, ldb, rows, x);
         for (int64_t r = 0; r < m; r += tile) {
           const int64_t end = std::min(m, r + tile);
-          csr_product<K, Int, X, Y>::put_sums({a, X{copy.get()}.shifted(K.base), Y{sums, width}, T{}, T{}}, r, end, order);
-          add_rows_to_columns<width>(sums, end - r, alpha, beta, c + r + j * ldc, ldc);
+          csr_product<K, Int, X, X>::put_sums({a, x.shifted(K.base), y, T{}, T{}}, r, end, order);
+          add_rows_to_columns(y, end - r, alpha, beta, c + r + j * ldc, ldc);
         }
         return;
       }
-    for (int64_t q = j; q < j + width; q += abreast) {
-      using X = dense_view<const T, abreast, false>;
-      using Y = dense_view<T, abreast, false>;
+    for (int64_t q = j; q < j + width; ++q) {
+      using X = dense_view<const T, 1, false>;
+      using Y = dense_view<T, 1, false>;
       csr_product<K, Int, X, Y>::template sum_rows_apart<false>({a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, 0, m, order);
     }
   }, first - 1);

@@ -129,16 +129,33 @@ template<class T, int W, bool RowMajor> struct dense_view {
   static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
 };
 
-// Columns of a dense matrix that were copied side by side, from an address that registers are aligned to.
-template<class T, int W> struct columns_side_by_side {
-  using value = dense_columns<T, W>;
-  const T* at;
+// Complex columns with their real parts together and their imaginary parts together: products need no part moved.
+template<class R, int W> struct parts_apart {
+  neighbours<R, W> re, im;
+  friend parts_apart operator+(const parts_apart& a, const parts_apart& b) { return {a.re + b.re, a.im + b.im}; }
+  friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) { return {s.re * x.re - s.im * x.im, s.re * x.im + s.im * x.re}; }
+};
 
-  columns_side_by_side shifted(int64_t rows) const { return {at - rows * W}; }
+// Rows of W columns that stand side by side, from an address that registers are aligned to.
+template<class T, int W> struct columns_side_by_side {
+  using R = real_of<T>;
+  static constexpr bool apart = is_complex<T> && W % lanes_per_register<R> == 0;
+  using element = std::conditional_t<apart, R, T>;
+  using value = std::conditional_t<apart, parts_apart<R, W>, dense_columns<T, W>>;
+  static constexpr int row_size = apart ? 2 * W : W;
+  element* at;
+
+  columns_side_by_side shifted(int64_t rows) const { return {at - rows * row_size}; }
   value operator()(int64_t row) const {
-    auto x = reinterpret_cast<const register_of<T>*>(at + row * W);
+    auto x = reinterpret_cast<const register_of<T>*>(at + row * row_size);
     asm("" : "+r"(x));                          // one address for the whole row: the compiler would form one for each register
-    return value::each([&](int i) { return x[i]; });
+    const auto from = [&](int first) { return dense_columns<element, W>::each([&](int i) { return x[first + i]; }); };
+    if constexpr (apart) return {from(0), from(value{}.re.registers)};
+    else return from(0);
+  }
+  void put(int64_t row, const value& v) const {
+    if constexpr (apart) v.re.store_to(at + row * row_size), v.im.store_to(at + row * row_size + W);
+    else v.store_to(at + row * row_size);
   }
 };
 
@@ -150,15 +167,19 @@ template<class T, class View> void scale_rows(const View& y, int64_t first, int6
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
 }
 
-// W columns, copied side by side, so that a row of them stands together.
-template<int W, class T> void columns_to_rows(const T* from, int64_t ld, int64_t rows, T* to) {
-  constexpr int L = lanes_per_register<T>;
+// W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
+template<int W, class T> void columns_to_rows(const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
+  using E = typename columns_side_by_side<T, W>::element;
+  constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
+  const E* const from = reinterpret_cast<const E*>(columns);
+  E* const to = copy.at;
+  ld *= parts, rows *= parts;
   int64_t i = 0;
   for (; i + L <= rows; i += L)
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
-      register_of<T> v[L];
-      for (int p = 0; p < L; ++p) v[p] = load<register_of<T>>(from + i + (q + p) * ld);
+      register_of<E> v[L];
+      for (int p = 0; p < L; ++p) v[p] = load<register_of<E>>(from + i + (q + p) * ld);
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
     }
@@ -167,27 +188,30 @@ template<int W, class T> void columns_to_rows(const T* from, int64_t ld, int64_t
 }
 
 // The way back: columns := beta columns + alpha rows.
-template<int W, class T> void add_rows_to_columns(const T* from, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
-  constexpr int L = lanes_per_register<T>;
+template<int W, class T> void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
+  using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
+  constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
+  const E* const from = sums.at;
   const bool fresh = is_zero(beta);
   const factor<T> a(alpha), b(beta);
   int64_t i = 0;
-  for (; i + L <= rows; i += L)
+  for (; i + L <= rows * parts; i += L)
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
       V v[L];
       for (int p = 0; p < L; ++p) v[p] = load<V>(from + (i + p) * W + q);
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) {
-        T* const at = to + i + (q + p) * ld;
+        T* const at = to + i / parts + (q + p) * ld;
         store(at, fresh ? a * v[p] : b * load<V>(at) + a * v[p]);
       }
     }
-  for (; i < rows; ++i)
+  for (; i < rows * parts; i += parts)
     for (int q = 0; q < W; ++q) {
-      T* const at = to + i + q * ld;
-      *at = fresh ? alpha * from[i * W + q] : beta * *at + alpha * from[i * W + q];
+      T sum, *const at = to + i / parts + q * ld;
+      for (int p = 0; p < parts; ++p) reinterpret_cast<E*>(&sum)[p] = from[(i + p) * W + q];
+      *at = fresh ? alpha * sum : beta * *at + alpha * sum;
     }
 }
 
