@@ -2,7 +2,8 @@
 #include <numeric>
 
 #include "bench.h"
-#include "numeric/complex.h"
+#include "numeric/registers.h"
+#include "numeric/work_array.h"
 #include "qor_spblas_csr.h"
 #include "sparse_matrices.h"
 
@@ -67,6 +68,33 @@ template<class T, class Int> __attribute__((noipa)) double only_gathers(const cs
   for (int64_t k = 0; k + 8 <= a.entries(); k += 8)
     for (int i = 0; i < 8; ++i) sums[i] += real(x[a.columns[k + i]]);
   return std::accumulate(sums, sums + 8, 0.);
+}
+// The least that any product with 8 columns does: it fetches each entry and its row of B, multiplies and adds, in 8 sums
+// that keep both units busy. Complex rows of B hold their real parts first, so that no part has to move.
+template<class T, class Int> __attribute__((noipa)) void only_products(const csr_sample<T, Int>& a, const T* b) {
+  using R = real_of<T>;
+  using V = register_of<R>;
+  constexpr int parts = sizeof(T) / sizeof(R), registers = 8 / lanes_per_register<R>, abreast = 8 / (parts * registers);
+  V sums[abreast][registers][parts] = {};
+  for (int64_t k = 0; k + abreast <= a.entries(); k += abreast)
+#pragma GCC unroll 4
+    for (int e = 0; e < abreast; ++e) {
+      const V re = broadcast(real(a.values[k + e])), im = broadcast(imag(a.values[k + e]));
+      const V* x = reinterpret_cast<const V*>(b + int64_t(a.columns[k + e]) * 8);
+      asm("" : "+r"(x));
+#pragma GCC unroll 4
+      for (int i = 0; i < registers; ++i) {
+        V* const sum = sums[e][i];
+        if constexpr (parts == 1) sum[0] += re * x[i];
+        else {
+          sum[0] += re * x[i] - im * x[registers + i];
+          sum[1] += re * x[registers + i] + im * x[i];
+        }
+      }
+    }
+  for (auto& entry : sums)
+    for (auto& value : entry)
+      for (const V sum : value) asm volatile("" : : "x"(sum));
 }
 // C = beta C + alpha A B, column-major
 template<class T, class Int> void plain_columns(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
@@ -141,23 +169,27 @@ BENCH(spblas_kinds) {
   }
 }
 
-// Against plain loops, and against as many products with one vector.
+// Against plain loops, against as many products with one vector, and as a share of what bare products reach.
 template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T, int32_t>* columns, vector_kernel<T, int32_t>* vector,
                                   int64_t entries, std::initializer_list<int32_t> widths) {
   for (const auto& a : all_samples<T, int32_t>(entries))
     for (const int32_t n : widths) {
       std::vector<T> b(int64_t(a.rows) * n, one<T>), c(b.size());
-      const auto [by_rows, by_columns, rows_plain, columns_plain, one_by_one] = side_by_side(
+      const auto eight_columns = take_cleared_work<T>(int64_t(a.rows) * 8);
+      const auto [by_rows, by_columns, rows_plain, columns_plain, one_by_one, bare] = side_by_side(
           [&] { run(rows, a, true, n, b.data(), c.data()); }, [&] { run(columns, a, false, n, b.data(), c.data()); },
           [&] { plain_rows(a, n, one<T>, b.data(), T{}, c.data()); }, [&] { plain_columns(a, n, one<T>, b.data(), T{}, c.data()); },
           [&] {
             for (int32_t j = 0; j < n; ++j) run(vector, a, b.data() + int64_t(j) * a.rows, c.data() + int64_t(j) * a.rows);
-          });
+          },
+          [&] { only_products(a, eight_columns.get()); });
       const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
       const double limit = std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double;
-      const auto show = [&, &one_by_one = one_by_one](const char* layout, double ours, double plain) {
+      const auto show = [&, &one_by_one = one_by_one, &bare = bare](const char* layout, double ours, double plain) {
+        char share[80] = "";
+        if (n >= 8) std::snprintf(share, sizeof share, " (%.0f %% of bare products' %.2f)", 100 * bare * n / 8 / ours, one_by_one / (bare * n / 8));
         row(std::string(name) + layout, size, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, limit,
-            times(plain, ours) + "," + times(one_by_one, ours, "one by one") + (entries == in_cache ? "" : ", from memory"));
+            times(plain, ours) + "," + times(one_by_one, ours, "one by one") + share + (entries == in_cache ? "" : ", from memory"));
       };
       show(" by rows", by_rows, rows_plain);
       show(" by columns", by_columns, columns_plain);
