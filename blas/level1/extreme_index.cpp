@@ -57,7 +57,7 @@ template<bool Largest, class T> int64_t search_one_by_one(int64_t n, const T* x,
   auto best = abs1(*x);
   int64_t at = 0;
   for (int64_t k = 1; k < n; ++k) {
-    const auto v = abs1(*(x += inc));
+    const auto v = abs1(x[k * inc]);
     if (v != v) [[unlikely]] {
       asm volatile("comiss %0, %0" : : "x"(NAN) : "cc");         // raises invalid: callers may look whether there was a NaN
       return best != best ? 1 : k + 1;
@@ -88,7 +88,7 @@ template<bool Largest, class T> __attribute__((noinline)) int64_t search_in_regi
 }
 
 template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int64_t inc) {
-  constexpr int fewest = !is_complex<T> ? 4 : sizeof(T) == 8 ? 10 : 44;                  // for registers to pay; measured
+  constexpr int fewest = !is_complex<T> ? 7 : sizeof(T) == 8 ? 10 : 44;                  // for registers to pay; measured
   if (n <= 1 || inc <= 0) return n == 1 && inc > 0;
   if (inc == 1 && n >= fewest) return search_in_registers<Largest>(n, x);
   return search_one_by_one<Largest>(n, x, inc);
