@@ -140,10 +140,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
   void add_entries(int64_t first, int64_t last) const {
     const auto rows = a.rows();
+    const factor<T> by(alpha);
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       E total = scaled(y, r + K.base, beta);
-      for (int64_t k = 0; k < entries.size; ++k) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
+      for (int64_t k = 0; k < entries.size; ++k) {
+        if constexpr (one_column) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
+        else total = total + entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
+      }
       y.put(r + K.base, total);
     }
   }

@@ -159,6 +159,31 @@ template<class T, int W> struct columns_side_by_side {
   }
 };
 
+// alpha v times the values of a row, formed register by register where they join a sum.
+template<class T, bool Conjugate> struct entry_times_row {
+  using V = register_of<T>;
+  static constexpr bool subtracted = false;
+  V v, other{};                               // complex: what the two products of each part take
+  const T* row;
+
+  entry_times_row(const factor<T>& alpha, const T* value, const T* row) : row(row) {
+    if constexpr (!is_complex<T>) v = alpha * broadcast(*value);
+    else {
+      if constexpr (sizeof(T) == 16) v = load<V>(value);
+      else v = V(broadcast(load<double>(value)));
+      v = alpha * (Conjugate ? conj_parts(v) : v);
+      other = sizeof(T) == 16 ? swap_parts(v) : imag_twice(v);
+      if constexpr (sizeof(T) == 8) v = real_twice(v);
+    }
+  }
+  V part(int i) const {
+    const T* const x = row + i * lanes_per_register<T>;
+    if constexpr (!is_complex<T>) return v * load<V>(x);
+    else if constexpr (sizeof(T) == 16) return subtract_add(v * broadcast(x->re), other * broadcast(x->im));   // loads spread parts for nothing
+    else return subtract_add(v * load<V>(x), other * swap_parts(load<V>(x)));
+  }
+};
+
 // What stands before anything is added: beta times the old value, which beta = 0 never reads.
 template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
   return is_zero(beta) ? typename View::value{} : beta * y(row);
