@@ -132,7 +132,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     p.template sum_rows<FromMemory>(first, last, order);
   }
   // The sums alone, y from its first row on.
-  static __attribute__((noinline)) void put_sums(const csr_product p, int64_t first, int64_t last, auto order) {
+  __attribute__((noinline)) void put_sums(int64_t first, int64_t last, auto order) const {
+    const csr_product p = *this;
     const auto rows = p.a.rows();
     for (int64_t r = first; r < last; ++r) p.y.put(r - first, p.template sum_row<order.value>(rows(r)));
   }
@@ -391,10 +392,11 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
         using E = typename X::element;
         alignas(16) E sums[tile * X::row_size];
         const X x{reinterpret_cast<E*>(copy.get())}, y{sums};
+        const csr_product<K, Int, X, X> product{a, x.shifted(K.base), y, T{}, T{}};
         columns_to_rows(b + j * ldb, ldb, rows, x);
         for (int64_t r = 0; r < m; r += tile) {
           const int64_t end = std::min(m, r + tile);
-          csr_product<K, Int, X, X>::put_sums({a, x.shifted(K.base), y, T{}, T{}}, r, end, order);
+          product.put_sums(r, end, order);
           add_rows_to_columns(y, end - r, alpha, beta, c + r + j * ldc, ldc);
         }
         return;
