@@ -77,14 +77,15 @@ template<class Int> inline int64_t entries_before(const Int* columns, int64_t n,
   }
 }
 
-// How many columns the entries of the first m rows reach into. Rows that follow one another are searched as one.
+// How many columns the entries of the first m > 0 rows reach into. Rows that follow one another are searched as one.
 template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
+  Int gaps = a.end[0] < a.begin[0];
+  for (int64_t r = 1; r < m; ++r) gaps |= Int(a.begin[r] != a.end[r - 1]) | Int(a.end[r] < a.begin[r]);
+  const int64_t together = gaps ? 1 : m;
   Int last = Int(base - 1);
-  for (int64_t r = 0; r < m;) {
-    const int64_t from = a.begin[r];
-    int64_t to = a.end[r++];
-    while (r < m && a.begin[r] == to && a.end[r] >= to) to = a.end[r++];
-    for (const Int *at = a.columns + (from - a.begin[0]), *const end = at + std::max<int64_t>(to - from, 0); at != end; ++at) last = std::max(last, *at);
+  for (int64_t r = 0; r < m; r += together) {
+    const Int* const columns = a.columns - a.begin[0];
+    for (int64_t k = a.begin[r], end = a.end[r + together - 1]; k < end; ++k) last = std::max(last, columns[k]);
   }
   return int64_t(last) + 1 - base;
 }
