@@ -66,7 +66,7 @@ template<class V, int N, class T> struct few_rows_of {
     for (int s = 0; s < N; ++s) {
       constexpr sum_order straight{};
       V v = x[s];
-      if (R.neighbour_first && s == N - 1 && s > 0) v = add<straight, true>(s, s - 1, false, v - term(s, s - 1));
+      if (R.neighbour_first && N > 1 && s == N - 1) v = add<straight, true>(s, s - 1, false, v - term(s, s - 1));
       else if (R.from_zero) v = v - add<straight>(s, s, false, V{});
       else v = add<straight, true>(s, s, R.ascending && !e.lower, v);
       if constexpr (R.reciprocal) v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
