@@ -33,7 +33,8 @@ template<class T> class block_product {
 
   void run() const {
     const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
-    if (done > 0) few_long_rows(done);
+    if (done == 0) return by_strips();
+    few_long_rows(done);
     block_product rest = *this;
     rest.n -= done, rest.b += done, rest.c += done * ldc;
     if (rest.n > 0) rest.by_strips();

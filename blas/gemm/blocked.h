@@ -12,6 +12,17 @@
 
 namespace qor {
 
+// A descriptor as the core would fill it.
+template<class T> gemm_kernel_desc own_descriptor();
+#define FILLED(p, T)                                 \
+  template<> inline gemm_kernel_desc own_descriptor<T>() { \
+    gemm_kernel_desc d{};                            \
+    qor_blas_ry4_##p##gemm_get_optimal_kernel(&d);   \
+    return d;                                        \
+  }
+FOR_ALL(FILLED)
+#undef FILLED
+
 template<class T> struct gemm_problem {
   const char *transa, *transb;
   int64_t m, n, k;

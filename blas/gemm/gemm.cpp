@@ -5,16 +5,6 @@
 #include "small.h"
 
 namespace qor {
-namespace {
-
-template<class T> struct own_descriptor : gemm_kernel_desc {   // as the core would fill one
-  own_descriptor();
-};
-#define FILLED(p, T) \
-  template<> own_descriptor<T>::own_descriptor() : gemm_kernel_desc{} { qor_blas_ry4_##p##gemm_get_optimal_kernel(this); }
-FOR_ALL(FILLED)
-
-}  // namespace
 
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>;
@@ -60,7 +50,7 @@ template<class T>
 __attribute__((noinline))                                      // its frame would slow down the smallest products
 int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
                  const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
-  own_descriptor<T> d;
+  gemm_kernel_desc d = own_descriptor<T>();
   stack_panels room;
   return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
 }

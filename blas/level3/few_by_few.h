@@ -75,6 +75,7 @@ template<class V, int N, class T> struct few_rows_of {
     }
   }
   void multiply() const {
+    if constexpr (N == 1) return put(0, own(0));
 #pragma GCC unroll 8
     for (int s = 0; s < N; ++s) {
       const auto rest = [&](V sum, int from) {

@@ -82,10 +82,8 @@ template<class T> void multiply(char side, char uplo, char transa, char diag, in
         gemm("N", &letter, std::min(row_piece, m - i), rows, size, alpha, from.b + i, ldb, static_cast<const T*>(tile), ld, one, to.b + i, ldb);
     });
   // A tall triangle keeps the block sizes that its first update chose.
-  gemm_kernel_desc kept{};
+  gemm_kernel_desc kept = own_descriptor<T>();
   const bool by_blocks = m > 2 * row_piece;
-  if constexpr (std::is_same_v<T, double>) qor_blas_ry4_dgemm_get_optimal_kernel(&kept);
-  else qor_blas_ry4_sgemm_get_optimal_kernel(&kept);
   for (int64_t j = 0; j < n; j += 1000)
     product.run(all.columns({j, std::min(n, j + 1000)}), order, row_piece, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
       if (by_blocks) gemm_blocked<T>({&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, 4, kept);

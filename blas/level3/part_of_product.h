@@ -1,7 +1,6 @@
 // Small square products whose sums are those of a general one, or only their lower triangles.
 #pragma once
-#include "blas/gemm/block_product.h"
-#include "qor_blas_gemm.h"
+#include "blas/gemm/blocked.h"
 #include "triangle_tools.h"
 
 namespace qor {
@@ -9,11 +8,7 @@ namespace qor {
 // The depth that a general product takes at once: longer sums are added up by parts.
 template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
   if (k < 256) return k;
-  gemm_kernel_desc d{};
-  if constexpr (std::is_same_v<T, float>) qor_blas_ry4_sgemm_get_optimal_kernel(&d);
-  else if constexpr (std::is_same_v<T, double>) qor_blas_ry4_dgemm_get_optimal_kernel(&d);
-  else if constexpr (std::is_same_v<T, cfloat>) qor_blas_ry4_cgemm_get_optimal_kernel(&d);
-  else qor_blas_ry4_zgemm_get_optimal_kernel(&d);
+  gemm_kernel_desc d = own_descriptor<T>();
   d.get_blks_size(&n, &n, &k, &d);
   return d.k_blk;
 }
@@ -29,7 +24,7 @@ template<class T> int64_t room_for_part(int64_t n, int64_t k) {
 }
 template<class T>
 void part_of_product(part wanted, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
-                         T* tile, int64_t ld, T* room) {
+                     T* tile, int64_t ld, T* room) {
   using enum transposition;
   constexpr int64_t mr = precision<T>.mr;
   const int64_t columns = wanted == part::square ? n : 8;

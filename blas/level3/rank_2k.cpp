@@ -16,13 +16,14 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   constexpr int64_t order = std::is_same_v<T, cdouble> ? 64 : 128;
   constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
   const T second = conj_if<Hermitian>(alpha), one = widened<T>(1);
+  const int64_t ld = std::min(n, order);
+  // A product that leaves its panel and its result on the stack needn't be a general one.
   alignas(64) T near[on_stack ? order * order : 16 * 1024 / sizeof(T)];
-  // A product that leaves its panel and its result there needn't be a general one.
   const int64_t room = k < 256 ? room_for_part<T>(n, k) : order * order;
-  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near));
-  const work_tile<T> far(on_stack || small ? 1 : order * order, on_stack || small ? nullptr : std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
-  T* const w = small ? near + room : on_stack ? near : static_cast<T*>(far);
-  const int64_t ld = small ? n : order;
+  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near)), fits = ld * ld <= int64_t(std::size(near));
+  const work_array<T> far = fits ? nullptr : take_work<T>(ld * ld);
+  if (!fits) qor_serv_check_ptr_and_warn(far.get(), std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
+  T* const w = small ? near + room : fits ? near : far.get();
   if (!w) {
     const auto p = elements(a, lda, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
     const auto q = elements(b, ldb, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);

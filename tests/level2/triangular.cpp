@@ -63,37 +63,34 @@ template<class T, class Work> void for_each_problem(std::initializer_list<int64_
 
 template<class T> storage full(const problem<T>& p) { return storage::full(triangle_of(p.uplo), p.n, p.n + 3); }
 
+constexpr std::initializer_list<int64_t> orders{0, 1, 2, 3, 4, 5, 7, 8, 19, 32, 33, 40, 64, 65, 131};
+
+// What a routine for full triangles makes of x, and its sister for packed ones.
+template<class T, class Full, class Packed> std::array<stored_vector<T>, 2> of_both(const problem<T>& p, const stored_vector<T>& x, Full of_full, Packed of_packed) {
+  std::array<stored_vector<T>, 2> results{x, x};
+  const storage s = full(p);
+  const auto array = s.array(p.a, p.diag == 'U'), packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+  of_full(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, results[0].x, &x.inc);
+  of_packed(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), results[1].x, &x.inc);
+  return results;
+}
+
 TYPED_TEST(Triangular, ProductIsNearTheWideSum) {
   using T = TypeParam;
-  for_each_problem<T>({0, 1, 2, 3, 4, 5, 7, 8, 19, 32, 33, 40, 64, 65, 131}, [](const problem<T>& p, stored_vector<T> x) {
-    const storage s = full(p);
-    const auto array = s.array(p.a, p.diag == 'U');
-    stored_vector<T> got = x;
-    trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, got.x, &x.inc);
-    const auto packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
-    stored_vector<T> of_packed = x;
-    tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), of_packed.x, &x.inc);
-    for (int64_t i = 0; i < p.n; ++i) {
-      ASSERT_TRUE(near(got[i], p.product(i, x), 20 * epsilon<T>)) << p.name(x.inc, i);
-      ASSERT_TRUE(near(of_packed[i], p.product(i, x), 20 * epsilon<T>)) << "packed " << p.name(x.inc, i);
-    }
+  for_each_problem<T>(orders, [](const problem<T>& p, stored_vector<T> x) {
+    auto got = of_both(p, x, trmv_of(T{}), tpmv_of(T{}));
+    for (const int packed : {0, 1})
+      for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(got[packed][i], p.product(i, x), 20 * epsilon<T>)) << "packed: " << packed << ", " << p.name(x.inc, i);
   });
 }
 
 TYPED_TEST(Triangular, SolutionGivesBackTheRightHandSide) {
   using T = TypeParam;
-  for_each_problem<T>({0, 1, 2, 3, 4, 5, 7, 8, 19, 32, 33, 40, 64, 65, 131}, [](const problem<T>& p, stored_vector<T> b) {
-    const storage s = full(p);
-    const auto array = s.array(p.a, p.diag == 'U');
-    stored_vector<T> x = b;
-    trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, x.x, &x.inc);
-    const auto packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
-    stored_vector<T> of_packed = b;
-    tpsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), of_packed.x, &b.inc);
-    for (int64_t i = 0; i < p.n; ++i) {
-      ASSERT_TRUE(near(T{}, p.product(i, x) - widen(b[i]), 60 * epsilon<T>)) << p.name(x.inc, i);
-      ASSERT_TRUE(near(T{}, p.product(i, of_packed) - widen(b[i]), 60 * epsilon<T>)) << "packed " << p.name(x.inc, i);
-    }
+  for_each_problem<T>(orders, [](const problem<T>& p, stored_vector<T> b) {
+    auto x = of_both(p, b, trsv_of(T{}), tpsv_of(T{}));
+    for (const int packed : {0, 1})
+      for (int64_t i = 0; i < p.n; ++i)
+        ASSERT_TRUE(near(T{}, p.product(i, x[packed]) - widen(b[i]), 60 * epsilon<T>)) << "packed: " << packed << ", " << p.name(b.inc, i);
   });
 }
 
