@@ -59,7 +59,7 @@
   const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, \
       T *c, const Int *ldc, const T *beta
 #define CSR_DENSE(T, Int)                                                                                \
-  const Int *m, const Int *n, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const T *beta
+  const Int *m, const Int *n, [[maybe_unused]] const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const T *beta
 
 #define CSR_VECTOR_SOLVE(T, Int) const Int *m, const T *alpha, CSR_MATRIX(T, Int), T *y
 #define CSR_DENSE_SOLVE(T, Int)                                                                          \

@@ -126,8 +126,9 @@ TEST(SparseProducts, PiecesTimesDenseColumns) {
 
 TEST(SparseProducts, DiagonalTimesDenseColumns) {
 #define CALL(T, Int, kernel)                                                                                                  \
-  [](Int, Int, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) {           \
-    kernel(&m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, &beta);      \
+  [](Int, Int, Int m, Int n, Int, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) {             \
+    const Int unread = -1;                                                                                                    \
+    kernel(&m, &n, &unread, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, &beta); \
   }, true
   CSR_DENSE_WHOLE(RUN)
 #undef CALL
