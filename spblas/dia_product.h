@@ -130,7 +130,7 @@ template<class T, class Int> struct dia_product {
         for (int64_t d = 0; d < a.count; ++d) {
           const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
-          if (from >= to || !counts(distance)) continue;
+          if (from >= to || !counts(k.kind == 'a' ? offset : distance)) continue;      // a skew kind names the triangle of op(A)
           if (mirrors()) {
             add_diagonal<W>(d, from, to, offset, x, y);
             continue;

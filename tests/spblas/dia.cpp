@@ -48,7 +48,7 @@ template<class T, class Int> T in_order(const kernel& k, bool dense, const diago
   std::vector<term> terms;
   for (int64_t d = 0; d < std::ssize(a.distances); ++d) {
     const int64_t distance = a.distances[d], offset = transposes ? -distance : distance;
-    if (k.kind == 'd' ? distance != 0 : k.kind != 'g' && (distance == 0 ? k.diagonal != 'n' : (distance < 0) != (k.fill == 'l'))) continue;
+    if (k.kind == 'd' ? distance != 0 : k.kind != 'g' && (distance == 0 ? k.diagonal != 'n' : ((skew ? offset : distance) < 0) != (k.fill == 'l'))) continue;
     const auto add = [&](int64_t i, bool mirrored) {             // the entry in row i of op(A)
       const int64_t j = i + offset;
       if (i < 0 || i >= n || j < 0 || j >= n) return;

@@ -45,8 +45,9 @@ template<class T, class Int> struct sample {
   std::vector<wider<T>> meant(const kernel& k) const {
     std::vector<wider<T>> d(rows * columns);                              // the kind's matrix, row-major
     const auto conj_wide = [](wider<T> v) { return conj(v); };
+    const bool lower = (k.fill == 'l') != (k.kind == 'a' && k.operation == 't');   // a skew kind names the triangle of op(A)
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const int64_t r = row_of[i], c = column[i] - k.base, side = k.fill == 'l' ? r - c : c - r;
+      const int64_t r = row_of[i], c = column[i] - k.base, side = lower ? r - c : c - r;
       const wider<T> v = widen(values[i]);
       if (k.kind == 'd' ? r != c || k.unit() : k.kind != 'g' && (side < 0 || (side == 0 && (k.unit() || k.kind == 'a')))) continue;
       d[r * columns + c] += v;
