@@ -58,29 +58,15 @@ inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_
   }
   if (n >= 128)                                        // aligned stores pay from here on
     for (int64_t lead = elements_to_alignment(y); lead > 0; --lead, --n) step(one, x++, y++);
-  const int64_t in_twos = n & -2 * L;                  // registers
-  for (int64_t k = 0; k < in_twos; k += 2 * L) step(whole, x + k, y + k), step(whole, x + k + L, y + k + L);
+  const int64_t in_fours = n & -4 * L, in_twos = n & -2 * L;       // registers
+  for (int64_t k = 0; k < in_fours; k += 4 * L)        // rounds of two crowd the instruction cache of some processors
+    for (int i = 0; i < 4 * L; i += L) step(whole, x + k + i, y + k + i);
+  if (n & 2 * L) step(whole, x + in_fours, y + in_fours), step(whole, x + in_fours + L, y + in_fours + L);
   if (n & L) [[likely]] step(whole, x + in_twos, y + in_twos);
   if constexpr (L == 4)
     if (n & 2) [[likely]] step(std::integral_constant<int, 2>{}, x + (n & -4), y + (n & -4));
   if constexpr (L > 1)
     if (n & 1) [[likely]] step(one, x + n - 1, y + n - 1);
-}
-
-// Whole lines are written without being read first, which spares a third of the traffic.
-void copy_past_caches(const char* x, char* y, int64_t bytes) {
-  constexpr int line = 64, ahead = 8 * line;
-  const int64_t lead = -reinterpret_cast<uintptr_t>(y) % line;
-  std::memcpy(y, x, lead);
-  int64_t k = lead;
-  for (; k + line <= bytes; k += line) {
-    _mm_prefetch(x + k + ahead, _MM_HINT_NTA);
-    __m128i part[4];
-    for (int i = 0; i < 4; ++i) part[i] = load<__m128i>(x + k + 16 * i);
-    for (int i = 0; i < 4; ++i) _mm_stream_si128(reinterpret_cast<__m128i*>(y + k) + i, part[i]);
-  }
-  _mm_sfence();
-  std::memcpy(y + k, x + k, bytes - k);
 }
 
 }  // namespace
@@ -124,9 +110,7 @@ template<class R> void scal(int64_t n, R alpha, complex_value<R>* x, int64_t inc
 }
 
 template<class T> void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
-  constexpr int64_t past_caches = 16 << 20;            // bytes; measured
-  const bool close = incx == incy && (incx == 1 || incx == -1);
-  if (n > past_caches / int64_t(sizeof *x) && close) copy_past_caches(reinterpret_cast<const char*>(x), reinterpret_cast<char*>(y), n * sizeof *x);
+  if (n > 0 && incx == incy && (incx == 1 || incx == -1)) std::memmove(y, x, n * sizeof *x);
   else for_each_pair(n, x, incx, y, incy, [](auto x, auto& y) { y = x; });
 }
 
