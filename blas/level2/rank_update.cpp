@@ -1,70 +1,97 @@
 // Updates of rank one and two: general, and of a symmetric or Hermitian matrix by its triangle, full or packed.
 // Every element is made once, by one of few formulas; everything else is the walk to it.
-#include "blas/level1/level1.h"
-#include "columns.h"
+#include "numeric/options.h"
+#include "passes.h"
 #include "qor_blas_level2.h"
 #include "qor_core.h"
-#include "vectors.h"
 
 namespace qor {
 namespace {
 
-// column[i] := formula(column[i], x[i], y[i]) for rows `from` .. `to` - 1, registers of them at a time.
-template<class T, class X, class Y, class Formula> inline void for_rows(int64_t from, int64_t to, T* column, X x, Y y, const Formula& formula) {
-  constexpr int L = lanes_per_register<T>;
+// The same rows of one vector, or of two: a register of them, or a single one.
+template<class T, int Vectors> struct rows { register_of<T> of[Vectors]; };
+template<int Rows, class X, int Vectors> inline auto load_each(const X (&x)[Vectors], int64_t i) {
+  rows<std::decay_t<decltype(x[0][i])>, Vectors> loaded;
+  for (int v = 0; v < Vectors; ++v) loaded.of[v] = load_rows<Rows>(x[v], i);
+  return loaded;
+}
+
+// What an element takes from its row: the product with its column's factor ...
+template<class T> struct product {
+  factor<T> by;
+  register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const { return old + by * x.of[0]; }
+};
+// ... whose parts with re(t) and im(t) join it one after the other, as in AXPY ...
+template<class T> struct product_in_parts {
+  factor<T> by;
+  register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const {
+    return subtract_add(old + by.re * x.of[0], by.im * swap_parts(x.of[0]));
+  }
+};
+// ... or two products, with x and y, that join it one after the other or as a sum of their own.
+enum class joins { in_turn, together };
+template<joins J, class T> struct two_products {
+  factor<T> by_x, by_y;
+  register_of<T> operator()(const register_of<T>& old, const rows<T, 2>& x) const {
+    if constexpr (J == joins::in_turn) return old + by_x * x.of[0] + by_y * x.of[1];
+    else return old + (by_x * x.of[0] + by_y * x.of[1]);
+  }
+};
+
+template<int Rows, class T, class Term, int Vectors>
+inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Term& term, const rows<T, Vectors>& x) {
   const contiguous<T> a{column};
-  int64_t i = from;
-#pragma GCC unroll 2
-  for (; i + L <= to; i += L) store_rows<L>(a, i, formula(load_rows<L>(a, i), load_rows<L>(x, i), load_rows<L>(y, i)));
-  for (; i < to; ++i) store_rows<1>(a, i, formula(load_rows<1>(a, i), load_rows<1>(x, i), load_rows<1>(y, i)));
-}
-template<class T, class X> inline void add_column(int64_t from, int64_t to, T* column, X x, T t) {
-  const factor<T> f(t);
-  for_rows(from, to, column, x, x, [&](auto a, auto v, auto) { return a + f * v; });
+  store_rows<Rows>(a, i, term(load_rows<Rows>(a, i), x));
 }
 
-// The same at unit stride in complex precisions, where the products with re(t) and im(t) join an element one after the
-// other, as in AXPY; short columns are done before that would begin.
-template<class T> inline void add_complex(int64_t n, T t, const T* x, T* a) {
-  if (n > 24) return axpy(n, t, x, 1, a, 1);
-  if (is_zero(t)) return;
-  const factor<T> f(t);
-  const bool forms_last_product = std::is_same_v<T, cfloat> && n % 2 == 1;
-  if (forms_last_product) --n;
-  const contiguous<const T> from{x};
-  for_rows(0, n, a, from, from, [&](auto old, auto v, auto) { return subtract_add(old + f.re * v, f.im * swap_parts(v)); });
-  if (forms_last_product) a[n] += t * x[n];
-}
-
-// K columns of a general matrix side by side, with their factors: what is loaded of x serves them all, and the memory is
-// kept busy. Complex products join as in AXPY when x is contiguous.
-template<int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
-  constexpr int L = lanes_per_register<T>;
-  constexpr bool in_turn = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
-  factor<T> f[K];
-  T* column[K];
-  for (int c = 0; c < K; ++c) f[c] = factor<T>(t[c]), column[c] = a + c * lda;
-  int64_t i = 0;
-  if constexpr (!is_complex<T>)
-    for (; i + 2 * L <= m; i += 2 * L) {               // two registers at a time: their stores share a line of the cache
-      const auto v = load_rows<L>(x, i), w = load_rows<L>(x, i + L);
+// K columns side by side take their terms in registers of rows; returns the first row that fills none. What is loaded of
+// the vectors serves all columns, and the memory is kept busy.
+template<int K, class T, class Term, class X, int Vectors>
+inline __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t end, T* const (&column)[K], const Term (&term)[K], const X (&x)[Vectors]) {
+  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), R = is_complex<T> ? 1 : 2;
+  const auto add = [&](int64_t i, auto registers) __attribute__((always_inline)) {
+    decltype(load_each<L>(x, i)) v[registers];
+    for (int r = 0; r < registers; ++r) v[r] = load_each<L>(x, i + r * L);
 #pragma GCC unroll 8
-      for (int c = 0; c < K; ++c) {
-        store(column[c] + i, load<register_of<T>>(column[c] + i) + f[c] * v);
-        store(column[c] + i + L, load<register_of<T>>(column[c] + i + L) + f[c] * w);
+    for (int c = 0; c < K; ++c)
+      for (int r = 0; r < registers; ++r) add_to<L>(column[c], i + r * L, term[c], v[r]);
+  };
+  constexpr std::integral_constant<int, 1> one;
+  constexpr std::integral_constant<int, R> some;      // real ones go two at a time: their stores share a line of the cache
+  if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
+    if (end - i >= 8 * line) {                         // a few columns don't keep the memory busy: the next ones are asked for
+      const int64_t ahead = K * (column[1] - column[0]);
+      while (i + line <= end) {
+        for (T* const c : column) __builtin_prefetch(c + i + ahead);
+#pragma GCC unroll 1
+        for (const int64_t next = i + line; i < next; i += R * L) add(i, some);
       }
     }
-  for (; i + L <= m; i += L) {
-    const auto v = load_rows<L>(x, i);
-#pragma GCC unroll 8
-    for (int c = 0; c < K; ++c) {
-      const auto old = load<register_of<T>>(column[c] + i);
-      if constexpr (in_turn) store(column[c] + i, subtract_add(old + f[c].re * v, f[c].im * swap_parts(v)));
-      else store(column[c] + i, old + f[c] * v);
-    }
+  for (; i + R * L <= end; i += R * L) add(i, some);
+  if constexpr (R > 1)
+    if (i + L <= end) add(i, one), i += L;
+  return i;
+}
+template<int K, class T, class Term, class X, int Vectors>
+inline __attribute__((always_inline)) void add_rows(int64_t i, int64_t end, T* const (&column)[K], const Term (&term)[K], const X (&x)[Vectors]) {
+  i = add_registers(i, end, column, term, x);
+#pragma GCC unroll 1
+  for (int left = 1; left < lanes_per_register<T> && i < end; ++left, ++i) {
+    const auto v = load_each<1>(x, i);
+    for (int c = 0; c < K; ++c) add_to<1>(column[c], i, term[c], v);
   }
-  for (; i < m; ++i)
-    for (int c = 0; c < K; ++c) store_one(column[c] + i, load_one(column[c] + i) + f[c] * load_rows<1>(x, i));
+}
+
+// K columns of a general matrix with their factors. Complex products join as in AXPY when x is contiguous.
+template<int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
+  constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
+  std::conditional_t<in_parts, product_in_parts<T>, product<T>> term[K];
+  T* column[K];
+  for (int c = 0; c < K; ++c) term[c].by = factor<T>(t[c]), column[c] = a + c * lda;
+  for (int64_t i = add_registers(0, m, column, term, {x}); i < m; ++i) {
+    const auto v = load_each<1>({x}, i);
+    for (int c = 0; c < K; ++c) add_to<1>(column[c], i, product<T>{term[c].by}, v);
+  }
 }
 
 // A column is left out whose factor of y is zero or, as in AXPY, whose product with alpha is.
@@ -104,97 +131,150 @@ void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, con
   else add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
+// Where the columns of a triangle begin: at[i] is an element of row i. Full ones stand lda apart, packed ones by a distance
+// that grows or shrinks.
+template<class T> struct column_walk {
+  T* at;
+  int64_t distance, growth = 0;
+  template<int K> void take(T* (&column)[K]) {
+    for (int c = 0; c < K; ++c) column[c] = at, at += distance, distance += growth;
+  }
+};
+template<class T> column_walk<T> packed(triangle stored, int64_t n, T* ap) {
+  return stored == triangle::upper ? column_walk<T>{ap, 1, 1} : column_walk<T>{ap, n - 1, -1};
+}
+
 // The columns of a triangle that one call works on, as a range of a larger one: `outer` rows lie above them in
 // an upper triangle, below them in a lower one.
-struct part {
-  triangle stored;
-  int64_t n, outer = 0;
-  int64_t order() const { return n + outer; }
-  int64_t own(int64_t j) const { return stored == triangle::upper ? outer + j : j; }             // the diagonal's row
-  int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
-  int64_t end(int64_t j) const { return stored == triangle::upper ? outer + j + 1 : order(); }
+template<class T> struct part {
+  int64_t n, outer;
+  column_walk<T> a;
 };
 
-template<class T, class Columns>
-void one_vector(const part& p, real_of<T> alpha, const T* x_at, int64_t incx, const Columns& column, bool skips_zeros = true) {
-  if (p.n <= 0 || alpha == 0) return;
-  with_walk(p.order(), x_at, incx, [&](auto x) {
-    for (int64_t j = 0; j < p.n; ++j) {
-      const int64_t own = p.own(j);
-      const T x_j = x[own];
-      T* const a = column(j);
-      if constexpr (!is_complex<T>) {
-        if (!skips_zeros || !is_zero(x_j)) add_column(p.first(j), p.end(j), a, x, x_j * alpha);
-      } else if (is_zero(x_j)) a[own].im = 0;
-      else {
-        const T t = alpha * conj(x_j);
-        const auto beside = [&](int64_t from, int64_t to) {
-          if (incx == 1) add_complex(to - from, t, x_at + from, a + from);
-          else add_column(from, to, a, x, t);
-        };
-        beside(p.first(j), own), beside(own + 1, p.end(j));
-        a[own] = {(x_j.re * t.re - x_j.im * t.im) + a[own].re, 0};
-      }
+// Runs group(j, K) for four columns or two from j on, if there are as many; where it refuses, group(j, 1) for two.
+template<bool Fours, class Group> inline __attribute__((always_inline)) void in_groups(int64_t n, const Group& group) {
+  constexpr std::integral_constant<int, 2> two;
+  constexpr std::integral_constant<int, 1> one;
+  for (int64_t j = 0; j < n;) {
+    if (Fours && j + 4 <= n && group(j, std::integral_constant<int, Fours ? 4 : 1>{})) j += 4;
+    else if (j + 2 <= n && group(j, two)) j += 2;
+    else {
+      group(j, one);
+      if (j + 1 < n) group(j + 1, one);
+      j += 2;
     }
+  }
+}
+
+// The square on the diagonal, element by element: the vectors' rows there come with it.
+template<int K, bool Upper, class X, int Vectors, class Element>
+inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&x)[Vectors], const Element& element) {
+  decltype(load_each<1>(x, 0)) row[K];
+  for (int r = 0; r < K; ++r) row[r] = load_each<1>(x, own + r);
+  detail::repeat<K>([&](auto c) __attribute__((always_inline)) {
+    detail::repeat<K>([&](auto r) __attribute__((always_inline)) {
+      if constexpr (Upper ? r <= c : r >= c) element(r, c, row[r]);
+    });
   });
 }
 
-// Two products join an element one after the other, or as a sum of their own.
-enum class joins { in_turn, together };
-template<joins J, class T, class X, class Y> inline void add_columns(int64_t from, int64_t to, T* a, X x, Y y, T t1, T t2) {
-  const factor<T> f1(t1), f2(t2);
-  for_rows(from, to, a, x, y, [&](auto old, auto u, auto v) {
-    if constexpr (J == joins::in_turn) return old + f1 * u + f2 * v;
-    else return old + (f1 * u + f2 * v);
-  });
-}
-
-template<class T, class Columns>
-void two_vectors(const part& p, const T& alpha_at, const T* x_at, int64_t incx, const T* y_at, int64_t incy, const Columns& column, bool in_pairs) {
-  if (p.n <= 0 || is_zero(alpha_at)) return;
-  const T alpha = alpha_at;
-  with_walks(p.order(), x_at, incx, p.order(), y_at, incy, [&](auto x, auto y) {
-    constexpr joins form = std::is_same_v<decltype(x), contiguous<const T>> ? joins::in_turn : joins::together;
-    const auto active = [&](int64_t j) { return !is_zero(x[p.own(j)]) || !is_zero(y[p.own(j)]); };
-    const auto add = [&](auto how, int64_t j, int64_t from, int64_t to) {
-      const T t1 = alpha * conj(y[p.own(j)]), t2 = conj(alpha * x[p.own(j)]);
-      add_columns<decltype(how)::value>(from, to, column(j), x, y, t1, t2);
+template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of<T> alpha, X x, bool skips_zeros) {
+  constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
+  const int64_t n = p.n, outer = p.outer, order = n + outer;
+  column_walk<T> a = p.a;
+  in_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
+    const int64_t own = Upper ? outer + j : j;       // the first row of the square on the diagonal
+    T* column[k];
+    T t[k];
+    std::conditional_t<in_parts, product_in_parts<T>, product<T>> term[k];
+    for (int c = 0; c < k; ++c) {
+      t[c] = alpha * conj(x[own + c]);
+      if (k > 1 && is_zero(t[c])) return false;
+      term[c].by = factor<T>(t[c]);
+    }
+    a.take(column);
+    if (k == 1 && is_zero(x[own])) {
+      if constexpr (is_complex<T>) return column[0][own].im = 0, true;
+      if (skips_zeros) return true;
+    }
+    // The last of an odd number of single complex elements takes its product as a whole.
+    [[maybe_unused]] T last[k] = {};
+    const auto for_odd_ones = [&](const auto& work) {
+      if constexpr (in_parts && sizeof(T) == 8)
+        for (int c = 0; c < k; ++c)
+          if ((Upper ? own + c : order - 1 - own - c) % 2) work(c, (Upper ? own + c : order) - 1);
     };
-    constexpr std::integral_constant<joins, form> usual;
-    constexpr std::integral_constant<joins, joins::together> together;
-    for (int64_t j = 0; j < p.n; ++j) {
-      const int64_t own = p.own(j);
-      if constexpr (is_complex<T>) {
-        T& d = column(j)[own];
-        if (!active(j)) { d.im = 0; continue; }
-        const T x_j = x[own], y_j = y[own], t1 = alpha * conj(y_j), t2 = conj(alpha * x_j);
-        add(usual, j, p.first(j), own), add(usual, j, own + 1, p.end(j));
-        d = {((x_j * t1).re + d.re) + (y_j * t2).re, 0};
-      } else if (form == joins::together || !in_pairs) {
-        if (active(j)) add(usual, j, p.first(j), p.end(j));
-      } else if (j + 1 < p.n && active(j) && active(j + 1)) {       // the rows that a pair shares, then the one beside them
-        const int64_t from = p.first(j + 1), to = p.end(j);
-        add(together, j, from, to), add(together, j + 1, from, to);
-        if (p.stored == triangle::upper) add(usual, j + 1, to, to + 1);
-        else add(usual, j, from - 1, from);
-        ++j;
-      } else if (j + 1 < p.n) {
-        if (active(j)) add(usual, j, p.first(j), p.end(j));
-        if (active(j + 1)) add(usual, j + 1, p.first(j + 1), p.end(j + 1));
-        ++j;
-      } else if (active(j)) {
-        if (p.stored == triangle::upper) add(usual, j, p.first(j), p.end(j));
-        else {                                                      // a last diagonal element by itself counts once, doubled
-          const T u = x[own], v = y[own];
-          column(j)[own] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * u) * v : ((2 * u) * v) * alpha;
-          add(usual, j, own + 1, p.end(j));
-        }
-      }
+    for_odd_ones([&](int c, int64_t i) { last[c] = column[c][i]; });
+    if (!in_parts || k > 1 || !is_zero(t[0])) {
+      add_rows(Upper ? 0 : own + k, Upper ? own : order, column, term, {x});
+      in_own_square<k, Upper>(own, {x}, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+        if constexpr (!is_complex<T> || r != c) add_to<1>(column[c], own + r, term[c], row);
+      });
+      for_odd_ones([&](int c, int64_t i) { column[c][i] = last[c] + t[c] * x[i]; });
     }
+    if constexpr (is_complex<T>)
+      for (int c = 0; c < k; ++c) {
+        T& d = column[c][own + c];
+        d = {(x[own + c].re * t[c].re - x[own + c].im * t[c].im) + d.re, 0};
+      }
+    return true;
   });
 }
 
-template<class T> full_columns<T> full(const char* uplo, int64_t n, T* a, int64_t lda) { return {a, lda, n, triangle_of(*uplo)}; }
+// Real columns of a full triangle with contiguous vectors go in pairs: rows that both hold take their products as a sum.
+template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(const part<T>& p, const T& alpha_at, X x, Y y) {
+  constexpr joins usual = std::is_same_v<X, contiguous<const T>> ? joins::in_turn : joins::together;
+  constexpr bool pairs = InPairs && usual == joins::in_turn;
+  const int64_t n = p.n, outer = p.outer, order = n + outer;
+  const T alpha = alpha_at;
+  column_walk<T> a = p.a;
+  in_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
+    const int64_t own = Upper ? outer + j : j;
+    T* column[k];
+    T t[k], u[k];
+    two_products<(pairs && k > 1) ? joins::together : usual, T> term[k];
+    for (int c = 0; c < k; ++c) {
+      const T x_c = x[own + c], y_c = y[own + c];
+      const bool active = !is_zero(x_c) || !is_zero(y_c);
+      if (k > 1 && !active) return false;
+      if (k == 1 && !active) {
+        a.take(column);
+        if constexpr (is_complex<T>) column[0][own].im = 0;
+        return true;
+      }
+      t[c] = alpha * conj(y_c), u[c] = conj(alpha * x_c);
+      term[c].by_x = factor<T>(t[c]), term[c].by_y = factor<T>(u[c]);
+    }
+    a.take(column);
+    add_rows(Upper ? 0 : own + k, Upper ? own : order, column, term, {x, y});
+    in_own_square<k, Upper>(own, {x, y}, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+      const int64_t i = own + r;
+      if constexpr (is_complex<T> && r == c) {
+        T& d = column[c][i];
+        d = {((x[i] * t[c]).re + d.re) + (y[i] * u[c]).re, 0};
+      } else if (!Upper && pairs && k == 1 && j % 2 == 0 && j + 1 == n)        // a last diagonal element by itself counts once, doubled
+        column[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
+      else if constexpr (pairs && r == c && c % 2 == Upper)        // held by one of the pair alone
+        add_to<1>(column[c], i, two_products<usual, T>{term[c].by_x, term[c].by_y}, row);
+      else add_to<1>(column[c], i, term[c], row);
+    });
+    return true;
+  });
+}
+
+template<class T> void one_vector(triangle stored, const part<T>& p, real_of<T> alpha, const T* x_at, int64_t incx, bool skips_zeros = true) {
+  if (p.n <= 0 || alpha == 0) return;
+  with_walk(p.n + p.outer, x_at, incx, [&](auto x) {
+    stored == triangle::upper ? add_square<true>(p, alpha, x, skips_zeros) : add_square<false>(p, alpha, x, skips_zeros);
+  });
+}
+template<bool InPairs, class T>
+void two_vectors(triangle stored, const part<T>& p, const T& alpha, const T* x_at, int64_t incx, const T* y_at, int64_t incy) {
+  if (p.n <= 0 || is_zero(alpha)) return;
+  with_walks(p.n + p.outer, x_at, incx, p.n + p.outer, y_at, incy, [&](auto x, auto y) {
+    stored == triangle::upper ? add_products<true, InPairs>(p, alpha, x, y) : add_products<false, InPairs>(p, alpha, x, y);
+  });
+}
 
 }  // namespace
 
@@ -207,21 +287,21 @@ GENERAL(xzgeru, cdouble, true, false) GENERAL(xzgerc, cdouble, true, true)
 
 #define ONE(full_name, packed_name, T, R)                                                                                     \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
-    one_vector<T>({triangle_of(*uplo), *n}, *alpha, x, *incx, full(uplo, *n, a, *lda));                                       \
+    one_vector<T>(triangle_of(*uplo), {*n, 0, {a, *lda}}, *alpha, x, *incx);                                                   \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* ap) { \
-    one_vector<T>({triangle_of(*uplo), *n}, *alpha, x, *incx, packed_columns<T>{ap, *n, triangle_of(*uplo)});                 \
+    one_vector<T>(triangle_of(*uplo), {*n, 0, packed(triangle_of(*uplo), *n, ap)}, *alpha, x, *incx);                          \
   }
 ONE(xssyr, sspr, float, float) ONE(xdsyr, dspr, double, double) ONE(cher, chpr, cfloat, float) ONE(zher, zhpr, cdouble, double)
 
 #define TWO(full_name, packed_name, T)                                                                                        \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                 T* a, const int64_t* lda) {                                                                   \
-    two_vectors<T>({triangle_of(*uplo), *n}, *alpha, x, *incx, y, *incy, full(uplo, *n, a, *lda), true);                      \
+    two_vectors<!is_complex<T>, T>(triangle_of(*uplo), {*n, 0, {a, *lda}}, *alpha, x, *incx, y, *incy);                        \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                   T* ap) {                                                                                    \
-    two_vectors<T>({triangle_of(*uplo), *n}, *alpha, x, *incx, y, *incy, packed_columns<T>{ap, *n, triangle_of(*uplo)}, false); \
+    two_vectors<false, T>(triangle_of(*uplo), {*n, 0, packed(triangle_of(*uplo), *n, ap)}, *alpha, x, *incx, y, *incy);        \
   }
 TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) TWO(zher2, zhpr2, cdouble)
 
@@ -229,11 +309,11 @@ TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) T
 #define PIECES(p, T)                                                                                                          \
   void qor_blas_ry4_x##p##syr_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda, \
                                         const int64_t* outer) {                                                               \
-    one_vector<T>({triangle_of(*uplo), *n, *outer}, *alpha, x, *incx, full(uplo, *n, a, *lda), triangle_of(*uplo) == triangle::lower); \
+    one_vector<T>(triangle_of(*uplo), {*n, *outer, {a, *lda}}, *alpha, x, *incx, triangle_of(*uplo) == triangle::lower);       \
   }                                                                                                                           \
   void qor_blas_ry4_x##p##syr2_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, \
                                          const int64_t* incy, T* a, const int64_t* lda, const int64_t* outer) {               \
-    two_vectors<T>({triangle_of(*uplo), *n, *outer}, *alpha, x, *incx, y, *incy, full(uplo, *n, a, *lda), true);              \
+    two_vectors<true, T>(triangle_of(*uplo), {*n, *outer, {a, *lda}}, *alpha, x, *incx, y, *incy);                             \
   }
 FOR_REAL(PIECES)
 

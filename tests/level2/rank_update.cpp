@@ -62,6 +62,41 @@ TEST(RankUpdate, ZeroColumnsMeetInfinity) {
   check_zero_columns<cdouble>(qor_blas_ry4_xzgerc, true);
 }
 
+// Both updates of a triangle once more, an element at a time.
+template<class T, class Scalar> void update_once(const storage& s, int64_t n, Scalar alpha, stored_vector<T>& x, bool contiguous, std::vector<T>& a) {
+  for (int64_t j = 0; j < n; ++j) {
+    const int64_t first = s.holds(0, j) ? 0 : j, end = s.holds(n - 1, j) ? n : j + 1;
+    const auto at = [&](int64_t i) -> T& { return a[s.offset(i, j)]; };
+    const T t = alpha * conj(x[j]);
+    const auto add = [&](int64_t from, int64_t to) {
+      if (is_complex<T> && contiguous) axpy(to - from, t, x.x + from, 1, &at(from), 1);
+      else for (int64_t i = from; i < to; ++i) at(i) = at(i) + x[i] * t;
+    };
+    if constexpr (!is_complex<T>) {
+      if (!is_zero(x[j])) add(first, end);
+    } else {
+      if (!is_zero(x[j])) add(first, j), add(j + 1, end), at(j).re = (x[j] * t).re + at(j).re;
+      at(j).im = 0;
+    }
+  }
+}
+template<class T> void update_twice(const storage& s, bool upper, int64_t n, T alpha, stored_vector<T>& x, stored_vector<T>& y, bool contiguous,
+                                    bool in_pairs, std::vector<T>& a) {
+  const auto active = [&](int64_t j) { return j < n && (!is_zero(x[j]) || !is_zero(y[j])); };
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) {
+      if (!s.holds(i, j)) continue;
+      T& e = a[s.offset(i, j)];
+      if constexpr (is_complex<T>) if (i == j) e.im = 0;
+      if (!active(j)) continue;
+      const T t = alpha * conj(y[j]), u = conj(alpha * x[j]);
+      const bool shared = in_pairs && active(j ^ 1) && !(i == j && j % 2 == upper);      // by the two columns of a pair
+      if (in_pairs && !upper && i == j && j % 2 == 0 && j + 1 == n) e += ((2 * alpha) * x[j]) * y[j];
+      else e = (contiguous && !shared) || (is_complex<T> && i == j) ? e + x[i] * t + y[i] * u : e + (x[i] * t + y[i] * u);
+      if constexpr (is_complex<T>) if (i == j) e.im = 0;
+    }
+}
+
 // Rank one and two of a triangle, full and packed; what the other triangle holds stays.
 template<class T, class Scalar, class One, class OnePacked, class Two, class TwoPacked>
 void check_triangle(const One& one, const OnePacked& one_packed, const Two& two, const TwoPacked& two_packed) {
@@ -84,6 +119,11 @@ void check_triangle(const One& one, const OnePacked& one_packed, const Two& two,
             packed ? one_packed(&uplo, &n, &r, x.x, &incx, first.data()) : one(&uplo, &n, &r, x.x, &incx, first.data(), &s.lda);
             packed ? two_packed(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data())
                    : two(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data(), &s.lda);
+            auto once = old, twice = old;
+            update_once(s, n, r, x, incx == 1, once);
+            const bool contiguous = incx == 1 && incy == 1;
+            update_twice(s, t == triangle::upper, n, alpha, x, y, contiguous, contiguous && !is_complex<T> && !packed, twice);
+            ASSERT_TRUE(same(first, once) && same(second, twice)) << uplo << n << packed << incx << incy;
             std::vector<bool> touched(old.size());
             for (int64_t j = 0; j < n; ++j)
               for (int64_t i = 0; i < n; ++i) {
