@@ -39,10 +39,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
-  // The terms of a row. From memory they ask for the lines to come: reads of x keep processors from foreseeing them.
+  // The terms of a row. From memory they ask for the lines to come, as far ahead as memory takes to answer: reads of x keep
+  // processors from foreseeing them.
   template<sum_order O, bool FromMemory = true> struct products {
-    static constexpr int line = 64 / sizeof(T);
-    static constexpr bool asks = FromMemory && sizeof(T) > 4, takes_lines = !is_complex<T> && O.block == line;
+    static constexpr int line = 64 / sizeof(T), ahead = 2048 / sizeof(T);
     const row& a;
     const X& x;
     E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
@@ -51,23 +51,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       return multiply<T>(v, w);
     }
     void ask_ahead(int64_t k) const {
-      if (asks) __builtin_prefetch(a.values + k + 8 * line), __builtin_prefetch(a.columns + k + 512 / sizeof(Int));
+      if (FromMemory) __builtin_prefetch(a.values + k + ahead), __builtin_prefetch(a.columns + k + ahead);
     }
     template<int L> requires one_column lanes<T, L> vector(int64_t k) const {
       if (k % line == 0) ask_ahead(k);
-      if constexpr (asks && takes_lines) {       // one by one: pairs have more of x on its way than can be tracked, a quarter slower
-        lanes<T, L> v;
-        for (int i = 0; i < L; ++i) {
-          T term = one(k + i);
-          asm("" : "+x"(term));                  // keeps the compiler from pairing them
-          v[i] = term;
-        }
-        return v;
-      } else {
-        const lanes<T, L> v = load<lanes<T, L>>(a.values + k), w = gathered<L>(x.at, a.columns + k);
-        if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
-        else return v * w;
-      }
+      const lanes<T, L> v = load<lanes<T, L>>(a.values + k), w = gathered<L>(x.at, a.columns + k);
+      if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
+      else return v * w;
     }
     // total + the terms k .. n-1, one by one.
     T add_rest(T total, int64_t k, int64_t n) const requires one_column {
@@ -80,7 +70,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         store_one(&total, sum);
         return total;
       } else {
-        ask_ahead(k);
+        if (k == 0) ask_ahead(k);
         if constexpr (O.block > 4 && !FromMemory) {
 #pragma GCC unroll 8
           for (int i = 0; i < O.block; i += 2) {                         // pairs of products, at fixed places
@@ -342,7 +332,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   if constexpr (K.kind == 'g' && !K.transposes()) {
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
     constexpr int64_t cache = 1 << 20;
-    const bool from_memory = sizeof(T) > 4 && first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
+    const bool from_memory = first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
     return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
