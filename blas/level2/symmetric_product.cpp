@@ -17,6 +17,25 @@ template<class T> inline T on_diagonal(T a, T t) {
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
 constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
 
+// Four sums that go abreast, one for each row or column of a block: a word lists the terms of each from left to right, a
+// letter each. A blank adds nothing.
+struct four_sums {
+  char terms[4][10];
+  constexpr int length() const { return std::string_view(terms[0]).size(); }
+  constexpr int position(char what) const { return std::string_view(terms[0]).find(what); }
+};
+
+// How a block of four columns adds up. Of a row, y is the old value, d the term on the diagonal, a digit that of another column
+// of the block, s the finished sum of the row that mirrors it. Of that sum, a digit is the term of another row of the block,
+// s what the rows outside add to `starts`, z zero.
+struct block_rule {
+  four_sums rows, starts, sums;
+  sum_order order;                                      // of the rows outside
+  bool whole_registers;                                 // these fill them; what does not may follow another rule:
+  bool terms_first = false, last_terms_first = false;   // a row adds up its terms before they join y
+  int turn[4] = {0, 1, 2, 3};                           // of the columns in the rows outside
+};
+
 template<triangle Stored, bool Far, class T, class Columns, class X, class Y> struct symmetric {     // Far: A comes from memory
   static constexpr bool upper = Stored == triangle::upper;
   Columns column;
@@ -41,16 +60,177 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
-  // Four values, one for each column of a block, stand in as many registers as they fill.
+  // Four values, one for each column or row of a block, stand in as many registers as they fill.
   static constexpr int L = lanes_per_register<T>, registers = 4 / L;
   using V = register_of<T>;
 
-  // Lanes First, First + 1, .. of four as they are in v where From <= lane < End, else as in `other`.
-  template<int First, int From, int End> static V chosen(const V& v, const V& other) {
+  // The lanes of v that `Lanes` names by its bits, the others as in `other`.
+  template<unsigned Lanes> static V chosen(const V& v, const V& other) {
     constexpr int numbers = 16 / sizeof(real_of<T>), each = numbers / L;
     [[maybe_unused]] std::conditional_t<numbers == 4, int, int64_t> __attribute__((vector_size(16))) from;
-    for (int i = 0; i < numbers; ++i) from[i] = First + i / each >= From && First + i / each < End ? i : i + numbers;
+    for (int i = 0; i < numbers; ++i) from[i] = Lanes >> i / each & 1 ? i : i + numbers;
     return __builtin_shuffle(v, other, from);
+  }
+  static V in_every_lane(T v) {
+    V all;
+    for (int q = 0; q < L; ++q) set_lane<T, L>(all, q, v);
+    return all;
+  }
+  // Lane N alone, in the first lane.
+  template<int N> static V alone(const V& v) {
+    if constexpr (L == 4) return _mm_insert_ps(v, v, N << 6 | 0b1110);
+    else if constexpr (L == 2) return N == 0 ? (V)_mm_move_epi64((__m128i)v) : (V)_mm_srli_si128((__m128i)v, 8);
+    else return v;
+  }
+  // Lane N of v(0), v(1), .. in those lanes of `other` that `Lanes` names.
+  template<int N, unsigned Lanes, class Registers> static __attribute__((always_inline)) V across(const Registers& v, V other) {
+    if constexpr (L == 1) return v(0);
+    else if constexpr (L == 2) {
+      const V both = N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
+      return chosen<Lanes>(both, other);
+    } else {
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) {
+        if constexpr (Lanes >> q & 1) other = _mm_insert_ps(other, v(q), N << 6 | q << 4);
+      });
+      return other;
+    }
+  }
+  // Four sums by lanes, each joined as join::halves does.
+  static __attribute__((always_inline)) void join_four(const V (&by_lanes)[4], V (&sum)[registers]) {
+    if constexpr (L == 4) {
+      const auto halves = [](const V& a, const V& b) { return (V)_mm_movelh_ps(a, b) + (V)_mm_movehl_ps(b, a); };
+      const V a = halves(by_lanes[0], by_lanes[1]), b = halves(by_lanes[2], by_lanes[3]);
+      sum[0] = (V)_mm_shuffle_ps(a, b, 0x88) + (V)_mm_shuffle_ps(a, b, 0xdd);
+    } else
+      detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+        const auto own = [&](int q) __attribute__((always_inline)) { return by_lanes[i * L + q]; };
+        sum[i] = L == 1 ? own(0) : across<0, 3>(own, V{}) + across<1, 3>(own, V{});
+      });
+  }
+
+  // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter stands for
+  // into these lanes of `others`.
+  template<four_sums S, int I, int First, int End, class Term> static __attribute__((always_inline)) void add_terms(V& total, const Term& term) {
+    detail::repeat<End - First>([&](auto step) __attribute__((always_inline)) {
+      constexpr int at = First + step;
+      constexpr auto lanes_of = [](char what) {
+        unsigned lanes = 0;
+        for (int q = 0; q < L; ++q) lanes |= (S.terms[I * L + q][at] == what) << q;
+        return lanes;
+      };
+      constexpr unsigned all = (1 << L) - 1;
+      V next = (V)broadcast(real_of<T>(-0.));                 // changes no sum
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) {
+        constexpr char what = S.terms[I * L + q][at];
+        constexpr unsigned lanes = lanes_of(what);
+        if constexpr (what != ' ' && lanes % (1 << q) == 0) next = term.template operator()<what, I, lanes>(next);
+      });
+      if constexpr (at == 0) total = next;
+      else if constexpr (lanes_of(' ') != all) total = total + next;
+    });
+  }
+
+  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
+  // triangle is never chosen.
+  template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
+    V a[4][registers], products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
+    T t[4];
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      const V own_x = load_rows<L>(x, j + i * L);
+      const detail::row_factor<T, is_complex<T>> by_x(own_x);
+      own_t[i] = factor<T>(alpha) * own_x;
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
+        a[c][i] = load<V>(column(j + c) + j + i * L), products[c][i] = by_x * a[c][i];
+      });
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
+    });
+    const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
+      V term;
+      if constexpr (What == 'y') term = load_rows<L>(y, j + I * L);
+      else if constexpr (What == 's') term = factor<T>(alpha) * sum[I];
+      else if constexpr (What == 'd') {
+        V diagonal = a[I * L][I];
+        detail::repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
+        if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
+        term = diagonal * own_t[I];
+      } else term = factor<T>(t[What - '0']) * a[What - '0'][I];
+      return chosen<Lanes>(term, others);
+    };
+    const auto of_sum = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
+      if constexpr (What == 's') return chosen<Lanes>(joined[I], others);
+      else if constexpr (What == 'z') return chosen<Lanes>(V{}, others);
+      else {
+        constexpr int row = What - '0';
+        return across<row % L, Lanes>([&](int q) __attribute__((always_inline)) { return products[I * L + q][row / L]; }, others);
+      }
+    };
+    constexpr int rows_wait = B.rows.position('s'), sums_wait = B.sums.position('s');
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      add_terms<B.rows, i, 0, rows_wait>(rows[i], of_row);
+      add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
+      add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
+    });
+    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
+    if (first < end) pass_four<B>(first, end, j, t, own_t, joined);
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      add_terms<B.sums, i, sums_wait, B.sums.length()>(sum[i], of_sum);
+      add_terms<B.rows, i, rows_wait, B.rows.length()>(rows[i], of_row);
+      store_rows<L>(y, j + i * L, rows[i]);
+    });
+  }
+
+  // Rows first .. end-1 of four columns, their sums running on from s.
+  template<block_rule B>
+  __attribute__((always_inline)) void pass_four(int64_t first, int64_t end, int64_t j, const T (&t)[4], const V (&own_t)[registers], V (&s)[registers]) const {
+    constexpr manner how{.conjugate = is_complex<T>, .terms_first = B.terms_first, .far = Far};
+    const int64_t whole = B.whole_registers ? end : first + (end - first) / L * L;
+    const T* a[4];
+    T in_turn[4];
+    for (int c = 0; c < 4; ++c) a[c] = column(j + B.turn[c]) + first, in_turn[c] = t[B.turn[c]];
+    if (first < whole) {
+      V by_lane[4], sums[4];
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { by_lane[c] = alone<B.turn[c] % L>(s[B.turn[c] / L]); });
+      detail::pass<how, B.order>(std::make_integer_sequence<int, 4>{}, whole - first, a, in_turn, from(y, first), from(x, first), by_lane);
+      for (int c = 0; c < 4; ++c) sums[B.turn[c]] = by_lane[c];
+      if constexpr (B.order.lanes == L) join_four(sums, s);
+      else
+        detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+          s[i] = across<0, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return sums[i * L + q]; }, V{});
+        });
+    }
+    if constexpr (!B.whole_registers)                  // rows that fill no register: the terms of each stand side by side
+      for (int64_t r = whole; r < end; ++r) {
+        const detail::row_factor<T, is_complex<T>> by_x(in_every_lane(x[r]));
+        V row = load_one(&y[r]), terms;
+        detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
+          if constexpr (c % L == 0) {
+            V own;
+            detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(own, q, a[c + q][r - first]); });
+            s[c / L] = s[c / L] + by_x * own;
+            terms = multiply<T>(own_t[c / L], own);
+          }
+          row = B.last_terms_first && c == 0 ? terms : row + terms;
+          terms = detail::next_lane<T>(terms);
+        });
+        if (B.last_terms_first) row = row + load_one(&y[r]);
+        store_one(&y[r], row);
+        if (L == 2) break;                             // it was the only one, and no loop takes registers from the one above
+      }
+  }
+
+  static constexpr four_sums below{"123", " 23", "  3", "  z"}, as_they_are{"s", "s", "s", "s"};
+  template<bool Aligned> static constexpr block_rule full{upper ? four_sums{"yd123s", "yd 23s", "yd  3s", "yd   s"} : four_sums{"yd   s", "yd0  s", "yd01 s", "yd012s"},
+                                   upper ? four_sums{"z  ", "0  ", "01 ", "012"} : below, as_they_are, in_block, in_block.lanes == 1 || Aligned};
+  static constexpr block_rule packed_hermitian_rule() {
+    constexpr bool narrow_unit = unit_stride && !is_wide<T>;
+    if (upper)
+      return {!unit_stride ? is_wide<T> ? four_sums{"y   sd123", "yd23s    ", "yd 3s    ", "yd  s    "} : four_sums{"yd  s123", "yd23s   ", "yd 3s   ", "yd  s   "}
+              : is_wide<T> ? four_sums{"y123sd", "yd23s ", "yd 3s ", "yd  s "} : four_sums{"y123ds", "yd23 s", "yd 3 s", "yd   s"},
+              {"z", "z", "z", "z"}, unit_stride ? four_sums{"   s", "0  s", "10 s", "120s"} : four_sums{"  s ", "  s0", "1 s0", "12s0"},
+              narrow_unit ? of_four<T> : running, true, !narrow_unit};
+    if (is_wide<T>) return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, true, false, false, {1, 0, 2, 3}};
+    return {unit_stride ? four_sums{"yd   s", "0dy  s", "01dy s", "012dys"} : four_sums{"yd   s", "y0d  s", "y01d s", "y012ds"}, below, as_they_are,
+            unit_stride ? of_four<T> : running, !unit_stride, false, true};
   }
 
   // The next columns read these rows by whole registers, and would wait for single values to reach memory.
@@ -60,55 +240,6 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(v, q, rows[i * L + q]); });
       store_rows<L>(y, j + i * L, v);
     });
-  }
-
-  // Lane N of each of the registers v(0), v(1), ..
-  template<int N, class Registers> static __attribute__((always_inline)) V across(const Registers& v) {
-    if constexpr (L == 1) return v(0);
-    else if constexpr (L == 2) return N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
-    else {
-      const V a = N < 2 ? _mm_unpacklo_ps(v(0), v(1)) : _mm_unpackhi_ps(v(0), v(1)), b = N < 2 ? _mm_unpacklo_ps(v(2), v(3)) : _mm_unpackhi_ps(v(2), v(3));
-      return N % 2 == 0 ? _mm_movelh_ps(a, b) : _mm_movehl_ps(b, a);
-    }
-  }
-
-  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
-  // triangle is replaced by -0 once it is multiplied, which changes no sum.
-  __attribute__((always_inline)) void four(int64_t j) const {
-    const int64_t all[4] = {j, j + 1, j + 2, j + 3};
-    const V minus_zeros = (V)broadcast(real_of<T>(-0.)), zeros = {};
-    V a[4][registers], own_x[registers], own_t[registers], total[registers], sum[registers];
-    T t[4], s[4];
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-      own_x[i] = load_rows<L>(x, j + i * L), own_t[i] = factor<T>(alpha) * own_x[i];
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { a[c][i] = load<V>(column(j + c) + j + i * L); });
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
-    });
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-      V diagonal = a[i * L][i];
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<0, q, q + 1>(a[i * L + q][i], diagonal); });
-      if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
-      total[i] = load_rows<L>(y, j + i * L) + diagonal * own_t[i];
-      sum[i] = chosen<i * L, upper ? 0 : 3, upper ? 1 : 4>(zeros, minus_zeros);
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {     // column c reaches rows beside the diagonal, row c joins sums
-        constexpr int from = upper ? 0 : c + 1, end = upper ? int(c) : 4, first = i * L;
-        if constexpr (from < end && first < end && first + L > from)
-          total[i] = total[i] + chosen<first, from, end>(factor<T>(t[c]) * a[c][i], minus_zeros);
-        constexpr int from_column = upper ? c + 1 : 0, end_column = upper ? 4 : int(c);
-        if constexpr (from_column < end_column && first < end_column && first + L > from_column) {
-          V row = across<c % L>([&](int q) __attribute__((always_inline)) { return a[first + q][c / L]; });
-          if constexpr (is_complex<T>) row = conj_parts(row);
-          sum[i] = sum[i] + chosen<first, from_column, end_column>(factor<T>(lane<T, L>(own_x[c / L], c % L)) * row, minus_zeros);
-        }
-      });
-    });
-    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
-    if (first < end) {
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { s[c] = lane<T, L>(sum[c / L], c % L); });
-      pass<in_block>(first, end, all, t, s);
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(sum[c / L], c % L, s[c]); });
-    }
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) { store_rows<L>(y, j + i * L, total[i] + factor<T>(alpha) * sum[i]); });
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
@@ -125,8 +256,9 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     }
   }
 
-  __attribute__((always_inline)) void in_fours(int64_t first, int64_t last) const {
-    for (; first + 4 <= last; first += 4) four(first);
+  // Above an upper triangle's blocks stand whole registers if the first one does.
+  template<bool Aligned = upper> __attribute__((always_inline)) void in_fours(int64_t first, int64_t last) const {
+    for (; first + 4 <= last; first += 4) four<full<Aligned>>(first);
     for (; first < last; ++first) one(first);
   }
 
@@ -203,56 +335,6 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     }
   }
 
-  // Packed Hermitian matrices. A row of a block adds up in an order of its own: y is its old value, d its diagonal term,
-  // s its mirrored sum, and a digit the product with that column of the block.
-  struct block_rows { std::string_view row[4]; };
-  static constexpr block_rows order_of_rows(bool upper) {
-    if (upper) return {{is_wide<T> ? unit_stride ? "y123sd" : "ysd123" : unit_stride ? "y123ds" : "yds123", "yd23s", "yd3s", "yds"}};
-    if (is_wide<T>) return {{"yds", "yd0s", "y10ds", "y102ds"}};
-    return unit_stride ? block_rows{{"yds", "0dys", "01dys", "012dys"}} : block_rows{{"yds", "y0ds", "y01ds", "y012ds"}};
-  }
-  __attribute__((always_inline)) void four_packed(int64_t j, int64_t n) const {
-    constexpr bool narrow_unit = unit_stride && !is_wide<T>;
-    constexpr manner terms_first{.conjugate = true, .terms_first = true};
-    const auto at = [&](int64_t r, int64_t c) { return column(j + c)[j + r]; };
-    const auto sum = [&](int64_t r, int64_t c) { return mirror(at(r, c), x[j + r]); };
-    const int64_t all[4] = {j, j + 1, j + 2, j + 3};
-    const T t[4] = {alpha * x[j], alpha * x[j + 1], alpha * x[j + 2], alpha * x[j + 3]};
-    T s[4] = {};
-    if (upper) {
-      pass<narrow_unit ? of_four<T> : running, narrow_unit ? mirrored<T> : terms_first>(0, j, all, t, s);
-      s[1] = s[1] + sum(0, 1);
-      s[2] = unit_stride ? (sum(1, 2) + sum(0, 2)) + s[2] : (sum(1, 2) + s[2]) + sum(0, 2);
-      s[3] = unit_stride ? ((sum(1, 3) + sum(2, 3)) + sum(0, 3)) + s[3] : ((sum(1, 3) + sum(2, 3)) + s[3]) + sum(0, 3);
-    } else {
-      s[0] = (sum(1, 0) + sum(2, 0)) + sum(3, 0), s[1] = sum(2, 1) + sum(3, 1), s[2] = sum(3, 2);
-      if constexpr (narrow_unit) {
-        const int64_t pairs = n - (n - j) % 2;
-        pass<of_four<T>>(j + 4, pairs, all, t, s);
-        pass<running, terms_first>(pairs, n, all, t, s);
-      } else if constexpr (is_wide<T>) {
-        const int64_t second_first[4] = {j + 1, j, j + 2, j + 3};
-        const T u[4] = {t[1], t[0], t[2], t[3]};
-        T sums[4] = {s[1], s[0], s[2], s[3]};
-        pass<running>(j + 4, n, second_first, u, sums);
-        s[0] = sums[1], s[1] = sums[0], s[2] = sums[2], s[3] = sums[3];
-      } else pass<running>(j + 4, n, all, t, s);
-    }
-    T rows[4];
-    detail::repeat<4>([&](auto r) __attribute__((always_inline)) {
-      constexpr std::string_view order = order_of_rows(upper).row[r];
-      detail::repeat<order.size()>([&](auto i) __attribute__((always_inline)) {
-        constexpr char what = order[i];
-        T part;
-        if constexpr (what == 'y') part = y[j + r];
-        else if constexpr (what == 'd') part = on_diagonal(at(r, r), t[r]);
-        else if constexpr (what == 's') part = alpha * s[r];
-        else part = t[what - '0'] * at(r, what - '0');
-        rows[r] = i == 0 ? part : rows[r] + part;
-      });
-    });
-    put_four(j, rows);
-  }
   __attribute__((always_inline)) void one_packed(int64_t j, int64_t n) const {
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
@@ -275,7 +357,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       if (j < n) y[j] = y[j] + on_diagonal(column(j)[j], alpha * x[j]);
       return;
     }
-    for (; j + 4 <= n; j += 4) four_packed(j, n);
+    for (; j + 4 <= n; j += 4) four<packed_hermitian_rule()>(j);
     for (; j < n; ++j) one_packed(j, n);
   }
 
@@ -410,7 +492,7 @@ void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* l
     else std::fill(y + std::min(*first - 1, *n), y + *n, T{});
   }
   const full_columns<const T> columns{a, *lda, *n, Stored};
-  const auto add = [&]<bool Far>() { symmetric<Stored, Far, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, *alpha, {x}, {y}}.in_fours(*first - 1, *last); };
+  const auto add = [&]<bool Far>() { symmetric<Stored, Far, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{columns, *alpha, {x}, {y}}.template in_fours<false>(*first - 1, *last); };
   if (is_far<T>(*n * *n / 2)) add.template operator()<true>();
   else add.template operator()<false>();
 }
