@@ -27,7 +27,7 @@ void part_of_product(part wanted, transposition ta, transposition tb, int64_t n,
                      T* tile, int64_t ld, T* room) {
   using enum transposition;
   constexpr int64_t mr = precision<T>.mr;
-  const int64_t columns = wanted == part::square ? n : 8;
+  const int64_t columns = wanted == part::square ? n : 4;
   const factor<T> by(alpha);
   const int64_t whole = depth_of_product<T>(n, k);
   for (int64_t l = 0; l < k; l += whole) {

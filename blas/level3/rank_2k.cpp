@@ -2,9 +2,21 @@
 // which enters the block as W + W', and two products for what lies beside it.
 #include "qor_blas_symmetric.h"
 #include "part_of_product.h"
+#include "small_triangle.h"
+#include "trans/tile.h"
 
 namespace qor {
 namespace {
+
+// W := alpha op(A) op(B)' where its parts are small.
+template<bool Hermitian, class T>
+void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* w) {
+  const bool turns = Hermitian && !plain;
+  small_operand<T> x, y;
+  x.lay_out(plain, n, k, a, lda, scaled<T>(turns ? conj(alpha) : alpha));
+  y.lay_out(plain, n, k, b, ldb, unchanged<T>{});
+  small_part_of<Hermitian>(false, elements_of::rectangle, n, n, k, +x, +y, w, n, small_ending<T>(T{}, false, turns));
+}
 
 template<class T, bool Hermitian, class S>
 void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
@@ -12,7 +24,6 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   if (n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta))) return;
   scale_triangle<Hermitian>(half, n, beta, c, ldc);
   if (is_zero(alpha)) return;
-
   constexpr int64_t order = std::is_same_v<T, cdouble> ? 64 : 128;
   constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
   const T second = conj_if<Hermitian>(alpha), one = widened<T>(1);
@@ -42,7 +53,9 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
+    if (is_complex<T> && n <= 8 && small_operand<T>::fits(n, k)) {
+      if constexpr (is_complex<T>) small_square<Hermitian>(plain, n, k, alpha, a, lda, b, ldb, w);
+    } else if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;

@@ -8,6 +8,7 @@
 #include "qor_blas_symmetric.h"
 #include "trans/tile.h"
 #include "part_of_product.h"
+#include "small_triangle.h"
 
 namespace qor {
 namespace {
@@ -24,22 +25,31 @@ template<class T, bool Hermitian> struct update {
   S beta;
   T* c;
   int64_t ldc;
+  const T *rows = nullptr, *scaled = nullptr;          // small operands: op(A) and alpha op(A), if they are laid out
 
   bool plain() const { return same_letter(trans, 'N'); }
   triangle half() const { return triangle_of(uplo); }
   const T* row(int64_t i) const { return plain() ? a + i : a + i * lda; }        // of op(A)
   T* at(int64_t i, int64_t j) const { return c + i + j * ldc; }
   // The update of the diagonal block that begins at p.
-  update block(int64_t p, int64_t order) const { return {uplo, trans, order, k, alpha, row(p), lda, beta, at(p, p), ldc}; }
+  update block(int64_t p, int64_t order) const {
+    update part{uplo, trans, order, k, alpha, row(p), lda, beta, at(p, p), ldc};
+    if (rows) part.rows = rows + p, part.scaled = scaled + p;
+    return part;
+  }
 
   static T widen(const S& s) {
     if constexpr (Hermitian) return widened<T>(s);
     else return s;
   }
   // A rectangle beside the diagonal.
-  void rectangle(int64_t i, int64_t j, int64_t rows, int64_t columns, const T& scale) const {
+  void rectangle(int64_t i, int64_t j, int64_t m, int64_t columns, const T& scale) const {
+    if constexpr (is_complex<T>)
+      if (rows && m >= precision<T>.mr && columns >= precision<T>.nr)
+        return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j), ldc,
+                                        small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
     const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
-    gemm<T>(&trans, &other, rows, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
+    gemm<T>(&trans, &other, m, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
   }
   bool changes_nothing() const { return n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta)); }
 };
@@ -177,6 +187,9 @@ template<class T, bool Hermitian, class Add> void add_sums(const update<T, Hermi
 
 template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
   if (u.changes_nothing()) return;
+  if (u.rows)
+    return small_part_of<false>(u.half() == triangle::upper, elements_in(u.half()), u.n, u.n, u.k, u.scaled, u.rows, u.c, u.ldc,
+                                small_ending<T>(u.beta, is_one(u.beta) && u.plain(), false));
   const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
   const int64_t room = room_for_part<T>(order, u.k);
   const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
@@ -193,15 +206,22 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
   }
 }
 
+template<class T> constexpr int64_t hermitian_width = std::is_same_v<T, cfloat> ? 16 : 8;
+
 template<class T> void diagonal_block(const update<T, true>& u) {
   if (u.changes_nothing()) return;
   if (is_zero(u.alpha)) return scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
-  if (!is_one(u.beta) || !u.plain()) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
-  constexpr int64_t width = std::is_same_v<T, cfloat> ? 16 : 8, slice = 48;
+  if (!is_one(u.beta)) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
+  constexpr int64_t width = hermitian_width<T>, slice = 48;
   alignas(64) T room[(width + 64 / sizeof(T)) * slice], sums[width * width];
   for (int64_t j = 0; j < u.n; j += width) {
     const update<T, true> block = u.block(j, std::min(width, u.n - j));
-    for (int64_t l = 0; l < u.k; l += slice)
+    if (u.rows) {
+      const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
+      const auto ending = [by](const register_of<T>& c, const register_of<T>& sum) { return c + by * sum; };
+      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, false, ending);
+      for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
+    } else for (int64_t l = 0; l < u.k; l += slice)
       add_sums<T>(block, T{1}, l, std::min(slice, u.k - l), sums, room, [&](T& c, const T& sum) { c += u.alpha * sum; });
     const int64_t next = j + block.n;
     if (next >= u.n) break;
@@ -259,8 +279,27 @@ template<level At, class T, bool Hermitian> void split(const update<T, Hermitian
   last_block(u.block(done, u.n - done));
 }
 
-template<class T, bool Hermitian> void rank_k(const update<T, Hermitian>& u) {
+// Few rows of little depth are laid out once for all blocks.
+template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
+  small_operand<T> rows;
+  if constexpr (is_complex<T>) {
+    small_operand<T> scaled;
+    if (Hermitian && u.n <= hermitian_width<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
+    else rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, u.widen(u.alpha), scaled);
+    u.rows = rows, u.scaled = scaled;
+    u.n < 20 ? diagonal_block(u) : split<outer>(u);
+  } else {
+    using V = register_of<T>;
+    rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
+    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4,
+                         [overwrites = u.beta == 0, alpha = broadcast(u.alpha), beta = broadcast(u.beta)](const V& c, const V& sum) { return overwrites ? alpha * sum : beta * c + alpha * sum; });
+  }
+}
+
+template<class T, bool Hermitian> void rank_k(update<T, Hermitian>&& u) {
+  constexpr int64_t few = is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);
   if (u.k == 0) diagonal_block(u);
+  else if (u.n <= few && small_operand<T>::fits(u.n, u.k) && !is_zero(u.alpha)) small_rank_k(u);
   else if (u.k > 0) split<outer>(u);
 }
 
