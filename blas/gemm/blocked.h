@@ -112,6 +112,10 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(walk.request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
+  if (walk.a == operand::packed && d.a.stride * sizeof(T) % 1024 == 0) {     // or the strips would compete for the same lines of the caches
+    d.a.stride += 64 / sizeof(T);
+    d.a.size += std::min(d.m_blk, p.m) / d.mr * 64 + 64;
+  }
   if (!room || !detail::place(walk.request, d, *room)) {
     d.get_bufs(walk.request, &raw, &d);
     if (qor_serv_check_ptr_and_warn(raw, precision<T>.name)) {
