@@ -27,12 +27,13 @@ struct four_sums {
 
 // How a block of four columns adds up. Of a row, y is the old value, d the term on the diagonal, a digit that of another column
 // of the block, s the finished sum of the row that mirrors it. Of that sum, a digit is the term of another row of the block,
-// s what the rows outside add to `starts`, z zero.
+// s what the rows outside add to `starts`, z zero. Where columns go by pairs, two terms may be added up first: p those of the
+// other pair, m that on the diagonal and that of the pair's first column.
 struct block_rule {
   four_sums rows, starts, sums;
   sum_order order;                                      // of the rows outside
-  bool whole_registers;                                 // these fill them; what does not may follow another rule:
-  bool terms_first = false, last_terms_first = false;   // a row adds up its terms before they join y
+  enum { fill_registers, any, pairs, one } outside;     // how many there are, or who takes them
+  bool terms_first = false, last_terms_first = false;   // a row adds up its terms before they join y; one that fills no register does
   int turn[4] = {0, 1, 2, 3};                           // of the columns in the rows outside
 };
 
@@ -145,15 +146,18 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
     });
     const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
+      const auto of_column = [&](int c) __attribute__((always_inline)) { return factor<T>(t[c]) * a[c][I]; };
       V term;
       if constexpr (What == 'y') term = load_rows<L>(y, j + I * L);
       else if constexpr (What == 's') term = factor<T>(alpha) * sum[I];
-      else if constexpr (What == 'd') {
+      else if constexpr (What == 'd' || What == 'm') {
         V diagonal = a[I * L][I];
         detail::repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
         if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
         term = diagonal * own_t[I];
-      } else term = factor<T>(t[What - '0']) * a[What - '0'][I];
+        if constexpr (What == 'm') term = term + (L == 4 ? chosen<0b1100>(of_column(2), of_column(0)) : of_column(I * L));
+      } else if constexpr (What == 'p') term = upper ? of_column(2) + of_column(3) : of_column(0) + of_column(1);
+      else term = of_column(What - '0');
       return chosen<Lanes>(term, others);
     };
     const auto of_sum = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
@@ -171,7 +175,12 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
     });
     const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
-    if (first < end) pass_four<B>(first, end, j, t, own_t, joined);
+    const T* const outside[4] = {column(j) + first, column(j + 1) + first, column(j + 2) + first, column(j + 3) + first};
+    if constexpr (B.outside == B.pairs) outside_in_pairs<B>(first, end, outside, t, own_t, products, joined);
+    else if (first < end) {
+      if constexpr (B.outside == B.one) single_row<B>(first, 0, outside, own_t, joined);
+      else outside_in_fours<B>(first, end, outside, t, own_t, joined);
+    }
     detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
       add_terms<B.sums, i, sums_wait, B.sums.length()>(sum[i], of_sum);
       add_terms<B.rows, i, rows_wait, B.rows.length()>(rows[i], of_row);
@@ -179,67 +188,131 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     });
   }
 
+  // Whole registers of rows in four columns, and their sums by lanes.
+  template<block_rule B>
+  __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&lanes)[4]) const {
+    constexpr manner how{.conjugate = is_complex<T>, .terms_first = B.terms_first, .far = Far};
+    const T* from_column[4];
+    T in_turn[4];
+    V sums[4];
+    for (int c = 0; c < 4; ++c) from_column[c] = a[B.turn[c]], in_turn[c] = t[B.turn[c]], sums[c] = lanes[B.turn[c]];
+    detail::pass<how, B.order>(std::make_integer_sequence<int, 4>{}, rows, from_column, in_turn, from(y, first), from(x, first), sums);
+    for (int c = 0; c < 4; ++c) lanes[B.turn[c]] = sums[c];
+  }
+
+  // Row r, k rows below the first one of a, fills no register: its terms stand side by side.
+  template<block_rule B>
+  __attribute__((always_inline)) void single_row(int64_t r, int64_t k, const T* const (&a)[4], const V (&own_t)[registers], V (&s)[registers]) const {
+    const detail::row_factor<T, is_complex<T>> by_x(in_every_lane(x[r]));
+    const V old = load_one(&y[r]);
+    V terms[4];
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+      V own;
+      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(own, q, a[i * L + q][k]); });
+      s[i] = s[i] + by_x * own;
+      terms[i * L] = multiply<T>(own_t[i], own);
+      detail::repeat<L - 1>([&](auto q) __attribute__((always_inline)) { terms[i * L + q + 1] = detail::next_lane<T>(terms[i * L + q]); });
+    });
+    store_one(&y[r], B.outside >= B.pairs ? ((terms[0] + terms[1]) + old) + (terms[2] + terms[3])
+                     : B.last_terms_first ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
+                                          : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3]);
+  }
+
   // Rows first .. end-1 of four columns, their sums running on from s.
   template<block_rule B>
-  __attribute__((always_inline)) void pass_four(int64_t first, int64_t end, int64_t j, const T (&t)[4], const V (&own_t)[registers], V (&s)[registers]) const {
-    constexpr manner how{.conjugate = is_complex<T>, .terms_first = B.terms_first, .far = Far};
-    const int64_t whole = B.whole_registers ? end : first + (end - first) / L * L;
-    const T* a[4];
-    T in_turn[4];
-    for (int c = 0; c < 4; ++c) a[c] = column(j + B.turn[c]) + first, in_turn[c] = t[B.turn[c]];
+  __attribute__((always_inline)) void outside_in_fours(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], const V (&own_t)[registers],
+                                                       V (&s)[registers]) const {
+    const int64_t whole = B.outside == B.fill_registers ? end : first + (end - first) / L * L;
     if (first < whole) {
-      V by_lane[4], sums[4];
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { by_lane[c] = alone<B.turn[c] % L>(s[B.turn[c] / L]); });
-      detail::pass<how, B.order>(std::make_integer_sequence<int, 4>{}, whole - first, a, in_turn, from(y, first), from(x, first), by_lane);
-      for (int c = 0; c < 4; ++c) sums[B.turn[c]] = by_lane[c];
-      if constexpr (B.order.lanes == L) join_four(sums, s);
+      V lanes[4];
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
+      whole_rows<B>(first, whole - first, a, t, lanes);
+      if constexpr (B.order.lanes == L) join_four(lanes, s);
       else
         detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-          s[i] = across<0, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return sums[i * L + q]; }, V{});
+          s[i] = across<0, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return lanes[i * L + q]; }, V{});
         });
     }
-    if constexpr (!B.whole_registers)                  // rows that fill no register: the terms of each stand side by side
+    if constexpr (B.outside == B.any)
       for (int64_t r = whole; r < end; ++r) {
-        const detail::row_factor<T, is_complex<T>> by_x(in_every_lane(x[r]));
-        V row = load_one(&y[r]), terms;
-        detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
-          if constexpr (c % L == 0) {
-            V own;
-            detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(own, q, a[c + q][r - first]); });
-            s[c / L] = s[c / L] + by_x * own;
-            terms = multiply<T>(own_t[c / L], own);
-          }
-          row = B.last_terms_first && c == 0 ? terms : row + terms;
-          terms = detail::next_lane<T>(terms);
-        });
-        if (B.last_terms_first) row = row + load_one(&y[r]);
-        store_one(&y[r], row);
+        single_row<B>(r, r - first, a, own_t, s);
         if (L == 2) break;                             // it was the only one, and no loop takes registers from the one above
       }
   }
 
+  // Columns a, b, c, d of a packed real triangle: two pairs that share the pass over the rows beside both. On the rows of the
+  // other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
+  template<block_rule B>
+  __attribute__((always_inline)) void outside_in_pairs(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], const V (&own_t)[registers],
+                                                       const V (&own)[4][registers], V (&s)[registers]) const {
+    constexpr int last = registers - 1;
+    const V starts[2] = {s[0], s[last]}, zeros{};
+    V lanes[4] = {zeros, upper ? alone<1>(starts[0]) : zeros, upper ? zeros : alone<2 % L>(starts[1]), upper ? alone<1>(starts[1]) : zeros};
+    if constexpr (upper) {
+      if (first < end) whole_rows<B>(first, end, a, t, lanes);
+      lanes[2] = lanes[2] + own[2][0], lanes[3] = lanes[3] + own[3][0];
+      join_four(lanes, s);
+      if (first == end) s[0] = starts[0];
+    } else if constexpr (L == 2) {
+      const int64_t whole = (end - first) / 2 * 2;
+      lanes[0] = alone<0>(starts[0]) + own[0][1], lanes[1] = zeros + own[1][1];
+      if (whole > 0) whole_rows<B>(first, whole, a, t, lanes);
+      join_four(lanes, s);
+      if (whole == 0) s[1] = starts[1];
+      if (first + whole < end) single_row<B>(end - 1, end - 1 - first, a, own_t, s);
+    } else {
+      // The first pair's registers begin with row c: here its sums stand two lanes further on, and join the same.
+      const int64_t left = end - first, whole = (left - 2) / 4 * 4;
+      lanes[0] = (V)_mm_insert_ps(starts[0], starts[0], 0b00101011) + chosen<0b1100>(own[0][0], zeros), lanes[1] = chosen<0b1100>(own[1][0], zeros);
+      if (whole > 0) whole_rows<B>(first, whole, a, t, lanes);
+      // Of the next rows, four or two, one pair takes the last two one by one, the other none.
+      const auto next_rows = [&]<int Rows>(int64_t r) __attribute__((always_inline)) {
+        const V x_rows = load_up_to(&x[r], Rows), old = load_up_to(&y[r], Rows);
+        V terms[4], products[4];
+        detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
+          const V column_rows = load_up_to(a[c] + r - first, Rows);
+          terms[c] = factor<T>(t[c]) * column_rows, products[c] = column_rows * x_rows;
+          lanes[c] = lanes[c] + (Rows == 4 && c < 2 ? chosen<0b0011>(products[c], zeros) : Rows == 2 && c >= 2 ? zeros : products[c]);
+        });
+        const V in_turn = (old + terms[1]) + terms[0];
+        if constexpr (Rows == 4) store(&y[r], (chosen<0b0011>(in_turn, old + (terms[1] + terms[0])) + terms[3]) + terms[2]);
+        else store(&y[r], ((f64x2)(in_turn + (terms[3] + terms[2])))[0]);
+        join_four(lanes, s);
+        if (left < 4) s[0] = chosen<0b0011>(s[0], starts[0]);
+        constexpr int lane = Rows == 4 ? 2 : 0;
+        constexpr unsigned pair = Rows == 4 ? 0b0011 : 0b1100;
+        const auto product = [&](int c) __attribute__((always_inline)) { return products[c]; };
+        s[0] = s[0] + across<lane, pair>(product, broadcast(T(-0.)));
+        s[0] = s[0] + across<lane + 1, pair>(product, broadcast(T(-0.)));
+      };
+      if (left % 4 < 2) next_rows.template operator()<4>(first + whole);
+      else next_rows.template operator()<2>(first + whole);
+      if (left % 2) single_row<B>(end - 1, end - 1 - first, a, own_t, s);
+    }
+  }
+
   static constexpr four_sums below{"123", " 23", "  3", "  z"}, as_they_are{"s", "s", "s", "s"};
-  template<bool Aligned> static constexpr block_rule full{upper ? four_sums{"yd123s", "yd 23s", "yd  3s", "yd   s"} : four_sums{"yd   s", "yd0  s", "yd01 s", "yd012s"},
-                                   upper ? four_sums{"z  ", "0  ", "01 ", "012"} : below, as_they_are, in_block, in_block.lanes == 1 || Aligned};
+  template<bool Aligned> static constexpr block_rule full{
+      upper ? four_sums{"yd123s", "yd 23s", "yd  3s", "yd   s"} : four_sums{"yd   s", "yd0  s", "yd01 s", "yd012s"},
+      upper ? four_sums{"z  ", "0  ", "01 ", "012"} : below, as_they_are, in_block, in_block.lanes == 1 || Aligned ? block_rule::fill_registers : block_rule::any};
   static constexpr block_rule packed_hermitian_rule() {
     constexpr bool narrow_unit = unit_stride && !is_wide<T>;
     if (upper)
       return {!unit_stride ? is_wide<T> ? four_sums{"y   sd123", "yd23s    ", "yd 3s    ", "yd  s    "} : four_sums{"yd  s123", "yd23s   ", "yd 3s   ", "yd  s   "}
               : is_wide<T> ? four_sums{"y123sd", "yd23s ", "yd 3s ", "yd  s "} : four_sums{"y123ds", "yd23 s", "yd 3 s", "yd   s"},
               {"z", "z", "z", "z"}, unit_stride ? four_sums{"   s", "0  s", "10 s", "120s"} : four_sums{"  s ", "  s0", "1 s0", "12s0"},
-              narrow_unit ? of_four<T> : running, true, !narrow_unit};
-    if (is_wide<T>) return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, true, false, false, {1, 0, 2, 3}};
+              narrow_unit ? of_four<T> : running, block_rule::fill_registers, !narrow_unit};
+    if (is_wide<T>) return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, block_rule::fill_registers, false, false, {1, 0, 2, 3}};
     return {unit_stride ? four_sums{"yd   s", "0dy  s", "01dy s", "012dys"} : four_sums{"yd   s", "y0d  s", "y01d s", "y012ds"}, below, as_they_are,
-            unit_stride ? of_four<T> : running, !unit_stride, false, true};
+            unit_stride ? of_four<T> : running, unit_stride ? block_rule::any : block_rule::fill_registers, false, true};
   }
-
-  // The next columns read these rows by whole registers, and would wait for single values to reach memory.
-  void put_four(int64_t j, const T (&rows)[4]) const {
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-      V v;
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(v, q, rows[i * L + q]); });
-      store_rows<L>(y, j + i * L, v);
-    });
+  // Real: of single ones below the diagonal, the last rows go one by one, and so do all beside a last block.
+  template<bool Last> static constexpr block_rule packed_real_rule() {
+    constexpr four_sums pairs{"z", "0", "z", "2"};
+    if (upper && L == 4) return {{"yd1sp", "yd sp", "yd3s ", "yd s "}, pairs, {"s  ", "s  ", "s01", "s01"}, of_four<T>, block_rule::fill_registers};
+    if (upper) return {{"yd1s23", "yd s23", "yd3s  ", "yd s  "}, pairs, as_they_are, of_four<T>, block_rule::pairs};
+    if (Last) return {{"y ds", "y ms", "ypds", "ypms"}, {"123", "z23", "  3", "  z"}, as_they_are, of_four<T>, block_rule::one};
+    return {{"y  ds", "y  ms", "y10ds", "y10ms"}, {"1", "z", "3", "z"}, as_they_are, of_four<T>, block_rule::pairs, false, false, {1, 0, 3, 2}};
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
@@ -260,50 +333,6 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   template<bool Aligned = upper> __attribute__((always_inline)) void in_fours(int64_t first, int64_t last) const {
     for (; first + 4 <= last; first += 4) four<full<Aligned>>(first);
     for (; first < last; ++first) one(first);
-  }
-
-  // Four columns of a packed triangle: as two pairs, but they share the pass over the rows beside both. On the rows of the
-  // other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
-  void four_packed_real(int64_t a, int64_t n) const {
-    const int64_t b = a + 1, c = a + 2, d = a + 3;
-    const T *const A = column(a), *const B = column(b), *const C = column(c), *const D = column(d);
-    const T ta = alpha * x[a], tb = alpha * x[b], tc = alpha * x[c], td = alpha * x[d];
-    const auto start = [](T value) { return open_sum<T>{detail::first_lane(value)}; };
-    const auto joined = [](const open_sum<T>& s) { return join_lanes<join::halves, T, L>(s.lanes); };
-    const auto both_rows = [&](int64_t r, V& rows, const T* p, T tp, open_sum<T>& sp, const T* q, T tq, open_sum<T>& sq) __attribute__((always_inline)) {
-      const V P = load<V>(p + r), Q = load<V>(q + r), own_x = load_rows<L>(x, r);
-      rows = rows + factor<T>(tp) * P + factor<T>(tq) * Q;
-      sp.lanes = sp.lanes + P * own_x, sq.lanes = sq.lanes + Q * own_x;
-    };
-    if constexpr (upper) {
-      const T sb = x[a] * B[a], sd = x[c] * D[c];
-      open_sum<T> s[4] = {{}, start(sb), {}, start(sd)};
-      if (a > 0) pass<of_four<T>>(0, a, {a, b, c, d}, {ta, tb, tc, td}, s);
-      T ya = ((A[a] * ta + y[a]) + B[a] * tb) + alpha * joined(s[0]), yb = (B[b] * tb + y[b]) + alpha * (a > 0 ? joined(s[1]) : sb), sum_c, sum_d;
-      if constexpr (L == 2) {
-        V rows{ya, yb};
-        both_rows(a, rows, C, tc, s[2], D, td, s[3]);
-        ya = rows[0], yb = rows[1], sum_c = joined(s[2]), sum_d = joined(s[3]);
-      } else {                                         // rows that fill no register add up their two terms first
-        ya = (tc * C[a] + td * D[a]) + ya, yb = (tc * C[b] + td * D[b]) + yb;
-        sum_c = joined(s[2]) + x[a] * C[a] + x[b] * C[b], sum_d = (a > 0 ? joined(s[3]) : sd) + x[a] * D[a] + x[b] * D[b];
-      }
-      put_four(a, {ya, yb, ((C[c] * tc + y[c]) + D[c] * td) + alpha * sum_c, (D[d] * td + y[d]) + alpha * sum_d});
-    } else {
-      const int64_t first = a + 4, whole = first + (n - first) / L * L;
-      open_sum<T> s[4] = {{}, start(x[b] * A[b]), {}, start(x[d] * C[d])};
-      V rows = load_rows<L>(y, c);
-      both_rows(c, rows, B, tb, s[0], A, ta, s[1]);
-      T sums[4] = {T{}, T{}, T{}, x[d] * C[d]};
-      if (first < whole) pass<of_four<T>>(first, whole, {b, a, d, c}, {tb, ta, td, tc}, s), sums[2] = joined(s[2]), sums[3] = joined(s[3]);
-      sums[0] = joined(s[0]), sums[1] = joined(s[1]);
-      for (int64_t r = whole; r < n; ++r) {
-        y[r] = (td * D[r] + tc * C[r]) + ((tb * B[r] + ta * A[r]) + y[r]);
-        sums[0] = sums[0] + x[r] * B[r], sums[1] = sums[1] + x[r] * A[r], sums[2] = sums[2] + x[r] * D[r], sums[3] = sums[3] + x[r] * C[r];
-      }
-      put_four(a, {(A[a] * ta + y[a]) + alpha * sums[1], ((B[b] * tb + A[b] * ta) + y[b]) + alpha * sums[0], (C[c] * tc + rows[0]) + alpha * sums[3],
-                   ((D[d] * td + C[d] * tc) + rows[1]) + alpha * sums[2]});
-    }
   }
 
   // Two columns of a packed triangle. Rows that fill no register add up their two terms first.
@@ -441,8 +470,9 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   else if constexpr (S == storage_kind::banded) a.banded(n, k);
   else {
     int64_t j = 0;
-    if constexpr (sizeof(T) == 8 || Stored == triangle::upper)      // single ones below the diagonal share no registers of rows
-      for (; j + 4 <= n; j += 4) a.four_packed_real(j, n);
+    constexpr bool last_apart = Stored == triangle::lower && sizeof(T) == 4;
+    for (; j + (last_apart ? 6 : 4) <= n; j += 4) a.template four<a.template packed_real_rule<false>()>(j);
+    if (last_apart && j + 4 <= n) a.template four<a.template packed_real_rule<last_apart>()>(j), j += 4;
     for (; j + 2 <= n; j += 2) a.two_packed(j, n);
     if (j < n) a.one(j);
   }

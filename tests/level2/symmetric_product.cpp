@@ -90,6 +90,42 @@ TEST(SymmetricProduct, SumsInOrder) {
   check_order<double>(qor_blas_ry4_xdsymv, {2, 1, 2}, {2, 2, 8});
 }
 
+// Packed real matrices go by pairs of columns, whatever else shares the work.
+template<class T, class Routine> void check_packed_pairs(const Routine& routine, const sum_order& pair, const sum_order& lone) {
+  inputs in(10);
+  for (const bool upper : {true, false})
+    for (int64_t n = 1; n < 24; ++n) {
+      const matrix<T> a(in, n, n);
+      const auto array = storage::packed(upper ? triangle::upper : triangle::lower, n).array(a);
+      const auto x = in.vector<T>(n), old = in.vector<T>(n);
+      auto y = old, want = old;
+      const T alpha = in.next<T>(), one{1};
+      const int64_t inc = 1;
+      routine(upper ? "U" : "L", &n, &alpha, array.data(), x.data(), &inc, &one, y.data(), &inc);
+      for (int64_t j = 0; j + 2 <= n; j += 2) {
+        const int64_t k = j + 1, first = upper ? 0 : j + 2, rows = upper ? j : n - first, c = upper ? j : k, d = upper ? k : j;
+        const T inner = upper ? a(j, k) : a(k, j), tj = alpha * x[j], tk = alpha * x[k], tc = alpha * x[c], td = alpha * x[d];
+        const auto sum = [&](int64_t column, T start) { return naive_sum(pair, rows, [&](int64_t r) { return a(first + r, column) * x[first + r]; }, start); };
+        const T sj = sum(j, upper ? T{} : x[k] * inner), sk = sum(k, upper ? x[j] * inner : T{});
+        for (int64_t r = first; r < first + rows; ++r)
+          want[r] = r < first + rows / pair.block * pair.block ? (want[r] + tc * a(r, c)) + td * a(r, d) : (tc * a(r, c) + td * a(r, d)) + want[r];
+        want[j] = upper ? ((a(j, j) * tj + want[j]) + inner * tk) + alpha * sj : (a(j, j) * tj + want[j]) + alpha * sj;
+        want[k] = upper ? (a(k, k) * tk + want[k]) + alpha * sk : ((a(k, k) * tk + inner * tj) + want[k]) + alpha * sk;
+      }
+      if (const int64_t j = n - 1; n % 2) {
+        const T t = alpha * x[j];
+        if (upper) for (int64_t r = 0; r < j; ++r) want[r] = want[r] + t * a(r, j);
+        want[j] = a(j, j) * t + want[j];
+        if (upper) want[j] = want[j] + alpha * naive_sum(lone, j, [&](int64_t r) { return a(r, j) * x[r]; }, T{});
+      }
+      EXPECT_TRUE(same(y, want)) << (upper ? 'U' : 'L') << n;
+    }
+}
+TEST(SymmetricProduct, PackedPairsAddInOrder) {
+  check_packed_pairs<float>(qor_blas_ry4_sspmv, {4, 1, 4}, {4, 2, 8});
+  check_packed_pairs<double>(qor_blas_ry4_dspmv, {2, 1, 2}, {2, 2, 8});
+}
+
 // One block of a packed Hermitian matrix: how each row and each mirrored sum adds up.
 template<class T, class Routine> void check_packed_block(const Routine& routine, int64_t inc, char uplo, const auto& rows) {
   inputs in(11);
