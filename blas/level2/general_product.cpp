@@ -148,7 +148,7 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
   if (op == transposition::none) {
     constexpr bool abreast = !is_wide<T>;
     constexpr manner how{.apart = is_wide<T>}, in_long_columns{.apart = is_wide<T>, .long_columns = abreast};
-    constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = abreast};
+    constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = !is_complex<T>};
     run(add_columns<how, false, T>, add_columns<ahead, true, T>,
         m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
   } else {

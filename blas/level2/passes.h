@@ -27,6 +27,16 @@ struct manner {
 // costs 10 % in cache.
 template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
 
+// Which row K columns ask for while they are at row k: one that they need soon, or near their end one of the first that the
+// next K columns need. They work on rows first .. end-1; `distance` leads from one column to the next.
+template<class T, int K> struct asking_ahead {
+  int64_t reach = 0, turn = 0, next = 0;
+  asking_ahead() = default;
+  asking_ahead(int64_t first, int64_t end, int64_t distance)
+      : reach(std::min<int64_t>(end - first, 8192 / (K * sizeof(T)))), turn(end - reach), next(K * distance - (end - first)) {}
+  int64_t of(int64_t k) const { return k + reach + (k < turn ? 0 : next); }
+};
+
 // The orders of the long sums, by the company in which a column is summed.
 template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
 inline constexpr sum_order running{};
@@ -151,15 +161,11 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
   const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
 
-  // While these columns are worked on, the next ones come into the second cache, or the first where arithmetic leaves
-  // little time to fetch them from there. Columns too long for that are found by the processor itself.
   constexpr bool asks = M.far != 0 && K > 1;
-  [[maybe_unused]] constexpr int level = is_complex<T> && adds && updates ? 3 : 2;
-  int64_t ahead = 0;
-  if constexpr (asks)
-    if (rows * K * int64_t(sizeof(T)) <= 256 << 10) ahead = M.far * K * std::abs(columns[1] - columns[0]);
+  [[maybe_unused]] asking_ahead<T, K> ahead;
+  if constexpr (asks) ahead = {0, rows, M.far * std::abs(columns[1] - columns[0])};
   const auto ask_ahead = [&](auto k) __attribute__((always_inline)) {
-    if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + k + ahead, 0, level), ...);
+    if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
   };
 
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in

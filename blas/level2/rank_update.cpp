@@ -60,9 +60,9 @@ inline __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t e
   constexpr std::integral_constant<int, R> some;      // real ones go two at a time: their stores share a line of the cache
   if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
     if (end - i >= 8 * line) {                         // a few columns don't keep the memory busy: the next ones are asked for
-      const int64_t ahead = K * (column[1] - column[0]);
+      const asking_ahead<T, K> ahead(i, end, column[1] - column[0]);
       while (i + line <= end) {
-        for (T* const c : column) __builtin_prefetch(c + i + ahead);
+        for (T* const c : column) __builtin_prefetch(c + ahead.of(i));
 #pragma GCC unroll 1
         for (const int64_t next = i + line; i < next; i += R * L) add(i, some);
       }

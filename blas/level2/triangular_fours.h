@@ -100,7 +100,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
-    if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...)) collect_back<how, O...>(rows, g, from_x, sum);
+    if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...))
+      near_or_far<K, Minus>([&]<int Far>() __attribute__((always_inline)) {
+        collect_back<manner{.minus = Minus, .conjugate = conjugated, .far = Far}, O...>(rows, g, from_x, sum);
+      });
     else if constexpr (Back) {
       strided<const T> columns[K];
       for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1, -1};
@@ -126,6 +129,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         total[c] = start;
       }
       for (; rows >= L; rows -= L) {
+        if (M.far && rows % (64 / sizeof(T)) < L)
+          for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + rows - 2048 / int(sizeof(T)));
         const detail::row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
         for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
       }
