@@ -40,14 +40,14 @@ template<class T> inline constexpr sum_order in_pairs =        // even and odd t
     std::is_same_v<T, cdouble> ? sum_order{} : sum_order{1, 2, 2};
 
 // (alpha a_k) x_k
-template<class T, bool Conjugate = false> struct scaled_products {
+template<class T, entry_use Use = entry_use{}> struct scaled_products {
   T alpha;
   const T *a, *x;
-  T one(int64_t k) const { return alpha * conj_if<Conjugate>(a[k]) * x[k]; }
+  T one(int64_t k) const { return joining<Use>(alpha * conj_if<Use.conjugated>(a[k]) * x[k]); }
   template<int L> requires(L == lanes_per_register<T>) lanes<T, L> vector(int64_t k) const {
     auto v = load<register_of<T>>(a + k);
-    if constexpr (Conjugate && is_complex<T>) v = conj_parts(v);
-    return multiply<T>(factor<T>(alpha) * v, load<register_of<T>>(x + k));
+    if constexpr (Use.conjugated && is_complex<T>) v = conj_parts(v);
+    return joining<Use>(multiply<T>(factor<T>(alpha) * v, load<register_of<T>>(x + k)));
   }
 };
 
@@ -58,10 +58,10 @@ template<class Body> inline void by_lines(int64_t n, const Body& body) {
   for (; l < n; ++l) body(std::integral_constant<int, 1>(), l);
 }
 
-// y[l] += sum along line l of (alpha a) x
-template<sum_order O, bool Conjugate, class T> void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+// y[l] += sum along line l of (alpha a) x. Flat, since what a call returns would go through memory.
+template<sum_order O, entry_use Use, class T> __attribute__((flatten)) void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
   by_lines(n, [&](auto count, int64_t l) {
-    terms_abreast<scaled_products<T, Conjugate>, count> terms;
+    terms_abreast<scaled_products<T, Use>, count> terms;
     abreast<T, count> sums;
     for (int q = 0; q < count; ++q) terms.each[q] = {alpha, a + (l + q) * n, x}, sums.each[q] = y[l + q];
     sums = ordered_sum<O, abreast<T, count>>(n, terms, sums);
@@ -70,14 +70,15 @@ template<sum_order O, bool Conjugate, class T> void gather_lines(const T* a, int
 }
 
 // y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
-template<sum_order O, bool Conjugate, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+template<sum_order O, entry_use Use, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
   by_strips<T, column_registers(O)>(n, [&](auto width, int64_t e) {
     using View = dense_view<const T, width, true>;
     const View entries{a + e, n};
     const dense_view<T, width, true> out{y + e, n};
     const auto term = [&](int64_t l) {
-      if constexpr (ScaleEntries) return x[l] * (alpha * conj_if<Conjugate>(entries(l)));
-      else return (alpha * x[l]) * conj_if<Conjugate>(entries(l));
+      const auto entry = conj_if<Use.conjugated>(entries(l));
+      if constexpr (ScaleEntries) return joining<Use>(x[l] * (alpha * entry));
+      else return joining<Use>((alpha * x[l]) * entry);
     };
     out.put(0, ordered_sum<O, typename View::value>(n, term, out(0)));
   });

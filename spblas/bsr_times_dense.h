@@ -14,13 +14,13 @@ template<class T, int Base, bool Single> struct block_column {
   const T* x;
   T* y;
 
-  template<bool Conjugate = false, sum_order O = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
-    if constexpr (Base == 0) gather_lines<O, Conjugate>(a, size, alpha, x + j * size, y + i * size);
-    else spread_lines<O, Conjugate, !Single>(a, size, alpha, x + j * size, y + i * size);
+  template<entry_use Use = entry_use{}, sum_order O = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    if constexpr (Base == 0) gather_lines<O, Use>(a, size, alpha, x + j * size, y + i * size);
+    else spread_lines<O, Use, !Single>(a, size, alpha, x + j * size, y + i * size);
   }
-  template<bool Conjugate = false, sum_order O = mirror> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
-    if constexpr (Base == 0) spread_lines<O, Conjugate, !Single>(a, size, alpha, x + i * size, y + j * size);
-    else gather_lines<O, Conjugate>(a, size, alpha, x + i * size, y + j * size);
+  template<entry_use Use = entry_use{}, sum_order O = mirror> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    if constexpr (Base == 0) spread_lines<O, Use, !Single>(a, size, alpha, x + i * size, y + j * size);
+    else gather_lines<O, Use>(a, size, alpha, x + i * size, y + j * size);
   }
   void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
     for (int64_t r = 0; r < size; ++r) y[i * size + r] = y[i * size + r] + (alpha * conj_if<conjugate>(a[r * (size + 1)])) * x[i * size + r];
@@ -30,20 +30,19 @@ template<class T, int Base, bool Single> struct block_column {
   // Skew blocks take back what they mirror.
   template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
     constexpr bool gathers_direct = Base == 0, one_by_one = !Single || (Skew && Base == 1);
-    constexpr bool conj_spread = gathers_direct ? C.mirrored : C.direct, conj_gather = gathers_direct ? C.direct : C.mirrored;
-    const T back = Skew ? -alpha : alpha, spread = gathers_direct ? back : alpha, gather = gathers_direct ? alpha : back;
+    constexpr entry_use direct{C.direct}, mirrored{C.mirrored, Skew}, spread = gathers_direct ? mirrored : direct, gather = gathers_direct ? direct : mirrored;
     const T* xi = x + i * size;
     T* yi = y + i * size;
     for (int64_t l = 0; l < size; ++l) {
       const T* line = a + l * size;
       const bool before = lower == (Base == 0);
       const int64_t from = before ? 0 : l + 1, count = before ? l : size - l - 1;
-      const T t = spread * xi[l];
+      const T t = alpha * xi[l];
       for (int64_t e = from; e < from + count; ++e) {
-        const T entry = conj_if<conj_spread>(line[e]);
-        yi[e] = yi[e] + (Single ? entry * t : (spread * entry) * xi[l]);
+        const T entry = conj_if<spread.conjugated>(line[e]);
+        yi[e] = yi[e] + joining<spread>(Single ? entry * t : (alpha * entry) * xi[l]);
       }
-      const scaled_products<T, conj_gather> own{gather, line + from, xi + from};
+      const scaled_products<T, gather> own{alpha, line + from, xi + from};
       if constexpr (one_by_one) yi[l] = ordered_sum<sum_order{}, T>(count, own, yi[l]);
       else if (count > 0) yi[l] = ordered_sum<diagonal_line<T>, T>(count, own) + yi[l];
       if (diagonal) yi[l] = yi[l] + (alpha * conj_if<C.diagonal>(line[l])) * xi[l];
@@ -76,28 +75,27 @@ template<class T, int W> struct block_strip {
   dense_view<T, W, true> y;
 
   // out row r += sum over k of (alpha entry(r, k)) in row k
-  template<bool Conjugate> void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
+  template<entry_use Use> void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
     for (int64_t r = 0; r < size; ++r) {
       auto sum = y(out * size + r);
-      for (int64_t k = 0; k < size; ++k) sum = sum + (alpha * conj_if<Conjugate>(a[r * step + k * along])) * x(in * size + k);
+      for (int64_t k = 0; k < size; ++k) sum = sum + joining<Use>((alpha * conj_if<Use.conjugated>(a[r * step + k * along])) * x(in * size + k));
       y.put(out * size + r, sum);
     }
   }
-  template<bool Conjugate = false, sum_order = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Conjugate>(a, size, 1, i, j, alpha); }
-  template<bool Conjugate = false, sum_order = sum_order{}> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Conjugate>(a, 1, size, j, i, alpha); }
-  void add_to(int64_t row, const T& factor, int64_t from) const { y.put(row, y(row) + factor * x(from)); }
+  template<entry_use Use = entry_use{}, sum_order = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Use>(a, size, 1, i, j, alpha); }
+  template<entry_use Use = entry_use{}, sum_order = sum_order{}> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Use>(a, 1, size, j, i, alpha); }
+  template<entry_use Use = entry_use{}> void add_to(int64_t row, const T& factor, int64_t from) const { y.put(row, y(row) + joining<Use>(factor * x(from))); }
   void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
     for (int64_t r = i * size, k = 0; k < size; ++k) add_to(r + k, alpha * conj_if<conjugate>(a[k * (size + 1)]), r + k);
   }
 
   template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
-    const T back = Skew ? -alpha : alpha;
     const int64_t at = i * size;
     for (int64_t r = 0; r < size; ++r) {
       for (int64_t s = lower ? 0 : r + 1; s < (lower ? r : size); ++s) {
         const T entry = a[r * size + s];
         add_to(at + r, alpha * conj_if<C.direct>(entry), at + s);
-        add_to(at + s, back * conj_if<C.mirrored>(entry), at + r);
+        add_to<entry_use{false, Skew}>(at + s, alpha * conj_if<C.mirrored>(entry), at + r);
       }
       if (diagonal) add_to(at + r, alpha * conj_if<C.diagonal>(a[r * (size + 1)]), at + r);
     }
@@ -160,9 +158,9 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
   const auto transposed = [&](auto conjugate) {
     columns([&](const auto& out) {
       each([&](const T* block, int64_t i, int64_t j) {
-        if constexpr (Base == 0) out.template mirrored<conjugate, sum_order{}>(block, i, j, alpha);
+        if constexpr (Base == 0) out.template mirrored<entry_use{conjugate}, sum_order{}>(block, i, j, alpha);
         else if (size == 2 || size == 3) add_short_sums<conjugate, term_order::rising>(block, size, size, 1, alpha, out.x + i * size, out.y + j * size);
-        else out.template mirrored<conjugate>(block, i, j, alpha);
+        else out.template mirrored<entry_use{conjugate}>(block, i, j, alpha);
       });
     });
   };
@@ -185,7 +183,7 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
         if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4)) add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
         else if (size == 4)
           for (int64_t r = 0; r < 4; ++r) y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
-        else out.template direct<false, in_pairs<T>>(block, i, j, alpha);
+        else out.template direct<entry_use{}, in_pairs<T>>(block, i, j, alpha);
       } else out.direct(block, i, j, alpha);
     });
   });
@@ -214,11 +212,10 @@ template<class T, class Int, class Off, class On> void each_of_triangle(int64_t 
 
 template<int Base, conjugated C, bool Skew, class T, class Int>
 void bsr_mirrored_kind(bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
-  const T back = Skew ? -alpha : alpha;
   over_columns<Base>(d, a.size, [&](const auto& out) {
     const auto both = [&](const T* block, int64_t i, int64_t j) {
-      out.template direct<C.direct>(block, i, j, alpha);
-      out.template mirrored<C.mirrored>(block, i, j, back);
+      out.template direct<entry_use{C.direct}>(block, i, j, alpha);
+      out.template mirrored<entry_use{C.mirrored, Skew}>(block, i, j, alpha);
     };
     each_of_triangle(0, m, a, lower, both, [&](const T* block, int64_t i) { out.template symmetric<C, Skew>(block, i, lower, diagonal, alpha); });
   });

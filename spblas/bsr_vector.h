@@ -82,7 +82,7 @@ template<int Base, class T> struct short_symmetric {
     else if (Base == 1 && size == 4) add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
     else add<in_four>(a, row, column, j, i);
     if (Base == 1) add<in_four>(a, column, row, i, j);
-    else if (size > 4) one_by_one.template mirrored<false, sum_order{}>(a, i, j, alpha);
+    else if (size > 4) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
     else add<term_order::rising>(a, column, row, i, j);
   }
 

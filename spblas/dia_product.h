@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "kernel_name.h"
-#include "numeric/registers.h"
+#include "operands.h"
 
 namespace qor::sparse {
 
@@ -15,11 +15,6 @@ template<class T, class Int> struct dia_matrix {
   const Int* distances;                       // column minus row, a number for each stored diagonal
   int64_t count;
   const T* diagonal(int64_t d) const { return values + d * ld; }
-};
-
-// What an entry goes through before it meets x.
-struct entry_use {
-  bool conjugated, subtracted;
 };
 
 struct unscaled {

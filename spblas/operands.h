@@ -160,6 +160,15 @@ template<class T, int W> struct columns_side_by_side {
   }
 };
 
+// How an entry is read, and whether its product joins or leaves a sum.
+struct entry_use {
+  bool conjugated = false, subtracted = false;
+};
+template<entry_use Use, class V> inline V joining(V product) {
+  if constexpr (Use.subtracted) return -product;
+  else return product;
+}
+
 // alpha v times the values of a row, formed register by register where they join a sum.
 template<class T, bool Conjugate> struct entry_times_row {
   using V = register_of<T>;

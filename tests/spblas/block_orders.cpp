@@ -48,6 +48,23 @@ TEST(SparseBlockOrders, SymmetricBlocksTimesAColumn) {
   check_symmetric<cdouble>(qor_spblas_ry4_cspblas_zbsrmmsym, 0, z, z), check_symmetric<cdouble>(qor_spblas_ry4_zbsrmmsym, 1, z, z);
 }
 
+// A term that a skew matrix takes away is subtracted, not added with the other sign: a negative zero stays one.
+template<class T, class Kernel> void check_skew(Kernel& run, int64_t base) {
+  for (const int64_t n : {1, 3}) {
+    const int64_t lower = 1, m = 2, size = 1, column = base, begin[] = {0, 0}, end[] = {0, 1}, shift = 0;
+    const T alpha{1}, entry{1, 1};
+    const std::vector<T> x(2 * n, entry);                       // the product's real part is 0
+    std::vector<T> y(2 * n, T{-0.});
+    run(&lower, &m, &n, &size, &alpha, &entry, &column, begin, end, x.data(), &n, y.data(), &n, &shift);
+    EXPECT_EQ(y[0].im, -2);
+    EXPECT_TRUE(std::signbit(y[0].re)) << "columns from " << base << ", " << n;
+  }
+}
+TEST(SparseBlockOrders, SkewBlocksSubtractTheirMirrorImage) {
+  check_skew<cfloat>(qor_spblas_ry4_cspblas_cbsrmmskew, 0), check_skew<cfloat>(qor_spblas_ry4_cbsrmmskew, 1);
+  check_skew<cdouble>(qor_spblas_ry4_cspblas_zbsrmmskew, 0), check_skew<cdouble>(qor_spblas_ry4_zbsrmmskew, 1);
+}
+
 // Small blocks of a row take turns among some sums; those left over join one by one.
 template<class T, class Kernel> void check_row(Kernel& run, int sums) {
   inputs in(3);
