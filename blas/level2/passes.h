@@ -124,11 +124,11 @@ template<manner M, class T, int K> inline void update_row(register_of<T>& y, con
   }
 }
 
-// By a register: a value that is stored in halves and loaded whole would hold the processor up.
+// Zeros behind x. The instruction that the compiler takes for it would wait for what its target held before: the last sum.
 template<class T> inline register_of<T> first_lane(T x) {
-  register_of<T> v = {};
-  set_lane<T, lanes_per_register<T>>(v, 0, x);
-  return v;
+  if constexpr (sizeof(T) == 16) return load_one(&x);
+  else if constexpr (sizeof(T) == 8) return (register_of<T>)f64x2{std::bit_cast<double>(x)};
+  else return (f32x4)_mm_and_ps(broadcast(x), (f32x4)_mm_set_epi32(0, 0, 0, -1));
 }
 
 template<class T> inline register_of<T> next_lane(const register_of<T>& v) {       // in the first lane
@@ -261,6 +261,11 @@ template<manner M, sum_order... O, int K, class A, class X, class T> inline void
 }
 template<sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
   sums<manner{}, O...>(rows, a, x, s);
+}
+// The same without a call, for few rows: sums would wait on their way through memory.
+template<manner M, sum_order... O, int K, class A, class X, class T>
+inline __attribute__((always_inline)) void sums_here(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
 }
 template<manner M = manner{}, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
   detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);

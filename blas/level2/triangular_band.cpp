@@ -72,7 +72,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   // sum + or - the rows first .. end-1 of column j, in the order O.
   template<sum_order O> T gathered(int64_t j, int64_t first, int64_t end, const T& sum) const {
     T s[1] = {sum};
-    if (first < end) sums<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {column(j) + first}, from(x, first), s);
+    if (first < end) sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {column(j) + first}, from(x, first), s);
     return s[0];
   }
   T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? running : alone<T>>(j, first(j), end(j), sum); }
@@ -119,7 +119,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
         const T beyond = conj_if<conjugated>(column(j)[far]) * x[far];
         T t[2] = {x[j], x[i]};
         if (!upper) t[0] = t[0] - beyond;
-        if (k > 1) sums<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {column(j) + shared, column(i) + shared}, from(x, shared), t);
+        if (k > 1) sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {column(j) + shared, column(i) + shared}, from(x, shared), t);
         if (upper) t[0] = t[0] - beyond;
         end_with(j, t[0]);
         end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
