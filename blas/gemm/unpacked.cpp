@@ -181,6 +181,21 @@ template<class T> struct long_rows {
   alignas(16) T at[count][width];
 };
 
+// Adds up terms that alpha has scaled; each(use) then calls use(before, after) for all sums. A product by 1 + 0i changes
+// nothing but signs of zeros and values with an infinite part: it is only formed if it could show, in a sum that starts
+// at a negative zero or has no finite end.
+template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, const Add& add, const Each& each) {
+  if constexpr (is_complex<T>)
+    if (is_one(alpha)) {
+      bool shows = false;
+      const auto check = [&](real_of<T> before, real_of<T> after) { shows |= (before == 0 && std::signbit(before)) || !std::isfinite(after); };
+      add(std::false_type());
+      each([&](T before, T after) { check(before.re, after.re), check(before.im, after.im); });
+      if (!shows) return;
+    }
+  add(std::true_type());
+}
+
 // Less than four rows against a transposed B, whose columns lie as those of C: the rows are taken out of C.
 template<class T, joining J, transposition FormB, class Factors>
 void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const Factors& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
@@ -188,11 +203,19 @@ void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const
   const factor<T> by(alpha);
   for (int64_t j = 0; j < n; j += aside.width, c += aside.width * ldc) {
     const int64_t columns = std::min(aside.width, n - j);
-    for (int64_t q = 0; q < columns; ++q)
-      for (int64_t r = 0; r < m; ++r) aside.at[r][q] = c[r + q * ldc];
-    update<T, J>(columns, m, k, b + j, ldb, [&](register_of<T> v) { return by * in_form<FormB, T>(v); }, a, aside.at[0], aside.width);
-    for (int64_t q = 0; q < columns; ++q)
-      for (int64_t r = 0; r < m; ++r) c[r + q * ldc] = aside.at[r][q];
+    const auto each = [&](const auto& use) {
+      for (int64_t q = 0; q < columns; ++q)
+        for (int64_t r = 0; r < m; ++r) use(c[r + q * ldc], aside.at[r][q]);
+    };
+    const auto add = [&](auto scaled) {
+      each([](const T& old, T& sum) { sum = old; });
+      update<T, J>(columns, m, k, b + j, ldb, [&](register_of<T> v) {
+        v = in_form<FormB, T>(v);
+        return scaled ? by * v : v;
+      }, a, aside.at[0], aside.width);
+    };
+    add_scaled(alpha, add, each);
+    each([](T& to, const T& sum) { to = sum; });
   }
 }
 
@@ -200,7 +223,7 @@ void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const
 // run along the depth, are transposed on their way.
 template<class T, joining J, int Rows, class A>
 void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  constexpr int L = lanes_per_register<T>, groups = (Rows == 1 ? 4 : 2) * (L == 1 ? 2 : 1);   // registers side by side
+  constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;   // registers side by side
   constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows;
   using V = register_of<T>;
   factor<A> values[Rows][piece];
@@ -216,13 +239,13 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
           for (int r = 0; r < Rows; ++r)
             for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
       };
-      each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
-      const auto add = [&]<int Steps>(int64_t l) {
+      const auto add = [&]<int Steps>(int64_t l, auto scaled) {
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;
-          if constexpr (Steps * sizeof(T) == 64)                 // a line of each column
-            for (int q = 0; q < Lanes; ++q) __builtin_prefetch(from + 512 / sizeof(T) + q * ldb);
+          if constexpr (Steps * sizeof(T) >= 64)                 // lines of each column
+            for (int q = 0; q < Lanes; ++q)
+              for (int i = 0; i < Steps; i += 64 / sizeof(T)) __builtin_prefetch(from + 512 / sizeof(T) + i + q * ldb);
           V v[Steps];
           if constexpr (Lanes == L && Steps % L == 0)
 #pragma GCC unroll 8
@@ -230,21 +253,26 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
 #pragma GCC unroll 4
               for (int q = 0; q < L; ++q) v[s + q] = load<V>(from + s + q * ldb);
               transpose_square<L>(v + s);
+              if constexpr (L == 1) asm("" : "+x"(v[s]));        // or it would be loaded twice
             }
           else
             for (int s = 0; s < Steps; ++s) {
               v[s] = V{};
               for (int q = 0; q < Lanes; ++q) set_lane<T, L>(v[s], q, from[s + q * ldb]);
             }
+          if constexpr (scaled)
 #pragma GCC unroll 8
-          for (int s = 0; s < Steps; ++s) v[s] = scale * v[s];
+            for (int s = 0; s < Steps; ++s) v[s] = scale * v[s];
 #pragma GCC unroll 4
           for (int r = 0; r < Rows; ++r) sum[g][r] = join_terms<J, Steps>(sum[g][r], [&](int s) { return values[r][l + s] * v[s]; });
         }
       };
-      int64_t l = 0;
-      for (; l + 8 <= depth; l += 8) add.template operator()<8>(l);
-      for (; l < depth; ++l) add.template operator()<1>(l);
+      add_scaled(alpha, [&](auto scaled) {
+        each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
+        int64_t l = 0;
+        for (; l + 8 <= depth; l += 8) add.template operator()<8>(l, scaled);
+        for (; l < depth; ++l) add.template operator()<1>(l, scaled);
+      }, [&](const auto& use) { each([&](const V& v, int q, T& x) { use(x, lane<T, L>(v, q)); }); });
       each([&](V& v, int q, T& x) { x = lane<T, L>(v, q); });
     };
     int64_t j = 0;

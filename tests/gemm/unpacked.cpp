@@ -96,6 +96,24 @@ TYPED_TEST(ComplexUnpackedGemm, InfinitePartsShowWhichProductsAreFormed) {
         }
 }
 
+// Sums that are added up in C leave out products by one where nobody can tell.
+TYPED_TEST(ComplexUnpackedGemm, NegativeZerosAndInfinitiesMeetAlphaOfOne) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  const R odd[] = {R(0), -R(0), R(1), -R(2), std::numeric_limits<R>::infinity()};
+  inputs in(14);
+  for (int round = 0; round < 400; ++round) {
+    product<T> given(in, 'N', "NTC"[round % 3], in.integer(1, 3), 30, in.integer(3, 20), T{1}, T{1});
+    const int64_t last = round % 2 ? 4 : 3;                      // every other round without infinities
+    const auto some = [&] { return odd[in.integer(0, in.integer(0, 9) == 0 ? last : 1)]; };
+    for (auto* values : {&given.a, &given.b, &given.c})
+      for (T& x : *values) x.re = some(), x.im = some();
+    product<T> p = given;
+    run(p, p.a.data());
+    ASSERT_TRUE(agrees(given, p, [&](int64_t i, int64_t j, T old) { return unpacked_element(given, i, j, old); }));
+  }
+}
+
 TYPED_TEST(UnpackedGemm, BetaZeroForgetsAndAlphaZeroForgetsNothing) {
   using T = TypeParam;
   inputs in(13);
