@@ -3,6 +3,7 @@
 #pragma once
 #include "operands.h"
 #include "summation_order.h"
+#include "trans/tile.h"
 
 namespace qor::sparse {
 
@@ -17,9 +18,9 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   using row = typename csr_matrix<T, Int>::row;
 
   csr_matrix<T, Int> a;
-  T* y;
+  T* y;                                       // counts rows as the stored columns do
   int64_t ld, n;
-  int64_t shift;                              // of a stored column to one from 0
+  int64_t base;                               // the first row's number
 
   static T value(T v) { return conj_if<K.conjugates()>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
@@ -37,15 +38,15 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   template<bool FromRight = false> found find(const row& row, int64_t r) const {
     int64_t p = row.size - 1;
     if constexpr (FromRight)
-      while (p >= 0 && row.columns[p] + shift > r) --p;
-    else p = entries_before(row.columns, row.size, r - shift);
+      while (p >= 0 && row.columns[p] > r) --p;
+    else p = entries_before(row.columns, row.size, r);
     const bool inside = p >= 0 && p < row.size;
-    return {p, inside ? value(row.values[p]) : T{1}, inside && row.columns[p] + shift == r};
+    return {p, inside ? value(row.values[p]) : T{1}, inside && row.columns[p] == r};
   }
 
   void diagonal(int64_t m, const T& alpha) const {
-    for (int64_t r = 0; r < m; ++r) {
-      const T factor = divided(alpha, find(a[r], r).diagonal);
+    for (int64_t r = base; r < m + base; ++r) {
+      const T factor = divided(alpha, find(a[r - base], r).diagonal);
       strips<4>([&](const auto& y) { y.put(r, factor * y(r)); });
     }
   }
@@ -56,7 +57,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     const T factor = Many && !K.unit() ? divided(T{1}, diagonal) : diagonal;
     strips<Registers>([&](const auto& y) {
       using E = typename std::decay_t<decltype(y)>::value;
-      const auto term = [&](int64_t k) { return value(row.values[from + k]) * y(row.columns[from + k] + shift); };
+      const auto term = [&](int64_t k) { return value(row.values[from + k]) * y(row.columns[from + k]); };
       const E rest = y(r) - ordered_sum<Order, E>(to - from, term, E{});
       if constexpr (K.unit()) y.put(r, rest);
       else if constexpr (Many) y.put(r, factor * rest);
@@ -64,24 +65,27 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     });
   }
   void lower(int64_t m) const {
-    for (int64_t r = 0; r < m; ++r) {
-      const auto row = a[r];
+    for (int64_t r = base; r < m + base; ++r) {
+      const auto row = a[r - base];
       if constexpr (Many) {
         const found f = find(row, r);
         solve_row<sum_order{}, 4>(row, r, 0, f.at, f.diagonal);
       } else {                                // the search adds up what it passes
-        const bool stops = row.size > 0 && row.columns[row.size - 1] + shift >= r;
         T sum{};
         int64_t p = 0;
-        for (; (stops || p < row.size) && row.columns[p] + shift < r; ++p) sum = sum + value(row.values[p]) * y[row.columns[p] + shift];
+        const auto add_while = [&](auto inside) {
+          for (; inside() && row.columns[p] < r; ++p) sum = sum + value(row.values[p]) * y[row.columns[p]];
+        };
+        if (row.size > 0 && row.columns[row.size - 1] >= r) add_while([] { return true; });      // it stops there at the latest
+        else add_while([&] { return p < row.size; });
         const T rest = y[r] - sum;
         y[r] = K.unit() || p == row.size ? rest : divided(rest, value(row.values[p]));
       }
     }
   }
   void upper(int64_t m) const {
-    for (int64_t r = m - 1; r >= 0; --r) {
-      const auto row = a[r];
+    for (int64_t r = m - 1 + base; r >= base; --r) {
+      const auto row = a[r - base];
       const found f = find(row, r);
       solve_row<O, column_registers(O)>(row, r, K.unit() && !f.on_diagonal ? f.at : std::min(f.at + 1, row.size), row.size, f.diagonal);
     }
@@ -92,19 +96,19 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     strips<4>([&](const auto& y) {
       auto x = y(r);
       if constexpr (!K.unit()) y.put(r, x = divided(x, f.diagonal));
-      for (int64_t k = from; k < to; ++k) y.put(row.columns[k] + shift, y(row.columns[k] + shift) - value(row.values[k]) * x);
+      for (int64_t k = from; k < to; ++k) y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
     });
   }
   void lower_transposed(int64_t m) const {
-    for (int64_t r = m - 1; r >= 0; --r) {
-      const auto row = a[r];
+    for (int64_t r = m - 1 + base; r >= base; --r) {
+      const auto row = a[r - base];
       const found f = find<true>(row, r);
       reach(row, r, f, 0, K.unit() && !f.on_diagonal ? f.at + 1 : f.at);
     }
   }
   void upper_transposed(int64_t m) const {
-    for (int64_t r = 0; r < m; ++r) {
-      const auto row = a[r];
+    for (int64_t r = base; r < m + base; ++r) {
+      const auto row = a[r - base];
       const found f = find(row, r);
       reach(row, r, f, K.unit() && !f.on_diagonal ? f.at : f.at + 1, row.size);
     }
@@ -124,7 +128,7 @@ using csr_solve_of = csr_solve<kernel{K.type, 0, K.operation, K.kind, K.fill, K.
                                K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
 
 template<kernel K, class Int> void csr_solve_vector(int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* y) {
-  csr_solve_of<K, Int, false>{a, y, 1, 1, -K.base}.run(m, alpha);
+  csr_solve_of<K, Int, false>{a, y - K.base, 1, 1, K.base}.run(m, alpha);
 }
 
 // The caller may read stored columns as if they were shifted. Column-major operands are solved as copies that stand
@@ -132,11 +136,12 @@ template<kernel K, class Int> void csr_solve_vector(int64_t m, value_of<K> alpha
 template<kernel K, class Int>
 void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc, int64_t column_shift) {
   using T = value_of<K>;
+  const int64_t base = K.base == 0 ? column_shift : 1 - column_shift;
   const auto solve = [&](T* y, int64_t ld, int64_t n) {
-    csr_solve_of<K, Int, true>{a, y, ld, n, K.base == 0 ? -column_shift : column_shift - 1}.run(m, alpha);
+    csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base}.run(m, alpha);
   };
   if constexpr (K.row_major()) return solve(c + first - 1, ldc, last - first + 1);
-  constexpr int64_t most = 8 * lanes_per_register<T>;
+  constexpr int64_t most = 8 * lanes_per_register<T>, tile = 32;
   const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;
   for (int64_t j = first - 1, n; j < last; j += n) {
     T* const y = c + j * ldc;
@@ -145,11 +150,9 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
       solve(y, 1, 1);
       continue;
     }
-    for (int64_t r = 0; r < m; ++r)
-      for (int64_t i = 0; i < n; ++i) copy[r * n + i] = y[r + i * ldc];
+    for (int64_t r = 0; r < m; r += tile) transpose_tile(n, std::min(tile, m - r), unchanged<T>{}, y + r, ldc, &copy[r * n], n);
     solve(copy.get(), n, n);
-    for (int64_t r = 0; r < m; ++r)
-      for (int64_t i = 0; i < n; ++i) y[r + i * ldc] = copy[r * n + i];
+    for (int64_t r = 0; r < m; r += tile) transpose_tile(std::min(tile, m - r), n, unchanged<T>{}, &copy[r * n], n, y + r, ldc);
   }
 }
 
