@@ -46,7 +46,7 @@ inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Te
 
 // K columns side by side take their terms in registers of rows; returns the first row that fills none. What is loaded of
 // the vectors serves all columns, and the memory is kept busy.
-template<int K, class T, class Term, class X, int Vectors>
+template<bool Long = true, int K, class T, class Term, class X, int Vectors>
 inline __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t end, T* const (&column)[K], const Term (&term)[K], const X (&x)[Vectors]) {
   constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), R = is_complex<T> ? 1 : 2;
   const auto add = [&](int64_t i, auto registers) __attribute__((always_inline)) {
@@ -58,7 +58,7 @@ inline __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t e
   };
   constexpr std::integral_constant<int, 1> one;
   constexpr std::integral_constant<int, R> some;      // real ones go two at a time: their stores share a line of the cache
-  if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
+  if constexpr (Long && K > 1 && std::is_same_v<X, contiguous<const T>>)
     if (end - i >= 8 * line) {                         // a few columns don't keep the memory busy: the next ones are asked for
       const asking_ahead<T, K> ahead(i, end, column[1] - column[0]);
       while (i + line <= end) {
@@ -83,38 +83,35 @@ inline __attribute__((always_inline)) void add_rows(int64_t i, int64_t end, T* c
 }
 
 // K columns of a general matrix with their factors. Complex products join as in AXPY when x is contiguous.
-template<int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
+template<bool Long, int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
   constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
   std::conditional_t<in_parts, product_in_parts<T>, product<T>> term[K];
   T* column[K];
   for (int c = 0; c < K; ++c) term[c].by = factor<T>(t[c]), column[c] = a + c * lda;
-  for (int64_t i = add_registers(0, m, column, term, {x}); i < m; ++i) {
+  for (int64_t i = add_registers<Long>(0, m, column, term, {x}); i < m; ++i) {
     const auto v = load_each<1>({x}, i);
     for (int c = 0; c < K; ++c) add_to<1>(column[c], i, product<T>{term[c].by}, v);
   }
 }
 
+// Neither zero nor what infinity makes of zero
+template<class T> inline bool is_certain(const T& t) { return __builtin_islessgreater(real(t), 0) || __builtin_islessgreater(imag(t), 0); }
+
 // A column is left out whose factor of y is zero or, as in AXPY, whose product with alpha is.
 template<bool SkipZeros, bool Conjugate, int... Groups, class T, class X>
 __attribute__((noinline)) void add_outer_product(int64_t m, int64_t n, const T& alpha_at, X x, const T* y, int64_t incy, T* a, int64_t lda) {
   constexpr bool like_axpy = SkipZeros && (!is_complex<T> || std::is_same_v<X, contiguous<const T>>);
-  const factor<T> alpha(alpha_at);
+  const T alpha = alpha_at;
   // The next k columns, if there are as many and none might be left out; a single one decides for itself.
   const auto next = [&](auto k) __attribute__((always_inline)) {
     if (n < k) return false;
     T t[k];
-    auto count = register_of<T>{} == register_of<T>{};
     for (int c = 0; c < k; ++c) {
-      auto y_c = load_one(y + c * incy);
-      if constexpr (Conjugate) y_c = conj_parts(y_c);
-      const auto product = alpha * y_c;
-      t[c] = lane<T, lanes_per_register<T>>(product, 0);
-      const auto size = absolute(product);
-      if constexpr (is_complex<T>) count &= size + swap_parts(size) > 0;
-      else count &= size > 0;
+      t[c] = alpha * conj_if<Conjugate>(y[c * incy]);
+      if (SkipZeros && k > 1 && !is_certain(t[c])) return false;
     }
-    if (SkipZeros && (k > 1 ? !count[0] : is_zero(*y) || (like_axpy && is_zero(t[0])))) return false;
-    add_to_columns(m, a, lda, x, t);
+    if (SkipZeros && k == 1 && (is_zero(*y) || (like_axpy && is_zero(t[0])))) return false;
+    add_to_columns<sizeof...(Groups) == 4>(m, a, lda, x, t);
     n -= k, y += k * incy, a += k * lda;
     return true;
   };
@@ -127,7 +124,7 @@ void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, con
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
   if (incx != 1) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
-  else if (n >= 8) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  else if (n >= 8 || m * int64_t(sizeof(T)) >= 512) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
   else add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
