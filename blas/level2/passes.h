@@ -51,7 +51,7 @@ template<class T> inline constexpr sum_order alone =                            
                     : sum_order{lanes_per_register<T>, 8 / lanes_per_register<T>, 8};
 
 // A sum that its caller finishes: the lanes are not joined, rows that fill no register went to lane 0, and a
-// complex sum keeps the products with re(x) and those with im(x) apart. A bare register serves as well, for whole products and for rows that fill registers.
+// complex sum keeps the products with re(x) and those with im(x) apart.
 template<class T> struct open_sum {
   register_of<T> lanes = {};
 };
@@ -148,7 +148,7 @@ template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
 template<manner M, sum_order... O, int K, int... C, class T, class A, class Y, class X, class Sum>
 inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>, int64_t rows, const A (&a)[K], const T* t, Y y, X x, Sum* sums) {
   using V = register_of<T>;
-  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>, open = !std::is_same_v<Sum, T>;
+  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>, open = std::is_same_v<Sum, open_sum<T>>;
   constexpr int W = lanes_per_register<T>;
   constexpr sum_order given[] = {O..., sum_order{W}};
   constexpr sum_order order[K] = {given[sizeof...(O) == K ? C : 0]...};
@@ -172,7 +172,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   // the first lane of its register; what the other lanes hold never counts.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
     if constexpr (asks) ask_ahead(k);
-    const V column[K] = {loaded<M.apart || (is_complex<T> && std::is_same_v<Sum, open_sum<T>>)>(load_rows<Rows>(columns[C], k))...};
+    const V column[K] = {loaded<M.apart || (open && is_complex<T>)>(load_rows<Rows>(columns[C], k))...};
     if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
@@ -208,17 +208,16 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     for (; k + W <= rows; k += W) rows_at(k, std::integral_constant<int, W>{}, ignore);
     if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
   } else if constexpr (open) {
-    Sum total[K] = {sums[C]...};
+    open_sum<T> total[K] = {sums[C]...};
     const auto collect = [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
 #pragma GCC unroll 8
       for (int c = 0; c < K; ++c) {
-        if constexpr (std::is_same_v<Sum, V>) add<M.minus>(total[c], x * column[c]);
-        else if constexpr (is_complex<T>) add<M.minus>(total[c].by_re, x.re * column[c]), add<M.minus>(total[c].by_im, x.im * column[c]);
+        if constexpr (is_complex<T>) add<M.minus>(total[c].by_re, x.re * column[c]), add<M.minus>(total[c].by_im, x.im * column[c]);
         else add<M.minus>(total[c].lanes, x * column[c]);
       }
     };
     for (; k + L <= rows; k += L) rows_at(k, whole, collect);
-    if constexpr (L > 1 && !std::is_same_v<Sum, V>) for (; k < rows; ++k) rows_at(k, single, collect);
+    if constexpr (L > 1) for (; k < rows; ++k) rows_at(k, single, collect);
     ((sums[C] = total[C]), ...);
   } else {
     V total[K] = {first_lane(sums[C])...};

@@ -56,9 +56,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
     constexpr manner how = [] { manner m = M; m.far = Far; return m; }();
-    // Inline for four columns: between short passes a call would cost a tenth of the time.
-    if constexpr (K == 4) detail::pass<how, O>(std::make_integer_sequence<int, K>{}, end - first, a, t, from(y, first), from(x, first), s);
-    else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
+    update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
   // Four values, one for each column or row of a block, stand in as many registers as they fill.
@@ -134,6 +132,9 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
   // triangle is never chosen.
   template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
+    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
+    const T* at[4] = {column(j)};
+    for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + column.step(j + c - 1);
     V a[4][registers], products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
     T t[4];
     detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
@@ -141,7 +142,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       const detail::row_factor<T, is_complex<T>> by_x(own_x);
       own_t[i] = factor<T>(alpha) * own_x;
       detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
-        a[c][i] = load<V>(column(j + c) + j + i * L), products[c][i] = by_x * a[c][i];
+        a[c][i] = load<V>(at[c] + j + i * L), products[c][i] = by_x * a[c][i];
       });
       detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
     });
@@ -174,8 +175,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
     });
-    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
-    const T* const outside[4] = {column(j) + first, column(j + 1) + first, column(j + 2) + first, column(j + 3) + first};
+    const T* const outside[4] = {at[0] + first, at[1] + first, at[2] + first, at[3] + first};
     if constexpr (B.outside == B.pairs) outside_in_pairs<B>(first, end, outside, t, own_t, products, joined);
     else if (first < end) {
       if constexpr (B.outside == B.one) single_row<B>(first, 0, outside, own_t, joined);
@@ -188,16 +188,44 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     });
   }
 
-  // Whole registers of rows in four columns, and their sums by lanes.
+  // Whole registers of rows in four columns, and their sums by lanes. A column is loaded once for both of its products: two
+  // loads would take longer than the arithmetic where many cross a cache line.
   template<block_rule B>
-  __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&lanes)[4]) const {
-    constexpr manner how{.conjugate = is_complex<T>, .terms_first = B.terms_first, .far = Far};
-    const T* from_column[4];
-    T in_turn[4];
-    V sums[4];
-    for (int c = 0; c < 4; ++c) from_column[c] = a[B.turn[c]], in_turn[c] = t[B.turn[c]], sums[c] = lanes[B.turn[c]];
-    detail::pass<how, B.order>(std::make_integer_sequence<int, 4>{}, rows, from_column, in_turn, from(y, first), from(x, first), sums);
-    for (int c = 0; c < 4; ++c) lanes[B.turn[c]] = sums[c];
+  __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    constexpr int R = B.order.lanes;
+    const factor<T> by_t[4] = {factor<T>(t[0]), factor<T>(t[1]), factor<T>(t[2]), factor<T>(t[3])};
+    const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
+    V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
+    const X own_x = from(x, first);
+    const Y own_y = from(y, first);
+    asking_ahead<T, 4> ahead;
+    if (Far) ahead = {0, rows, a[1] - a[0]};
+    for (int64_t k = 0; k < rows; k += R) {
+      if constexpr (Far)
+        if (k % (64 / int(sizeof(T))) == 0) for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
+      const detail::row_factor<T, is_complex<T>> by_x(load_rows<R>(own_x, k));
+      const V old = load_rows<R>(own_y, k);
+      V row = old;
+      detail::repeat<4>([&](auto turn) __attribute__((always_inline)) {
+        constexpr int c = B.turn[turn];
+        V own = load_rows<R>(columns[c], k);
+        detail::settle(own);
+        lanes[c] = lanes[c] + by_x * own;
+        row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
+      });
+      store_rows<R>(own_y, k, B.terms_first ? row + old : row);
+    }
+    for (int c = 0; c < 4; ++c) sums[c] = lanes[c];
+  }
+  // Long columns keep the registers to themselves.
+  template<block_rule B>
+  __attribute__((noinline)) void long_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    whole_rows<B>(first, rows, a, t, sums);
+  }
+  template<block_rule B>
+  __attribute__((always_inline)) void rows_outside(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    if constexpr (Far) long_rows<B>(first, rows, a, t, sums);
+    else whole_rows<B>(first, rows, a, t, sums);
   }
 
   // Row r, k rows below the first one of a, fills no register: its terms stand side by side.
@@ -226,7 +254,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     if (first < whole) {
       V lanes[4];
       detail::repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
-      whole_rows<B>(first, whole - first, a, t, lanes);
+      rows_outside<B>(first, whole - first, a, t, lanes);
       if constexpr (B.order.lanes == L) join_four(lanes, s);
       else
         detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
@@ -249,14 +277,14 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     const V starts[2] = {s[0], s[last]}, zeros{};
     V lanes[4] = {zeros, upper ? alone<1>(starts[0]) : zeros, upper ? zeros : alone<2 % L>(starts[1]), upper ? alone<1>(starts[1]) : zeros};
     if constexpr (upper) {
-      if (first < end) whole_rows<B>(first, end, a, t, lanes);
+      if (first < end) rows_outside<B>(first, end, a, t, lanes);
       lanes[2] = lanes[2] + own[2][0], lanes[3] = lanes[3] + own[3][0];
       join_four(lanes, s);
       if (first == end) s[0] = starts[0];
     } else if constexpr (L == 2) {
       const int64_t whole = (end - first) / 2 * 2;
       lanes[0] = alone<0>(starts[0]) + own[0][1], lanes[1] = zeros + own[1][1];
-      if (whole > 0) whole_rows<B>(first, whole, a, t, lanes);
+      if (whole > 0) rows_outside<B>(first, whole, a, t, lanes);
       join_four(lanes, s);
       if (whole == 0) s[1] = starts[1];
       if (first + whole < end) single_row<B>(end - 1, end - 1 - first, a, own_t, s);
@@ -264,7 +292,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       // The first pair's registers begin with row c: here its sums stand two lanes further on, and join the same.
       const int64_t left = end - first, whole = (left - 2) / 4 * 4;
       lanes[0] = (V)_mm_insert_ps(starts[0], starts[0], 0b00101011) + chosen<0b1100>(own[0][0], zeros), lanes[1] = chosen<0b1100>(own[1][0], zeros);
-      if (whole > 0) whole_rows<B>(first, whole, a, t, lanes);
+      if (whole > 0) rows_outside<B>(first, whole, a, t, lanes);
       // Of the next rows, four or two, one pair takes the last two one by one, the other none.
       const auto next_rows = [&]<int Rows>(int64_t r) __attribute__((always_inline)) {
         const V x_rows = load_up_to(&x[r], Rows), old = load_up_to(&y[r], Rows);
