@@ -91,7 +91,7 @@ template<class T> class any_length {
   static int64_t convolution_length(int64_t least) {
     int64_t power = 32;
     while (power < least) power *= 2;
-    for (const int64_t parts : {18, 20, 24, 25, 30})
+    for (const int64_t parts : {18, 20, 21, 24, 25, 28})
       if (power / 32 * parts >= least) return power / 32 * parts;
     return power;
   }

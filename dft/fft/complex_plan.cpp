@@ -8,10 +8,13 @@
 namespace qor {
 namespace {
 
-constexpr int table_radices[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16};   // that have kernels
+// Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a factor.
+struct priced_radix { int radix, cost; };
+constexpr priced_radix kernels[] = {{2, 62},   {3, 66},   {4, 61},   {5, 88},   {6, 80},   {7, 109},  {8, 84},   {9, 130},
+                                    {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133}, {16, 106}, {22, 171}};
 constexpr int largest_own = 150;
 
-constexpr bool has_kernel(int r) { return std::find(std::begin(table_radices), std::end(table_radices), r) != std::end(table_radices); }
+constexpr bool has_kernel(int r) { return std::ranges::count(kernels, r, &priced_radix::radix); }
 
 // One pass turns `groups` groups of `stride` neighbouring transforms of length R. Input j of group p stands
 // j * groups rows further than input 0, a row having `stride` elements.
@@ -53,7 +56,7 @@ template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neig
   packed<T> x[R], y[R];
   x[0].v = load_lanes<T, Half>(first);
   each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, Half>(in + step * (k + 1)); });
-  dft<R>(x, y);
+  quick_dft<R>(x, y);
   store_lanes<T, Half>(out, y[0].v);
   each<R - 1>([&](auto k) { store_lanes<T, Half>(out + stride * (k + 1), Last ? y[k + 1].v : turn[k] * y[k + 1].v); });
 }
@@ -76,16 +79,21 @@ template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
 
 // The first pass finds neighbours in different groups, each with its own rotations.
 template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
-  const T* w = p.twiddles;
+  constexpr bool pairs = lanes_per_register<T> == 2;
+  const bool reversed = p.reversed;
+  const int64_t groups = p.groups, step = reversed ? -groups : groups;
+  const T *w = p.twiddles, *const end = p.in + p.length;
   int64_t g = 0;
-  if constexpr (lanes_per_register<T> == 2) {
-    for (; g + 2 <= p.groups; g += 2, w += 2 * (R - 1)) {
+  if constexpr (pairs) {
+    for (; g + 2 <= groups; g += 2, w += 2 * (R - 1)) {
       packed<T> x[R], y[R];
-      each<R>([&](auto k) {
-        const int64_t j = g + k * p.groups;
-        x[k].v = p.reversed ? two_values<T>(p.row(j), p.row(j + 1)) : load<f32x4>(p.row(j));
+      const T* const in = reversed ? end - g - 1 : p.in + g;
+      x[0].v = reversed ? two_values<T>(p.row(g), in) : load<f32x4>(in);
+      each<R - 1>([&](auto k) {
+        const f32x4 v = load<f32x4>(in + step * (k + 1));
+        x[k + 1].v = reversed ? _mm_movelh_ps(upper_half(v), v) : v;
       });
-      dft<R>(x, y);
+      quick_dft<R>(x, y);
       each<R - 1>([&](auto k) { y[k + 1].v = multiply<T>(load<f32x4>(w + 2 * k), y[k + 1].v); });
       T* const out = p.out + R * g;
       each<R / 2>([&](auto i) {
@@ -95,13 +103,14 @@ template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
       if constexpr (R % 2) _mm_storel_pi(reinterpret_cast<__m64*>(out + R - 1), y[R - 1].v), _mm_storeh_pi(reinterpret_cast<__m64*>(out + 2 * R - 1), y[R - 1].v);
     }
   }
-  for (; g < p.groups; ++g, w += R - 1) {
-    constexpr bool half = lanes_per_register<T> == 2;
+  for (; g < groups; ++g, w += R - 1) {
     packed<T> x[R], y[R];
-    each<R>([&](auto k) { x[k].v = load_lanes<T, half>(p.row(g + k * p.groups)); });
-    dft<R>(x, y);
-    store_lanes<T, half>(p.out + R * g, y[0].v);
-    each<R - 1>([&](auto k) { store_lanes<T, half>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, half>(w + k), y[k + 1].v)); });
+    const T* const in = reversed ? end - g : p.in + g;
+    x[0].v = load_lanes<T, pairs>(p.row(g));
+    each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, pairs>(in + step * (k + 1)); });
+    quick_dft<R>(x, y);
+    store_lanes<T, pairs>(p.out + R * g, y[0].v);
+    each<R - 1>([&](auto k) { store_lanes<T, pairs>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, pairs>(w + k), y[k + 1].v)); });
   }
 }
 
@@ -151,61 +160,48 @@ template<class T> void run_odd_pass(int r, const pass<T>& p) {
 }
 
 template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::index_sequence<I...>) {
-  if (!((r == table_radices[I] && (run_pass<table_radices[I], T>(p), true)) || ...)) run_odd_pass(r, p);
+  if (!((r == kernels[I].radix && (run_pass<kernels[I].radix, T>(p), true)) || ...)) run_odd_pass(r, p);
 }
 
 }  // namespace
 
-// The longest grid for the last pass, or 1. It walks over the whole vector, which has to fit the first cache, by whole
-// registers. Two or three walks make up for a pass less only if the grid is neither too long nor a multiple of 32.
-template<class T> int64_t complex_plan<T>::grid_length(int64_t n) const {
-  if (n * sizeof(T) >= 32768) return 1;
-  for (int64_t m = std::min<int64_t>(n / 2, 256); m >= 36; --m)
-    if (n % m == 0 && n / m % lanes_per_register<T> == 0 && (n / m > 3 || (m <= 225 && m % 32)) && find_strided_grid_kernel<T>(m)) return m;
-  return 1;
-}
+// The cheapest radices with kernels for what is left of the length, in rising order.
+template<class T> struct cheapest {
+  int64_t length;
+  int cost = INT32_MAX, count = 0;
+  int16_t radix[complex_plan<T>::most_passes], tried[complex_plan<T>::most_passes];
 
-template<class T> bool complex_plan<T>::needs_roots(int pass) const { return !has_kernel(radix[pass]) && !(grid && pass == passes - 1); }
+  void search(int64_t left, int from, int spent, int depth) {
+    if (spent >= cost) return;
+    if (left == 1) cost = spent, count = depth, std::copy(tried, tried + depth, radix);
+    for (int i = from; i < int(std::size(kernels)); ++i) {
+      const auto [r, price] = kernels[i];
+      // Rows that lie a multiple of 4 KB apart meet in one set of the cache, which has no room for more than eight.
+      const bool crowded = r > 8 && length / r * sizeof(T) % 4096 == 0;
+      if (left % r == 0) tried[depth] = int16_t(r), search(left / r, i, spent + (crowded ? 2 * price : price), depth + 1);
+    }
+  }
+};
 
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
-  constexpr bool pairs = lanes_per_register<T> == 2;
-  const int64_t in_grid = grid_length(n);
-  grid = find_strided_grid_kernel<T>(in_grid);
-  n /= in_grid;
-  int twos = 0, threes_and_fives = 0;
-  const auto take = [&](int r) { radix[passes++] = int16_t(r); };
-  for (; n % 2 == 0; n /= 2) ++twos;
-  // Rows of odd length end in half a register: the longer the first ones the better.
-  const bool halves = pairs && length % 2;
-  if (halves)
-    for (const int r : {15, 9})
-      for (; n % r == 0; n /= r) take(r);
-  for (int p = 3; n > 1; p += 2)
-    for (; n % p == 0; n /= p) {
-      if (p > largest_prime) return false;
-      take(p), threes_and_fives += p <= 5;
-    }
-  // Fewer and larger radices: 6 and 10 take the twos, unless a lone one would be left. Rows that lie a multiple of 4 KB
-  // apart meet in one set of the cache, though, which has no room for so many, least of all for ten.
-  const bool crowded = !pairs && length % (length % 5 ? 1024 : 512) == 0;
-  int joined = crowded ? 0 : std::min(twos, threes_and_fives);
-  if (joined && twos - joined == 1) --joined;
-  twos -= joined;
-  for (int i = 0; i < joined; ++i) radix[i] *= 2;
-  if (pairs && !joined && twos >= 6 && length <= 2048) take(16), twos -= 4;
-  if (twos == 1) take(2), twos = 0;
-  if (twos % 2) take(8), twos -= 3;
-  for (; twos; twos -= 2) take(4);
-  if (!passes) take(1);
+  int64_t left = n;
+  for (const int p : {2, 3, 5, 7, 11, 13})
+    while (left % p == 0) left /= p;
+  const int64_t served = n / left;                   // by kernels
+  for (int p = 17; p <= largest_prime; p += 2)
+    for (; left % p == 0; left /= p) radix[passes++] = int16_t(p);
+  if (left > 1) return false;
+  cheapest<T> best{n};
+  best.search(served, 0, 0, 0);
+  std::copy(best.radix, best.radix + best.count, radix + passes), passes += best.count;
   std::sort(radix, radix + passes);
-  if constexpr (pairs) {
-    // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even.
-    const auto goes_first = [&](int r) { return r % 2 == 0 || (halves && passes > 2); };
+  if constexpr (lanes_per_register<T> == 2) {
+    // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even, if it can.
+    const auto goes_first = [&](int r) { return r % 2 == 0 || length % 2; };
     const auto first = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), goes_first);
     if (first.base() != radix) std::rotate(radix, first.base() - 1, first.base());
   }
-  if (grid) take(int(in_grid));
   return true;
 }
 
@@ -214,7 +210,7 @@ template<class T> int64_t complex_plan<T>::table_bytes() const {
   for (int i = 0; i < passes; ++i) {
     left /= radix[i];
     if (left > 1) twiddle_count += left * (radix[i] - 1);
-    if (needs_roots(i)) root_count += 2 * radix[i];
+    if (!has_kernel(radix[i])) root_count += 2 * radix[i];
   }
   return twiddle_count * int64_t(sizeof(T)) + root_count * int64_t(sizeof(real_of<T>));
 }
@@ -240,7 +236,7 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
   R* r = reinterpret_cast<R*>(w);
   roots = r;
   for (int i = 0; i < passes; ++i)
-    if (const int n = radix[i]; needs_roots(i)) {
+    if (const int n = radix[i]; !has_kernel(n)) {
       for (int k = 0; k < n; ++k) r[k] = unit_root<T>(k, n).re, r[n + k] = -unit_root<T>(k, n).im;
       r += 2 * n;
     }
@@ -259,11 +255,9 @@ template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;
     p.out = i == 0 && first ? first : (passes - i) % 2 ? out : buffer;
-    if (grid && p.last)
-      for (int64_t q = 0; q < p.stride; q += lanes_per_register<T>) grid(p.in + q, p.out + q, p.stride);
-    else dispatch(r, p, std::make_index_sequence<std::size(table_radices)>{});
+    dispatch(r, p, std::make_index_sequence<std::size(kernels)>{});
     if (!p.last) p.twiddles += p.groups * (r - 1);
-    if (needs_roots(i)) p.roots += 2 * r;
+    if (!has_kernel(r)) p.roots += 2 * r;
     p.in = p.out, p.stride *= r, p.reversed = false;
   }
 }

@@ -1,10 +1,10 @@
 // Complex transforms whose length has small prime factors: one pass over the data for each radix, every pass from one
 // array to another, in natural order. Loops run over neighbouring elements, so that plain passes keep up with the
-// caches even for a million elements. Vectors that fit the first cache leave most of the work to one grid.
+// caches even for a million elements.
 #pragma once
 #include <cstdint>
 
-#include "dft/small/complex_grid.h"
+#include "numeric/complex.h"
 
 namespace qor {
 
@@ -12,7 +12,6 @@ template<class T> struct complex_plan {
   static constexpr int most_passes = 32;
   int32_t length, passes;
   int16_t radix[most_passes];
-  strided_grid_kernel<T> grid;    // does the work of several passes at the end; or null
   const T* twiddles;              // for each pass but the last: (radix - 1) for each of its groups
   const real_of<T>* roots;        // cos, sin of 2 pi k / r for the radices r that have no kernel of their own
 
@@ -25,10 +24,6 @@ template<class T> struct complex_plan {
 
   // Backwards is forwards over the reversed input. In may equal out.
   void run(const T* in, T* out, T* buffer, bool inverse) const;
-
- private:
-  int64_t grid_length(int64_t n) const;
-  bool needs_roots(int pass) const;
 };
 
 }  // namespace qor

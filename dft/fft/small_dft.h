@@ -108,4 +108,18 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
   else detail::dft_by_factors<N>(x, y);
 }
 
+// The same for passes and grids, on whose rounding nobody relies: single-precision transforms of 8 and 16 go by halves too,
+// which takes up to a tenth less.
+template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y);
+namespace detail {
+struct quick_second : second_step {
+  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { quick_dft<N>(x, y); }
+};
+}  // namespace detail
+template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y) {
+  if constexpr (N == 8 || N == 16) detail::dft_by_halves<N, eighths::products_first>(x, y);
+  else if constexpr (N > 4 && smallest_prime(N) < N) detail::dft_by_factors<N>(x, y, detail::quick_second{});
+  else dft<N>(x, y);
+}
+
 }  // namespace qor

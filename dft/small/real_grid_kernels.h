@@ -64,7 +64,7 @@ template<class T, int A, int B> struct grid {
     for (int group = 0; group < row_groups; ++group) {
       packed<T> x[B], y[B];
       each<B>([&](auto b) { x[b].v = row[group][b]; });
-      dft<B>(x, y);
+      quick_dft<B>(x, y);
       const int i = first_row(group);
       T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
       each<B / 2 - 1>([&](auto k) { store(low + A * (k + 1), y[k + 1].v), store(high - A * (k + 1), mirrored(y[B / 2 + k + 1].v)); });
@@ -91,7 +91,7 @@ template<class T, int A, int B> struct grid {
       each<B / 2 - 1>([&](auto k) { x[k + 1].v = load<V>(low + A * (k + 1)), x[B / 2 + k + 1].v = mirrored(load<V>(high - A * (k + 1))); });
       if (real_row || i > 0) x[0].v = load<V>(low), x[B / 2].v = mirrored(load<V>(high));
       else if constexpr (!real_row) x[0].v = V{ends.re, 0, low[1].re, low[1].im}, x[B / 2].v = V{ends.im, 0, high->re, -high->im};
-      dft<B>(x, y);
+      quick_dft<B>(x, y);
       each<B>([&](auto b) { row[group][b] = y[b].v; });
     }
     if constexpr (real_row) {
