@@ -1,5 +1,5 @@
 // One rule for every storage of a matrix: column(j)[i] is element (i, j), both counted from 0, whether the
-// columns stand apart, packed or as a band; step(j) leads from there to the next column. Only rows first(j) .. end(j)-1 of a column are stored.
+// columns stand apart, packed or as a band. Only rows first(j) .. end(j)-1 of a column are stored.
 #pragma once
 #include <algorithm>
 
@@ -20,7 +20,6 @@ template<class T> struct full_columns {
   int64_t lda, n;
   triangle stored;
   T* operator()(int64_t j) const { return a + j * lda; }
-  int64_t step(int64_t) const { return lda; }
   int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
   int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
 };
@@ -30,10 +29,13 @@ template<class T> struct packed_columns {
   int64_t n;
   triangle stored;
   T* operator()(int64_t j) const { return a + (stored == triangle::upper ? j * (j + 1) >> 1 : j * (2 * n - j - 1) >> 1); }
-  int64_t step(int64_t j) const { return stored == triangle::upper ? j + 1 : n - j - 1; }
   int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
   int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
 };
+
+// From one column's element in some row to the next column's.
+template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
+template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) { return a.stored == triangle::upper ? j + 1 : a.n - 1 - j; }
 
 // `below` and `above` diagonals beside the main one; a triangular band has none on one side.
 template<class T> struct band_columns {

@@ -33,10 +33,6 @@ struct solution_order {
 inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_first{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}},
     latest_first{{2, 1, 0}, {1, 0}};
 
-// From one column's element in some row to the next column's.
-template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
-template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) { return a.stored == triangle::upper ? j + 1 : a.n - 1 - j; }
-
 template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;

@@ -124,6 +124,13 @@ template<class T, class Routine> void check_packed_pairs(const Routine& routine,
 TEST(SymmetricProduct, PackedPairsAddInOrder) {
   check_packed_pairs<float>(qor_blas_ry4_sspmv, {4, 1, 4}, {4, 2, 8});
   check_packed_pairs<double>(qor_blas_ry4_dspmv, {2, 1, 2}, {2, 2, 8});
+
+  // The last of an odd number of columns has no sum below the diagonal: none that an infinite alpha would spoil.
+  const double infinite = std::numeric_limits<double>::infinity(), a = 2, x = 3, zero = 0;
+  const int64_t n = 1, inc = 1;
+  double y = 1;
+  qor_blas_ry4_dspmv("L", &n, &infinite, &a, &x, &inc, &zero, &y, &inc);
+  EXPECT_EQ(y, infinite);
 }
 
 // One block of a packed Hermitian matrix: how each row and each mirrored sum adds up.
