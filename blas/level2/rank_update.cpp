@@ -44,55 +44,55 @@ inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Te
   store_rows<Rows>(a, i, term(load_rows<Rows>(a, i), x));
 }
 
-// K columns side by side take their terms in registers of rows; returns the first row that fills none. What is loaded of
-// the vectors serves all columns, and the memory is kept busy.
-template<bool Long = true, int K, class T, class Term, class X, int Vectors>
-inline __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t end, T* const (&column)[K], const Term (&term)[K], const X (&x)[Vectors]) {
-  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), R = is_complex<T> ? 1 : 2;
-  const auto add = [&](int64_t i, auto registers) __attribute__((always_inline)) {
-    decltype(load_each<L>(x, i)) v[registers];
-    for (int r = 0; r < registers; ++r) v[r] = load_each<L>(x, i + r * L);
+// K columns side by side, each with its terms. What is loaded of the vectors serves all of them, and the memory is kept busy.
+template<int K, class Term, class X, int Vectors> struct columns {
+  using T = std::decay_t<decltype(std::declval<X>()[0])>;
+  static constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
+  static constexpr int some = is_complex<T> ? 1 : 2;   // real registers go two at a time: their stores share a line of the cache
+  X x[Vectors];
+  T* at[K];
+  Term term[K];
+
+  template<int Registers> __attribute__((always_inline)) void add(int64_t i) const {
+    rows<T, Vectors> v[Registers];
+    for (int r = 0; r < Registers; ++r) v[r] = load_each<L>(x, i + r * L);
 #pragma GCC unroll 8
     for (int c = 0; c < K; ++c)
-      for (int r = 0; r < registers; ++r) add_to<L>(column[c], i + r * L, term[c], v[r]);
-  };
-  constexpr std::integral_constant<int, 1> one;
-  constexpr std::integral_constant<int, R> some;      // real ones go two at a time: their stores share a line of the cache
-  if constexpr (Long && K > 1 && std::is_same_v<X, contiguous<const T>>)
-    if (end - i >= 8 * line) {                         // a few columns don't keep the memory busy: the next ones are asked for
-      const asking_ahead<T, K> ahead(i, end, column[1] - column[0]);
-      while (i + line <= end) {
-        for (T* const c : column) __builtin_prefetch(c + ahead.of(i));
+      for (int r = 0; r < Registers; ++r) add_to<L>(at[c], i + r * L, term[c], v[r]);
+  }
+  // Whole lines of the cache; each column asks for rows that follow.
+  __attribute__((noinline)) int64_t add_lines(int64_t i, int64_t end) const {
+    const columns own = *this;                         // a copy that no store to a column can change
+    const asking_ahead<T, K> ahead(i, end, at[K - 1] - at[K - 2]);
+    while (i + line <= end) {
+      for (T* const c : own.at) __builtin_prefetch(c + ahead.of(i));
 #pragma GCC unroll 1
-        for (const int64_t next = i + line; i < next; i += R * L) add(i, some);
-      }
+      for (const int64_t next = i + line; i < next; i += some * L) own.template add<some>(i);
     }
-  for (; i + R * L <= end; i += R * L) add(i, some);
-  if constexpr (R > 1)
-    if (i + L <= end) add(i, one), i += L;
-  return i;
-}
-template<int K, class T, class Term, class X, int Vectors>
-inline __attribute__((always_inline)) void add_rows(int64_t i, int64_t end, T* const (&column)[K], const Term (&term)[K], const X (&x)[Vectors]) {
-  i = add_registers(i, end, column, term, x);
+    return i;
+  }
+  // Returns the first row that fills no register.
+  __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t end) const {
+    if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
+      if (end - i >= 8 * line) i = columns(*this).add_lines(i, end);       // a copy again, or this one would have to be in memory
+    for (; i + some * L <= end; i += some * L) add<some>(i);
+    if constexpr (some > 1)
+      if (i + L <= end) add<1>(i), i += L;
+    return i;
+  }
+  __attribute__((always_inline)) void add_rows(int64_t i, int64_t end) const {
+    i = add_registers(i, end);
 #pragma GCC unroll 1
-  for (int left = 1; left < lanes_per_register<T> && i < end; ++left, ++i) {
-    const auto v = load_each<1>(x, i);
-    for (int c = 0; c < K; ++c) add_to<1>(column[c], i, term[c], v);
+    for (int left = 1; left < L && i < end; ++left, ++i) {
+      const auto v = load_each<1>(x, i);
+      for (int c = 0; c < K; ++c) add_to<1>(at[c], i, term[c], v);
+    }
   }
-}
+};
 
-// K columns of a general matrix with their factors. Complex products join as in AXPY when x is contiguous.
-template<bool Long, int K, class T, class X> inline __attribute__((always_inline)) void add_to_columns(int64_t m, T* a, int64_t lda, X x, const T (&t)[K]) {
-  constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
-  std::conditional_t<in_parts, product_in_parts<T>, product<T>> term[K];
-  T* column[K];
-  for (int c = 0; c < K; ++c) term[c].by = factor<T>(t[c]), column[c] = a + c * lda;
-  for (int64_t i = add_registers<Long>(0, m, column, term, {x}); i < m; ++i) {
-    const auto v = load_each<1>({x}, i);
-    for (int c = 0; c < K; ++c) add_to<1>(column[c], i, product<T>{term[c].by}, v);
-  }
-}
+// How a complex product with x joins: when x is contiguous, as in AXPY.
+template<class T, class X> inline constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
+template<class T, class X> using product_with = std::conditional_t<in_parts<T, X>, product_in_parts<T>, product<T>>;
 
 // Neither zero nor what infinity makes of zero
 template<class T> inline bool is_certain(const T& t) { return __builtin_islessgreater(real(t), 0) || __builtin_islessgreater(imag(t), 0); }
@@ -111,7 +111,13 @@ __attribute__((noinline)) void add_outer_product(int64_t m, int64_t n, const T& 
       if (SkipZeros && k > 1 && !is_certain(t[c])) return false;
     }
     if (SkipZeros && k == 1 && (is_zero(*y) || (like_axpy && is_zero(t[0])))) return false;
-    add_to_columns<sizeof...(Groups) == 4>(m, a, lda, x, t);
+    columns<k, product_with<T, X>, X, 1> all;
+    all.x[0] = x;
+    for (int c = 0; c < k; ++c) all.at[c] = a + c * lda, all.term[c].by = factor<T>(t[c]);
+    for (int64_t i = all.add_registers(0, m); i < m; ++i) {                // the last rows take the whole product
+      const auto v = load_each<1>(all.x, i);
+      for (int c = 0; c < k; ++c) add_to<1>(all.at[c], i, product<T>{all.term[c].by}, v);
+    }
     n -= k, y += k * incy, a += k * lda;
     return true;
   };
@@ -124,7 +130,7 @@ void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, con
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
   if (incx != 1) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
-  else if (n >= 8 || m * int64_t(sizeof(T)) >= 512) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  else if (n >= 8) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
   else add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
@@ -176,42 +182,41 @@ inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&
 }
 
 template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of<T> alpha, X x, bool skips_zeros) {
-  constexpr bool in_parts = is_complex<T> && std::is_same_v<X, contiguous<const T>>;
   const int64_t n = p.n, outer = p.outer, order = n + outer;
   column_walk<T> a = p.a;
   in_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;       // the first row of the square on the diagonal
-    T* column[k];
+    columns<k, product_with<T, X>, X, 1> all;
+    all.x[0] = x;
     T t[k];
-    std::conditional_t<in_parts, product_in_parts<T>, product<T>> term[k];
     for (int c = 0; c < k; ++c) {
       t[c] = alpha * conj(x[own + c]);
-      if (k > 1 && is_zero(t[c])) return false;
-      term[c].by = factor<T>(t[c]);
+      if (k > 1 && !is_certain(t[c])) return false;
+      all.term[c].by = factor<T>(t[c]);
     }
-    a.take(column);
+    a.take(all.at);
     if (k == 1 && is_zero(x[own])) {
-      if constexpr (is_complex<T>) return column[0][own].im = 0, true;
+      if constexpr (is_complex<T>) return all.at[0][own].im = 0, true;
       if (skips_zeros) return true;
     }
     // The last of an odd number of single complex elements takes its product as a whole.
     [[maybe_unused]] T last[k] = {};
     const auto for_odd_ones = [&](const auto& work) {
-      if constexpr (in_parts && sizeof(T) == 8)
+      if constexpr (in_parts<T, X> && sizeof(T) == 8)
         for (int c = 0; c < k; ++c)
           if ((Upper ? own + c : order - 1 - own - c) % 2) work(c, (Upper ? own + c : order) - 1);
     };
-    for_odd_ones([&](int c, int64_t i) { last[c] = column[c][i]; });
-    if (!in_parts || k > 1 || !is_zero(t[0])) {
-      add_rows(Upper ? 0 : own + k, Upper ? own : order, column, term, {x});
-      in_own_square<k, Upper>(own, {x}, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
-        if constexpr (!is_complex<T> || r != c) add_to<1>(column[c], own + r, term[c], row);
+    for_odd_ones([&](int c, int64_t i) { last[c] = all.at[c][i]; });
+    if (!in_parts<T, X> || k > 1 || !is_zero(t[0])) {
+      all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
+      in_own_square<k, Upper>(own, all.x, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+        if constexpr (!is_complex<T> || r != c) add_to<1>(all.at[c], own + r, all.term[c], row);
       });
-      for_odd_ones([&](int c, int64_t i) { column[c][i] = last[c] + t[c] * x[i]; });
+      for_odd_ones([&](int c, int64_t i) { all.at[c][i] = last[c] + t[c] * x[i]; });
     }
     if constexpr (is_complex<T>)
       for (int c = 0; c < k; ++c) {
-        T& d = column[c][own + c];
+        T& d = all.at[c][own + c];
         d = {(x[own + c].re * t[c].re - x[own + c].im * t[c].im) + d.re, 0};
       }
     return true;
@@ -227,33 +232,32 @@ template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(
   column_walk<T> a = p.a;
   in_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;
-    T* column[k];
+    columns<k, two_products<(pairs && k > 1) ? joins::together : usual, T>, X, 2> all;
+    all.x[0] = x, all.x[1] = y;
     T t[k], u[k];
-    two_products<(pairs && k > 1) ? joins::together : usual, T> term[k];
     for (int c = 0; c < k; ++c) {
       const T x_c = x[own + c], y_c = y[own + c];
-      const bool active = !is_zero(x_c) || !is_zero(y_c);
-      if (k > 1 && !active) return false;
-      if (k == 1 && !active) {
-        a.take(column);
-        if constexpr (is_complex<T>) column[0][own].im = 0;
+      if (k > 1 && !is_certain(x_c) && !is_certain(y_c)) return false;
+      if (k == 1 && is_zero(x_c) && is_zero(y_c)) {
+        a.take(all.at);
+        if constexpr (is_complex<T>) all.at[0][own].im = 0;
         return true;
       }
       t[c] = alpha * conj(y_c), u[c] = conj(alpha * x_c);
-      term[c].by_x = factor<T>(t[c]), term[c].by_y = factor<T>(u[c]);
+      all.term[c].by_x = factor<T>(t[c]), all.term[c].by_y = factor<T>(u[c]);
     }
-    a.take(column);
-    add_rows(Upper ? 0 : own + k, Upper ? own : order, column, term, {x, y});
-    in_own_square<k, Upper>(own, {x, y}, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+    a.take(all.at);
+    all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
+    in_own_square<k, Upper>(own, all.x, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
       const int64_t i = own + r;
       if constexpr (is_complex<T> && r == c) {
-        T& d = column[c][i];
+        T& d = all.at[c][i];
         d = {((x[i] * t[c]).re + d.re) + (y[i] * u[c]).re, 0};
       } else if (!Upper && pairs && k == 1 && j % 2 == 0 && j + 1 == n)        // a last diagonal element by itself counts once, doubled
-        column[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
+        all.at[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
       else if constexpr (pairs && r == c && c % 2 == Upper)        // held by one of the pair alone
-        add_to<1>(column[c], i, two_products<usual, T>{term[c].by_x, term[c].by_y}, row);
-      else add_to<1>(column[c], i, term[c], row);
+        add_to<1>(all.at[c], i, two_products<usual, T>{all.term[c].by_x, all.term[c].by_y}, row);
+      else add_to<1>(all.at[c], i, all.term[c], row);
     });
     return true;
   });

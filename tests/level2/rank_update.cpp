@@ -45,11 +45,14 @@ template<class T, class Routine> void check_zero_columns(const Routine& routine,
   const int64_t m = 1, inc = 1;
   const T one{1}, infinity{INFINITY}, tiny{std::numeric_limits<real_of<T>>::min()};
   for (const int64_t n : {2, 4, 8, 11}) {
-    std::vector<T> a(n, T{5}), y(n, T{1});
+    std::vector<T> a, y(n, T{1});
     y[n / 2] = T{};
-    routine(&m, &n, &one, &infinity, &inc, y.data(), &inc, a.data(), &m);
-    EXPECT_EQ(same(a[n / 2], T{5}), left_out);
-    EXPECT_FALSE(same(a[0], T{5}));
+    for (const auto& [alpha, x] : {std::pair{one, infinity}, {infinity, one}}) {
+      a.assign(n, T{5});
+      routine(&m, &n, &alpha, &x, &inc, y.data(), &inc, a.data(), &m);
+      EXPECT_EQ(same(a[n / 2], T{5}), left_out);
+      EXPECT_FALSE(same(a[0], T{5}));
+    }
     a[0] = T{5}, y[0] = tiny;
     routine(&m, &n, &tiny, &infinity, &inc, y.data(), &inc, a.data(), &m);
     EXPECT_EQ(same(a[0], T{5}), left_out);
