@@ -76,12 +76,9 @@ template<class T> class block_product {
       for (int64_t l = 0; l < k; l += products.steps) {
         const int steps = std::min<int64_t>(products.steps, k - l);
         const R* from = reinterpret_cast<const R*>(b + j + l * b_stride);
-        for (int i = 0; i < whole * parts; i += products.most) {
-          const int count = std::min(products.most, whole * parts - i);
-          for (int s = 0; s < steps; ++s)
-            for (int q = 0; q < count; ++q) products.set(s, q, reinterpret_cast<const R*>(value(l + s, (i + q) / parts))[(i + q) % parts]);
-          products.add(width, steps, count, from, b_stride * parts, sums.at[i], sums.step);
-        }
+        for (int s = 0; s < steps; ++s)
+          for (int i = 0; i < whole * parts; ++i) products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
+        if (whole > 0) products.add(width, steps, whole * parts, from, b_stride * parts, sums.at[0], sums.step);
         if constexpr (!is_complex<T>)
           for (int r = 0; r < mr && odd > 0 && r < steps; ++r) {
             const int share = (steps - r + mr - 1) / mr;

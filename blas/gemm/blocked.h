@@ -74,10 +74,49 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
   if (request == a_scratch_b) part(d.b.buf, d.b.size);
   return used <= int64_t(sizeof room.bytes);
 }
+
+// Few columns meet whole strips of a plain A where it lies: too large for the caches, it comes fastest by whole columns.
+// The sums are those of the tile kernel.
+template<class T> bool few_columns(const gemm_problem<T>& p) {
+  return is_one(*p.alpha) && p.n * parts<T> <= 12 && p.m > 64 && p.k > 16 && p.m * p.k * int64_t(sizeof(T)) > 2 << 20;
+}
+template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
+  using R = real_of<T>;
+  constexpr int parts = detail::parts<T>;
+  waiting_sums<T> sums;
+  column_products<R> products;
+  T column[sums.length / parts];
+  const int count = p.n * parts;
+  for (int64_t i = 0; i < rows; i += sums.length / parts)
+    for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
+      const int64_t width = std::min(sums.length / parts, rows - i), end = std::min(p.k, l0 + k_blk);
+      const auto sum_up = [&](bool scaled) {
+        sums.clear(count, width * parts);
+        for (int64_t l = l0, steps; l < end; l += steps) {
+          steps = scaled ? 1 : std::min<int64_t>(products.steps, end - l);
+          for (int s = 0; s < steps; ++s)
+            for (int j = 0; j < p.n; ++j) {
+              const T x = tb == transposition::none ? p.b[l + s + j * p.ldb] : p.b[j + (l + s) * p.ldb];
+              products.set(s, j * parts, real(x));
+              if (parts == 2) products.set(s, j * parts + 1, tb == transposition::conjugated ? -imag(x) : imag(x));
+            }
+          const T* a = p.a + i + l * p.lda;
+          if (scaled) std::copy_n(a, width, column), scale(width, 1, *p.alpha, column, width), a = column;
+          products.add(width * parts, steps, count, reinterpret_cast<const R*>(a), p.lda * parts, sums.at[0], sums.step);
+        }
+      };
+      const auto each = [&](const auto& use) {
+        for (int j = 0; j < p.n; ++j)
+          for (int64_t q = 0; q < width; ++q) use(p.c[i + q + j * p.ldc], sums.element(q, j));
+      };
+      add_scaled(*p.alpha, sum_up, [&](const auto& use) { each([&](const T&, const T& sum) { use(T{}, sum); }); });
+      each([&](T& to, const T& sum) { to = add || l0 > 0 ? sum + to : sum; });
+    }
+}
 }  // namespace detail
 
 // room: only with a descriptor that the library has filled itself.
-template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
+template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
   const bool shallow = room && p.k <= 16;
@@ -100,6 +139,13 @@ template<class T> int gemm_blocked(const gemm_problem<T>& p, int mode, gemm_kern
   const transposition ta = transposition_of(*p.transa), tb = transposition_of(*p.transb);
   const auto unpacked = [&] { gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc); };
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
+
+  if (room && walk.may_go_unpacked && ta == transposition::none && detail::few_columns(p)) {
+    const int64_t rows = p.m / d.mr * d.mr;
+    detail::multiply_few_columns(p, tb, rows, d.k_blk, !is_zero(beta));
+    p.m -= rows, p.a += rows, p.c += rows;
+    if (p.m == 0) return 0;
+  }
 
   // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
   // B can be read by whole columns, as memory gives it fastest. For the same reason a transposed A meets few columns some

@@ -5,10 +5,10 @@
 
 namespace qor {
 
-// Sixteen columns x of the large matrix at a time, times up to eight numbers each. Everything is real: complex
+// Sixteen columns x of the large matrix at a time, times up to sixteen numbers each. Everything is real: complex
 // matrices take part as their parts.
 template<class R> struct column_products {
-  static constexpr int steps = 16, most = 8, twice = 8 / sizeof(R);
+  static constexpr int steps = 16, most = 16, twice = 8 / sizeof(R);
   using V = register_of<R>;
   static constexpr int L = lanes_per_register<R>;
   alignas(16) R number[steps][most * twice];
@@ -50,16 +50,16 @@ template<class R> struct column_products {
     for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + L, t[q]);
   }
   void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
-    const auto some = [&]<int Count>(int i) { tile<Count>(i, depth, x, ldx, sums + i * lds, lds); };
-    switch (count) {
-      case 1: return some.template operator()<1>(0);
-      case 2: return some.template operator()<2>(0);
-      case 3: return some.template operator()<3>(0);
-      case 4: return some.template operator()<4>(0);
-      case 5: return some.template operator()<5>(0);
-      case 6: return some.template operator()<6>(0);
-      case 7: return some.template operator()<4>(0), some.template operator()<3>(4);
-      case 8: return some.template operator()<4>(0), some.template operator()<4>(4);
+    int i = 0;
+    const auto some = [&]<int Count>() { tile<Count>(i, depth, x, ldx, sums + i * lds, lds), i += Count; };
+    while (count - i > 6) some.template operator()<4>();
+    switch (count - i) {
+      case 1: return some.template operator()<1>();
+      case 2: return some.template operator()<2>();
+      case 3: return some.template operator()<3>();
+      case 4: return some.template operator()<4>();
+      case 5: return some.template operator()<5>();
+      case 6: return some.template operator()<6>();
     }
   }
 };
@@ -82,5 +82,21 @@ template<class T> struct waiting_sums {
     } else return at[i][q];
   }
 };
+
+// Adds up terms that alpha has scaled; each(use) then calls use(before, after) for all sums. A product by one changes
+// nothing, and one by 1 + 0i only signs of zeros and values with an infinite part: that is formed if it could show, in
+// a sum that starts at a negative zero or has no finite end.
+template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, const Add& add, const Each& each) {
+  if (is_one(alpha)) {
+    add(std::false_type());
+    bool shows = false;
+    if constexpr (is_complex<T>) {
+      const auto check = [&](real_of<T> before, real_of<T> after) { shows |= (before == 0 && std::signbit(before)) || !std::isfinite(after); };
+      each([&](T before, T after) { check(before.re, after.re), check(before.im, after.im); });
+    }
+    if (!shows) return;
+  }
+  add(std::true_type());
+}
 
 }  // namespace qor

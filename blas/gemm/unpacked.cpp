@@ -181,21 +181,6 @@ template<class T> struct long_rows {
   alignas(16) T at[count][width];
 };
 
-// Adds up terms that alpha has scaled; each(use) then calls use(before, after) for all sums. A product by 1 + 0i changes
-// nothing but signs of zeros and values with an infinite part: it is only formed if it could show, in a sum that starts
-// at a negative zero or has no finite end.
-template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, const Add& add, const Each& each) {
-  if constexpr (is_complex<T>)
-    if (is_one(alpha)) {
-      bool shows = false;
-      const auto check = [&](real_of<T> before, real_of<T> after) { shows |= (before == 0 && std::signbit(before)) || !std::isfinite(after); };
-      add(std::false_type());
-      each([&](T before, T after) { check(before.re, after.re), check(before.im, after.im); });
-      if (!shows) return;
-    }
-  add(std::true_type());
-}
-
 // Less than four rows against a transposed B, whose columns lie as those of C: the rows are taken out of C.
 template<class T, joining J, transposition FormB, class Factors>
 void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const Factors& a, const T* b, int64_t ldb, T* c, int64_t ldc) {

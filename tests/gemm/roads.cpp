@@ -57,6 +57,10 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       ASSERT_TRUE(multiplies(product<T>(in, t, 'N', thin, 1033, 263, in.next<T>(), T{1})));
       ASSERT_TRUE(multiplies(product<T>(in, t, 'T', thin, 1033, 263, in.next<T>(), T{})));
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, thin, 263, in.next<T>(), T{1})));
+      product<T> unscaled(in, 'N', t, 2103, thin, 263, T{1}, in.next<T>());
+      ASSERT_TRUE(multiplies(unscaled));
+      reinterpret_cast<real_of<T>&>(unscaled.a[1000]) = std::numeric_limits<real_of<T>>::infinity();   // times alpha spoils a complex number
+      ASSERT_TRUE(multiplies(unscaled));
       ASSERT_TRUE(multiplies(product<T>(in, 'T', t, 1033, thin, 263, T{1}, in.next<T>())));
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
     }
