@@ -20,12 +20,17 @@ template<int Rows, class X, int Vectors> inline auto load_each(const X (&x)[Vect
 template<class T> struct product {
   factor<T> by;
   register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const { return old + by * x.of[0]; }
+  product rest() const { return *this; }               // for rows that fill no register
 };
 // ... whose parts with re(t) and im(t) join it one after the other, as in AXPY ...
 template<class T> struct product_in_parts {
   factor<T> by;
   register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const {
     return subtract_add(old + by.re * x.of[0], by.im * swap_parts(x.of[0]));
+  }
+  auto rest() const {
+    if constexpr (lanes_per_register<T> == 1) return *this;
+    else return product<T>{by};
   }
 };
 // ... or two products, with x and y, that join it one after the other or as a sum of their own.
@@ -36,6 +41,7 @@ template<joins J, class T> struct two_products {
     if constexpr (J == joins::in_turn) return old + by_x * x.of[0] + by_y * x.of[1];
     else return old + (by_x * x.of[0] + by_y * x.of[1]);
   }
+  two_products rest() const { return *this; }
 };
 
 template<int Rows, class T, class Term, int Vectors>
@@ -71,21 +77,16 @@ template<int K, class Term, class X, int Vectors> struct columns {
     }
     return i;
   }
-  // Returns the first row that fills no register.
-  __attribute__((always_inline)) int64_t add_registers(int64_t i, int64_t end) const {
+  __attribute__((always_inline)) void add_rows(int64_t i, int64_t end) const {
     if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
       if (end - i >= 8 * line) i = columns(*this).add_lines(i, end);       // a copy again, or this one would have to be in memory
     for (; i + some * L <= end; i += some * L) add<some>(i);
     if constexpr (some > 1)
       if (i + L <= end) add<1>(i), i += L;
-    return i;
-  }
-  __attribute__((always_inline)) void add_rows(int64_t i, int64_t end) const {
-    i = add_registers(i, end);
 #pragma GCC unroll 1
     for (int left = 1; left < L && i < end; ++left, ++i) {
       const auto v = load_each<1>(x, i);
-      for (int c = 0; c < K; ++c) add_to<1>(at[c], i, term[c], v);
+      for (int c = 0; c < K; ++c) add_to<1>(at[c], i, term[c].rest(), v);
     }
   }
 };
@@ -114,10 +115,7 @@ __attribute__((noinline)) void add_outer_product(int64_t m, int64_t n, const T& 
     columns<k, product_with<T, X>, X, 1> all;
     all.x[0] = x;
     for (int c = 0; c < k; ++c) all.at[c] = a + c * lda, all.term[c].by = factor<T>(t[c]);
-    for (int64_t i = all.add_registers(0, m); i < m; ++i) {                // the last rows take the whole product
-      const auto v = load_each<1>(all.x, i);
-      for (int c = 0; c < k; ++c) add_to<1>(all.at[c], i, product<T>{all.term[c].by}, v);
-    }
+    all.add_rows(0, m);
     n -= k, y += k * incy, a += k * lda;
     return true;
   };
@@ -199,20 +197,22 @@ template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of
       if constexpr (is_complex<T>) return all.at[0][own].im = 0, true;
       if (skips_zeros) return true;
     }
-    // The last of an odd number of single complex elements takes its product as a whole.
-    [[maybe_unused]] T last[k] = {};
-    const auto for_odd_ones = [&](const auto& work) {
-      if constexpr (in_parts<T, X> && sizeof(T) == 8)
-        for (int c = 0; c < k; ++c)
-          if ((Upper ? own + c : order - 1 - own - c) % 2) work(c, (Upper ? own + c : order) - 1);
-    };
-    for_odd_ones([&](int c, int64_t i) { last[c] = all.at[c][i]; });
     if (!in_parts<T, X> || k > 1 || !is_zero(t[0])) {
+      // AXPY takes the last of an odd number of single complex elements as a whole product. Above the diagonal that is the one
+      // beside it in the second column; below, the first column makes its last element anew.
+      constexpr bool ends_apart = in_parts<T, X> && !Upper && k == 2 && lanes_per_register<T> == 2;
+      const int64_t end = order - 1;
+      [[maybe_unused]] const T last = ends_apart ? all.at[0][end] : T{};
       all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
       in_own_square<k, Upper>(own, all.x, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
-        if constexpr (!is_complex<T> || r != c) add_to<1>(all.at[c], own + r, all.term[c], row);
+        if constexpr (is_complex<T> && r == c) return;
+        else if constexpr (Upper) add_to<1>(all.at[c], own + r, all.term[c].rest(), row);
+        else add_to<1>(all.at[c], own + r, all.term[c], row);
       });
-      for_odd_ones([&](int c, int64_t i) { all.at[c][i] = last[c] + t[c] * x[i]; });
+      if constexpr (ends_apart) {
+        const auto row = load_each<1>(all.x, end);
+        store_one(all.at[0] + end, (end - own) % 2 ? all.term[0].rest()(load_one(&last), row) : all.term[0](load_one(&last), row));
+      }
     }
     if constexpr (is_complex<T>)
       for (int c = 0; c < k; ++c) {
