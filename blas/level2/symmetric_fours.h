@@ -164,7 +164,6 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // loads would take longer than the arithmetic where many cross a cache line.
   template<block_rule B>
   __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    constexpr int R = B.order.lanes;
     const factor<T> by_t[4] = {factor<T>(t[0]), factor<T>(t[1]), factor<T>(t[2]), factor<T>(t[3])};
     const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
     V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
@@ -172,20 +171,20 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     const Y own_y = from(y, first);
     asking_ahead<T, 4> ahead;
     if (Far) ahead = {0, rows, a[1] - a[0]};
-    for (int64_t k = 0; k < rows; k += R) {
+    for (int64_t k = 0; k < rows; k += L) {
       if constexpr (Far)
         if (k % (64 / int(sizeof(T))) == 0) for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
-      const detail::row_factor<T, is_complex<T>> by_x(load_rows<R>(own_x, k));
-      const V old = load_rows<R>(own_y, k);
+      const detail::row_factor<T, is_complex<T>> by_x(load_rows<L>(own_x, k));
+      const V old = load_rows<L>(own_y, k);
       V row = old;
       detail::repeat<4>([&](auto turn) __attribute__((always_inline)) {
         constexpr int c = B.turn[turn];
-        V own = load_rows<R>(columns[c], k);
+        V own = load_rows<L>(columns[c], k);
         detail::settle(own);
         lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
       });
-      store_rows<R>(own_y, k, B.terms_first ? row + old : row);
+      store_rows<L>(own_y, k, B.terms_first ? row + old : row);
     }
     for (int c = 0; c < 4; ++c) sums[c] = lanes[c];
   }
@@ -226,16 +225,19 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // Rows first .. end-1 of four columns, their sums running on from s.
   template<block_rule B>
   __attribute__((always_inline)) void outside_in_fours(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+    if constexpr (B.order.lanes < L) {                  // strided vectors, row by row
+      T sums[4];
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { sums[c] = lane<T, L>(s[c / L], c % L); });
+      update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(end - first, a, t, from(y, first), from(x, first), sums);
+      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(s[c / L], c % L, sums[c]); });
+      return;
+    }
     const int64_t whole = B.outside == B.fill_registers ? end : first + (end - first) / L * L;
     if (first < whole) {
       V lanes[4];
       detail::repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
       rows_outside<B>(first, whole - first, a, t, lanes);
-      if constexpr (B.order.lanes == L) join_four(lanes, s);
-      else
-        detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-          s[i] = across<0, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return lanes[i * L + q]; }, V{});
-        });
+      join_four(lanes, s);
     }
     if constexpr (B.outside == B.any) {
       const int64_t left = end - whole, k = whole - first;
