@@ -48,8 +48,11 @@ PLAIN plain_syrk(int64_t n, const T* a, T* c) {
 #undef PLAIN
 
 template<class T, class Mine, class Plain> void measure(const std::string& name, int64_t n, const Mine& mine, const Plain& plain) {
-  std::vector<T> a(n * n, T{1} * real_of<T>(.5 / n)), b(n * n), c(n * n);
-  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{1};
+  // B keeps its size however often a triangle meets it.
+  T one{1}, near_zero{real_of<T>(1e-9)};
+  if constexpr (is_complex<T>) one = {real_of<T>(.6), real_of<T>(.8)}, near_zero = one * near_zero;
+  std::vector<T> a(n * n, near_zero), b(n * n, one), c = b;
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = one;
   const auto [ours, loops] = bench::side_by_side([&] { mine(n, a.data(), b.data()); }, [&] { plain(n, a.data(), c.data()); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f times the speed of plain loops", loops / ours);

@@ -35,8 +35,10 @@ template<class T> void pass(traffic t, std::vector<T>& b, std::vector<T>& c) {
 // flops: multiplications and additions of real numbers for each row and pair of columns, in pairs.
 template<class T, class Routine> void measure(const std::string& name, double flops, traffic moves, const Routine& routine) {
   const int64_t m = 100000, n = 16;
-  std::vector<T> a(n * n), b(m * n, T{1}), c(m * n);
-  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{1};
+  T one{1};
+  if constexpr (is_complex<T>) one = {real_of<T>(.6), real_of<T>(.8)};
+  std::vector<T> a(n * n), b(m * n, one), c(m * n);
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = one;
   const auto [mine, memory] = bench::side_by_side([&] { routine(m, n, a.data(), b.data(), c.data()); }, [&] { pass(moves, b, c); });
   const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
   const double amount = (is_complex<T> ? 4 : 1) * flops * m * n * n, arithmetic = amount / peak;

@@ -22,17 +22,17 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
     inline __attribute__((always_inline)) auto plus(int64_t i, int64_t k) const { return detail::times_row<W>(all.e, i, k, b + k * step); }
     auto minus(int64_t i, int64_t k) const { return detail::times_row<W, true>(all.e, i, k, b + k * step); }
     E by_diagonal(int64_t i) const { return all.e.unit ? row(i) : E(all.e(i, i) * row(i)); }
-    void put_solved(int64_t i, const E& x) const {
-      if constexpr (is_complex<T>) put(i, x);             // and divided later, with its neighbours
-      else put(i, all.e.unit ? x : E(quotient(x, all.e(i, i))));
-    }
   };
-  void finish_row(int64_t i) const {
-    if constexpr (is_complex<T>)
-      if (!e.unit) divide(count, e(i, i), b + i * step);
-  }
   template<class Body> inline __attribute__((always_inline)) void each_strip(const Body& body) const {
     for (T *at = b, *const end = b + count; at < end; at += W) body(strip{*this, at});
+  }
+
+  template<class Sum> inline __attribute__((always_inline)) void solve_row(int64_t i, const Sum& sum) const {
+    const divisor<T> by(e.unit ? T{1} : e(i, i));
+    each_strip([&](const strip& b) __attribute__((always_inline)) {
+      const E x = sum(b);
+      e.unit ? b.put(i, x) : put_quotients(b.b + i * step, x, by);
+    });
   }
 
   // A triangle as it is stored: terms in the order of the solution, but whole groups of rows of a unit upper one take
@@ -44,13 +44,12 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
       int64_t turned = 0;
       if constexpr (together > 0)
         if (!e.lower && e.unit) turned = std::max<int64_t>(0, m - (i / together + 1) * together) / 2 * 2;
-      each_strip([&](const strip& b) __attribute__((always_inline)) {
+      solve_row(i, [&](const strip& b) __attribute__((always_inline)) {
         const auto term = [&](int64_t q) { return b.minus(i, e.lower ? q : m - 1 - q); };
         E x = b.row(i);
         for (int64_t q = 0; q < turned; q += 2) x = (x + term(q + 1)) + term(q);
-        b.put_solved(i, sum_of_rows<sum_order{}, E>(s - turned, [&](int64_t q) { return term(turned + q); }, x));
+        return sum_of_rows<sum_order{}, E>(s - turned, [&](int64_t q) { return term(turned + q); }, x);
       });
-      finish_row(i);
     }
   }
 
@@ -58,13 +57,12 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
   template<sum_order Pairs, sum_order Last> void solve_by_position() const {
     for (int64_t s = 0; s < m; ++s) {
       const int64_t i = e.lower ? s : m - 1 - s, others = s / 2 * 2, first = e.lower ? 0 : m - others;
-      each_strip([&](const strip& b) __attribute__((always_inline)) {
+      solve_row(i, [&](const strip& b) __attribute__((always_inline)) {
         const auto term = [&](int64_t q) { return b.minus(i, first + q); };
-        if (s + 1 == m && s % 2 == 0) return b.put_solved(i, sum_of_rows<Last, E>(others, term, b.row(i)));
+        if (s + 1 == m && s % 2 == 0) return sum_of_rows<Last, E>(others, term, b.row(i));
         const E x = sum_of_rows<Pairs, E>(others, term, b.row(i));
-        b.put_solved(i, s % 2 ? x + b.minus(i, e.lower ? i - 1 : i + 1) : x);
+        return s % 2 ? E(x + b.minus(i, e.lower ? i - 1 : i + 1)) : x;
       });
-      finish_row(i);
     }
   }
 

@@ -21,9 +21,10 @@ template<class T> struct turned_triangle {
   }
 };
 
-// N rows of B, V at a time: a register of values, or a single one. V is what the sums are made of.
-template<class V, int N, class T> struct few_rows_of {
-  static constexpr bool alone = std::is_same_v<V, T>, single = std::is_same_v<T, float>, wide = std::is_same_v<T, cdouble>;
+// N rows of W values of B: a register or two, or a single one.
+template<int W, int N, class T> struct few_rows_of {
+  using V = detail::strip_value<T, W>;
+  static constexpr bool alone = W == 1, single = std::is_same_v<T, float>, wide = std::is_same_v<T, cdouble>;
   static constexpr int L = lanes_per_register<T>;
   const turned_triangle<T>& e;
   T* b;
@@ -32,9 +33,9 @@ template<class V, int N, class T> struct few_rows_of {
 
   few_rows_of(const turned_triangle<T>& e, T* b, int64_t step) : e(e), b(b), step(step) {
 #pragma GCC unroll 8
-    for (int s = 0; s < N; ++s) x[s] = load<V>(b + s * step);
+    for (int s = 0; s < N; ++s) x[s] = detail::row_at<W>(b + s * step);
   }
-  void put(int s, const V& v) const { store(b + s * step, v); }
+  void put(int s, const V& v) const { detail::put_row<W>(b + s * step, v); }
   static V times(const T& f, const V& v) {
     if constexpr (alone) return f * v;
     else return factor<T>(f) * v;
@@ -43,14 +44,7 @@ template<class V, int N, class T> struct few_rows_of {
   V own(int s) const { return e.unit ? x[s] : term(s, s); }
   V divided(int s, const V& v) const {
     if (e.unit) return v;
-    if constexpr (alone) return quotient(v, e(s, s));
-    else if constexpr (L > 1) return quotient(neighbours<T, L>{{v}}, e(s, s)).part[0];
-    else {
-      const cdouble q = quotient(cdouble{v[0], v[1]}, e(s, s));
-      double re = q.re, im = q.im;
-      asm("" : "+x"(re), "+x"(im));                         // one load of both parts would wait for their two stores
-      return f64x2{re, im};
-    }
+    return v / divisor<T>(e(s, s));
   }
   // Terms 0 .. n-1 of row s, or the other way round, added to `sum` or taken from it.
   template<sum_order O, bool Subtract = false> V add(int64_t s, int64_t n, bool backwards, const V& sum) const {
@@ -71,6 +65,27 @@ template<class V, int N, class T> struct few_rows_of {
       else v = add<straight, true>(s, s, R.ascending && !e.lower, v);
       if constexpr (R.reciprocal) v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
       else v = divided(s, v);
+      put(s, x[s] = v);
+    }
+  }
+  // Doubles on the left: fours of rows as above. The others take the terms of the fours first, in the order of a general
+  // product, then those of each other.
+  template<bool transposes> void solve_in_fours() {
+    constexpr int fours = N / 4 * 4;
+    constexpr sum_order straight{};
+#pragma GCC unroll 8
+    for (int s = 0; s < N; ++s) {
+      V v = x[s];
+      if (s < fours) {
+        v = v - add<straight>(s, s, false, V{});
+        v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
+      } else {
+        if (fours > 0) v = transposes ? v - add<straight>(s, fours, !e.lower, V{}) : add<straight, true>(s, fours, !e.lower, v);
+        const auto term = [&](int q) { return this->term(s, q); };
+        if (s == fours + 1) v = v - term(fours);
+        if (s == fours + 2) v = transposes && !e.lower ? (v - term(fours + 1)) - term(fours) : (v - term(fours)) - term(fours + 1);
+        v = divided(s, v);
+      }
       put(s, x[s] = v);
     }
   }
@@ -146,39 +161,44 @@ template<class V, int N, class T> struct few_rows_of {
   }
 };
 
-template<class V, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, const Work& work) {
-  few_rows_of<V, N, T> rows(e, b, step);
+template<int W, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, const Work& work) {
+  few_rows_of<W, N, T> rows(e, b, step);
   work(rows);
 }
 
 template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
-// Runs work(rows) over all of b: the first `wide` values of its free direction by registers, the others alone.
-template<class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
+// Runs work(rows) over all of b: the first `wide` values of its free direction by registers, Wide of them at a time as
+// long as there are as many, the others alone.
+template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
   constexpr int64_t L = lanes_per_register<T>;
   const turned_triangle<T> turned(e);
   const int64_t last = e.lower ? 0 : e.order - 1, across = b.right ? 1 : b.ld, down = b.right ? b.ld : 1;
-  const auto run = [&]<class V>(V, T* first, int64_t distance) {
+  const auto run = [&]<int W>(T* first, int64_t distance) {
     const auto of_order = [&]<int... N>(std::integer_sequence<int, N...>) {
       using routine = void(const turned_triangle<T>&, T*, int64_t, const Work&);
-      static constexpr routine* by_order[] = {work_on_few_rows<V, N + 1, T, Work>...};
+      static constexpr routine* by_order[] = {work_on_few_rows<W, N + 1, T, Work>...};
       by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, work);
     };
     of_order(std::make_integer_sequence<int, 8>());
   };
   int64_t j = 0;
-  for (; j + L <= wide; j += L) {
-    T* const from = b.b + j * across;
-    if (b.right || L == 1) {
-      run(register_of<T>(), from, down);
-      continue;
+  const auto strips = [&]<int W>() {
+    for (; j + W <= wide; j += W) {
+      T* const from = b.b + j * across;
+      if (b.right) {
+        run.template operator()<W>(from, down);
+        continue;
+      }
+      alignas(16) T rows[8 * W];
+      transpose_tile(W, e.order, unchanged<T>{}, from, b.ld, rows, W);
+      run.template operator()<W>(rows, W);
+      transpose_tile(e.order, W, unchanged<T>{}, rows, W, from, b.ld);
     }
-    alignas(16) T rows[8 * L];
-    transpose_tile(L, e.order, unchanged<T>{}, from, b.ld, rows, L);
-    run(register_of<T>(), rows, L);
-    transpose_tile(e.order, L, unchanged<T>{}, rows, L, from, b.ld);
-  }
-  for (; j < b.free; ++j) run(T(), b.b + j * across, down);
+  };
+  strips.template operator()<Wide>();
+  if constexpr (L > 1 && L < Wide) strips.template operator()<L>();
+  for (; j < b.free; ++j) run.template operator()<1>(b.b + j * across, down);
 }
 
 }  // namespace qor

@@ -8,44 +8,51 @@
 
 namespace qor {
 
-// Runs body(W, first strip, distance of rows, values of a row) for strips of W values of b's free direction, some at a
-// time: as many as the first cache holds. Each width takes what the one before has left. Rows that don't lie side by
-// side are brought together in a buffer, whose rows have a distance that compilers know.
-template<int64_t limit, int... Widths, class T, class Body> void by_strips(const panel<T>& b, int64_t order, const Body& body) {
+// Runs body(first row, distance of rows, values of a row) for as many of b's values as the first cache holds. Rows that
+// don't lie side by side are brought together in a buffer, whose rows have a distance that compilers know.
+template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
   constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;        // rows apart in the cache too
   alignas(64) T rows[limit * pitch];
-  int64_t j = 0;
-  const auto strips = [&](auto width) {
-    constexpr int64_t W = decltype(width)::value;
-    const int64_t most = b.right || W > 1 ? pitch / W * W : 1;
-    for (int64_t count; j + W <= b.free; j += count) {
-      count = std::min(most, (b.free - j) / W * W);
-      T* const from = b.columns({j, j + count}).b;
-      if (b.right) body(width, from, b.ld, count);
-      else if constexpr (W == 1) body(width, from, std::integral_constant<int64_t, 1>(), count);
-      else {
-        transpose_tile(count, order, unchanged<T>{}, from, b.ld, rows, pitch);
-        body(width, rows, std::integral_constant<int64_t, pitch>(), count);
-        transpose_tile(order, count, unchanged<T>{}, rows, pitch, from, b.ld);
-      }
+  for (int64_t j = 0, count; j < b.free; j += count) {
+    count = std::min(pitch, b.free - j);
+    T* const from = b.columns({j, j + count}).b;
+    if (b.right) {
+      body(from, b.ld, count);
+      continue;
     }
+    // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
+    const int64_t whole = count / lanes_per_register<T> * lanes_per_register<T>;
+    transpose_tile(whole, order, unchanged<T>{}, from, b.ld, rows, pitch);
+    transpose_tile(count - whole, order, unchanged<T>{}, from + whole * b.ld, b.ld, rows + whole, pitch);
+    body(rows, std::integral_constant<int64_t, pitch>(), count);
+    transpose_tile(order, whole, unchanged<T>{}, rows, pitch, from, b.ld);
+    transpose_tile(order, count - whole, unchanged<T>{}, rows + whole, pitch, from + whole * b.ld, b.ld);
+  }
+}
+
+// body(W, strip) for W of some neighbouring values at a time: each width takes what the one before has left.
+template<int... Widths, class T, class Body> inline __attribute__((always_inline)) void each_strip(T* b, int64_t count, const Body& body) {
+  T* const end = b + count;
+  const auto strips = [&](auto width) __attribute__((always_inline)) {
+    for (; b + width <= end; b += width) body(width, b);
   };
   (strips(std::integral_constant<int, Widths>()), ...);
 }
 
 namespace detail {
-template<class T, int W> using strip_value = std::conditional_t<W == 1, T, neighbours<T, W>>;
+template<class T, int W> constexpr bool in_registers = W >= lanes_per_register<T>;
+template<class T, int W> using strip_value = std::conditional_t<in_registers<T, W>, neighbours<T, W>, T>;
 template<int W, class T> inline strip_value<T, W> row_at(const T* x) {
-  if constexpr (W == 1) return *x;
-  else return neighbours<T, W>::load_from(x);
+  if constexpr (in_registers<T, W>) return neighbours<T, W>::load_from(x);
+  else return *x;
 }
 template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
-  if constexpr (W == 1) *x = v;
-  else v.store_to(x);
+  if constexpr (in_registers<T, W>) v.store_to(x);
+  else *x = v;
 }
 // E(i, k) times a row, as the next term of a sum; or less it.
 template<int W, bool Subtracted = false, class Triangle, class T> inline auto times_row(const Triangle& e, int64_t i, int64_t k, const T* x) {
-  if constexpr (W > 1) return multiple<T, Subtracted>{e.spread(i, k), x};
+  if constexpr (in_registers<T, W>) return multiple<T, Subtracted>{e.spread(i, k), x};
   else return Subtracted ? -(e(i, k) * *x) : e(i, k) * *x;
 }
 // x, but `instead` where `old` is zero.
@@ -100,35 +107,62 @@ template<class T, int64_t limit> struct leaf_triangle {
   }
 };
 
-// x := x / d for n neighbours, as quotient() has it.
-inline void divide(int64_t n, const cdouble& d, cdouble* x) {
-  const long double re = d.re, im = d.im, square = re * re + im * im;
-  for (; n > 0; --n, ++x) {
-    const long double a = x->re, b = x->im;
-    x->re = double((a * re + b * im) / square);
-    asm volatile("" : : : "memory");                   // a joint store of both parts would wait for them to pass through memory
-    x->im = double((b * re - a * im) / square);
+// Divides registers as quotient() does single values. Complex divisors are squared once.
+template<class T> struct divisor {
+  T value;
+  explicit divisor(T d) : value(d) {}
+  register_of<T> operator()(register_of<T> v) const { return v / broadcast(value); }
+};
+template<> struct divisor<cfloat> {                          // a value fills a register of doubles
+  cfloat value;
+  f64x2 straight, crossed, square;
+  explicit divisor(cfloat d) : value(d) {
+    const double re = d.re, im = d.im;
+    straight = broadcast(re), crossed = f64x2{im, -im}, square = broadcast(re * re + im * im);
   }
-}
+  f32x4 operator()(f32x4 v) const {
+    const auto half = [&](f32x4 v) {
+      const f64x2 w = _mm_cvtps_pd(v);
+      return f32x4(_mm_cvtpd_ps((w * straight + swap_parts(w) * crossed) / square));
+    };
+    return _mm_movelh_ps(half(v), half(upper_half(v)));
+  }
+};
+template<> struct divisor<cdouble> {
+  cdouble value;
+  explicit divisor(cdouble d) : value(d) {}
+  f64x2 operator()(f64x2 v) const {
+    const cdouble q = quotient(cdouble{v[0], v[1]}, value);
+    double re = q.re, im = q.im;
+    asm("" : "+x"(re), "+x"(im));                            // one load of both parts would wait for their two stores
+    return f64x2{re, im};
+  }
+  // Each part comes and goes by itself here too, and the square stays where it is.
+  void divide(int64_t n, cdouble* x) const {
+    const auto alone = [] { asm volatile("" : : : "memory"); };
+    const long double re = value.re, im = value.im, square = re * re + im * im;
+#pragma GCC unroll 1
+    for (; n > 0; --n, ++x) {
+      const long double a = x->re, b = x->im;
+      x->re = double((a * re + b * im) / square);
+      alone();
+      x->im = double((b * re - a * im) / square);
+      alone();
+    }
+  }
+};
 
-// In single precision a reciprocal serves, where a last bit of the wider quotient can't decide how it is rounded: away
-// from the middle between two floats, and from numbers too small for all bits of one.
-inline void divide(int64_t n, const cfloat& d, cfloat* x) {
-  using words = int32_t __attribute__((vector_size(16)));
-  using bits = uint32_t __attribute__((vector_size(16)));
-  const double re = d.re, im = d.im, square = re * re + im * im;
-  const f64x2 straight = broadcast(re), crossed{im, -im}, reciprocal = broadcast(1 / square);
-  constexpr uint32_t middle = 1 << 28;
-  constexpr int32_t smallest = 0x38100000;
-  const bits from{middle - 4, 0, middle - 4, 0}, mask{2 * middle - 1, 0x7FFFFFFF, 2 * middle - 1, 0x7FFFFFFF};
-  const words least{9, smallest, 9, smallest};
-  for (; n > 0; --n, ++x) {
-    const f64x2 w = _mm_cvtps_pd(load_one(x)), numerator = w * straight + swap_parts(w) * crossed;
-    f64x2 q = numerator * reciprocal;
-    if (_mm_movemask_epi8((__m128i)((words)(((bits)q - from) & mask) < least))) [[unlikely]] q = numerator / broadcast(square);
-    store_one(x, f32x4(_mm_cvtpd_ps(q)));
-  }
+template<class T, int W> inline neighbours<T, W> operator/(const neighbours<T, W>& x, const divisor<T>& by) {
+  return neighbours<T, W>::each([&](int i) { return by(x.part[i]); });
 }
+template<class T> inline T operator/(const T& x, const divisor<T>& by) { return quotient(x, by.value); }
+
+template<class T, int W> inline void put_quotients(T* to, const neighbours<T, W>& x, const divisor<T>& by) { (x / by).store_to(to); }
+template<int W> inline void put_quotients(cdouble* to, const neighbours<cdouble, W>& x, const divisor<cdouble>& by) {
+  x.store_to(to);
+  by.divide(W, to);
+}
+template<class T> inline void put_quotients(T* to, const T& x, const divisor<T>& by) { *to = x / by; }
 
 // start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other:
 // side by side they wouldn't fit into the registers.
@@ -163,11 +197,13 @@ struct solve_rule {
 
 // E X = B for strips of W values. All strips take a row before the next one: none waits for its own last unknown, and
 // sums of equal length follow each other.
-template<solve_rule R, int W, class Triangle, class T, class Step> void solve_strips(const Triangle& e, T* b, Step step, int64_t count) {
-  using E = detail::strip_value<T, W>;
+template<solve_rule R, int... Widths, class Triangle, class T, class Step> void solve_strips(const Triangle& e, T* b, Step step, int64_t count) {
   for (int64_t s = 0; s < e.order; ++s) {
     const int64_t i = e.lower ? s : e.order - 1 - s;
-    for (T *strip = b, *const end = b + count; strip < end; strip += W) {
+    const divisor<T> by(e.unit || R.reciprocal ? T{1} : e(i, i));
+    each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
+      constexpr int W = width;
+      using E = detail::strip_value<T, W>;
       const auto term = [&](int64_t q) {
         const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1) : e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
         return detail::times_row<W, !R.from_zero>(e, i, k, strip + k * step);
@@ -176,11 +212,9 @@ template<solve_rule R, int W, class Triangle, class T, class Step> void solve_st
       if constexpr (R.from_zero) x = x - sum_of_rows<R.order, E>(s, term, E{});
       else x = sum_of_rows<R.order, E>(s, term, x);
       if constexpr (R.reciprocal) x = e.unit ? x : E(e(i, i) * x);
-      else if constexpr (!is_complex<T>) x = e.unit ? x : E(quotient(x, e(i, i)));
+      else if (!e.unit) return put_quotients(strip + i * step, x, by);
       detail::put_row<W>(strip + i * step, x);
-    }
-    if constexpr (is_complex<T> && !R.reciprocal)
-      if (!e.unit) divide(count, e(i, i), b + i * step);
+    });
   }
 }
 
@@ -192,11 +226,12 @@ struct multiply_rule {
 };
 
 // B := E B for strips of W values, row by row too.
-template<multiply_rule R, int W, class Triangle, class T, class Step> void multiply_strips(const Triangle& e, T* b, Step step, int64_t count) {
-  using E = detail::strip_value<T, W>;
+template<multiply_rule R, int... Widths, class Triangle, class T, class Step> void multiply_strips(const Triangle& e, T* b, Step step, int64_t count) {
   for (int64_t others = e.order - 1; others >= 0; --others) {
     const int64_t i = e.lower ? others : e.order - 1 - others, first = e.lower ? 0 : i + 1;
-    for (T *strip = b, *const end = b + count; strip < end; strip += W) {
+    each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
+      constexpr int W = width;
+      using E = detail::strip_value<T, W>;
       const auto term = [&](int64_t q) {
         const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
         if constexpr (R.skips_zeros) {
@@ -210,7 +245,7 @@ template<multiply_rule R, int W, class Triangle, class T, class Step> void multi
       if (R.diagonal_first || !e.lower || others == 0) x = sum_of_rows<R.order, E>(others, term, own);
       else x = sum_of_rows<R.order, E>(others - 1, [&](int64_t q) { return term(q + 1); }, E(term(0))) + own;    // by position
       detail::put_row<W>(strip + i * step, x);
-    }
+    });
   }
 }
 

@@ -7,9 +7,10 @@ namespace {
 
 template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
-  const auto body = [&](auto width, T* rows, auto step, int64_t count) { multiply_strips<R, decltype(width)::value>(e, rows, step, count); };
-  if constexpr (L > 1) by_strips<limit, 8 * L, 2 * L, L, 1>(b, e.order, body);
-  else by_strips<limit, 8, 2, 1>(b, e.order, body);
+  by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
+    if constexpr (L > 1) multiply_strips<R, 8 * L, 2 * L, L, 1>(e, rows, step, count);
+    else multiply_strips<R, 8, 2, 1>(e, rows, step, count);
+  });
 }
 
 constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
@@ -46,7 +47,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
     return walk<task::multiply>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); });
   }
   if (few(e, b))
-    return few_by_few(e, b, b.free / 4 * 4, [=](auto& rows) {
+    return few_by_few<L == 1 ? 4 : L>(e, b, b.free / 4 * 4, [=](auto& rows) {
       if (!transposes) rows.multiply_by_pairs();
       else if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
       else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
@@ -59,7 +60,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  if (few(e, b) && is_one(alpha)) return few_by_few(e, b, b.free, [](auto& rows) { rows.multiply(); });
+  if (few(e, b) && is_one(alpha)) return few_by_few<is_complex<T> ? 4 : lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
   const leaf_triangle<T, 16> t(e, alpha);
   if (e.order <= 8) multiply<in_place>(t, b);
   else if (e.lower && e.as_stored) multiply<outwards>(t, b);
@@ -81,7 +82,10 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
-  if (is_double && left && few(e, all) && is_one(alpha)) return few_by_few(e, all, n, [](auto& rows) { rows.multiply(); });
+  if (few(e, all) && is_one(alpha)) {
+    if (is_double || !left) return right_leaf(e, alpha, all);
+    return left_leaf(e, all, transposes, letter);
+  }
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left)
     return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {

@@ -11,14 +11,18 @@ namespace {
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 
+// Complex quotients take long: four at a time hide it. Where more follow, the leaves for larger triangles are ahead.
+template<class T> constexpr int side_by_side = is_complex<T> ? 4 : lanes_per_register<T>;
+
 template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b, int64_t wide) {
-  few_by_few(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
+  few_by_few<side_by_side<T>>(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
 }
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
-  const auto body = [&](auto width, T* rows, auto step, int64_t count) { solve_strips<R, decltype(width)::value>(e, rows, step, count); };
-  if constexpr (L > 1) by_strips<limit, 8 * L, 2 * L, L, 1>(b, e.order, body);
-  else by_strips<limit, 8, 2, 1>(b, e.order, body);
+  by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
+    if constexpr (L > 1) solve_strips<R, 8 * L, 2 * L, L, 1>(e, rows, step, count);
+    else solve_strips<R, 4, 1>(e, rows, step, count);
+  });
 }
 
 // Without blocks, reciprocals or buffers: what is left over, and everything when there is no memory.
@@ -59,6 +63,12 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   }
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
+  if (few(e, b)) {
+    if (transposes) few_by_few<2>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
+    else few_by_few<2>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
+    const panel<double> alone = b.columns({columns, b.free});
+    return transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone, 0) : solve_few<solve_rule{}>(e, alone, 0);
+  }
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
   if (columns > 0) {
@@ -95,7 +105,8 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     else if (short_pairs) rounds ? rows.template solve_by_position<plain, plain_sums<T>>() : rows.template solve_by_position<plain, plain>();
     else rounds ? rows.template solve_by_position<in_register, plain_sums<T>>() : rows.template solve_by_position<in_register, plain>();
   };
-  if (few(e, b)) return few_by_few(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
+  if (few(e, b) && (!is_complex<T> || e.unit || b.free < 8))
+    return few_by_few<side_by_side<T>>(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
   if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
   by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
@@ -104,7 +115,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   constexpr int64_t limit = 16;
   if (!b.right) return solve_on_the_left(e, b, transposes, letter);
   const bool troubled = troubles(e);
-  if (few(e, b) && !troubled) {
+  if (few(e, b) && !troubled && (!is_complex<T> || e.unit || b.free <= 4)) {
     const int64_t usual = !(is_complex<T> && e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
     solve_few<solve_rule{}>(e, b.columns({0, usual}), usual);
     if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}), b.free - usual);
@@ -139,10 +150,11 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const bool left = same_letter(side, 'L'), transposes = !same_letter(transa, 'N');
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
+  const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
+  if (few(e, all)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
-  const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_leaf(block, rows, transposes, letter); };
   if (!left && !std::is_same_v<T, double>) return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
   const int64_t width = left ? 1000 : 512;
