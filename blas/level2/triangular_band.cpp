@@ -147,13 +147,28 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
 }
 
 // A dot product as level 1 forms it, but for short vectors without a call.
-template<bool Conjugate, class T> T short_dot(int64_t n, const T* a, T* x, int64_t incx) {
-  if (is_wide<T> || incx != 1 || n >= 32) return dot<Conjugate>(n, a, 1, x, incx);
-  open_sum<T> s[1];
-  sums(n, {a}, contiguous<const T>{x}, s);
-  const T by_re = join_lanes<join::halves, T, lanes_per_register<T>>(s[0].by_re), by_im = join_lanes<join::halves, T, lanes_per_register<T>>(s[0].by_im);
-  if constexpr (Conjugate) return {0 + (by_re.re + by_im.im), 0 - (by_re.im - by_im.re)};
-  else return {0 + (by_re.re - by_im.im), 0 + (by_re.im + by_im.re)};
+template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, T* x, int64_t incx) {
+  if (incx != 1 || (!is_wide<T> && n >= 32)) return dot<Conjugate>(n, a, 1, x, incx);
+  using V = register_of<T>;
+  constexpr int L = lanes_per_register<T>;
+  V by_re = {}, by_im = {};
+  int64_t k = 0;
+  const auto add = [](V& by_re, V& by_im, const V& a, const V& x) { by_re = by_re + real_twice(x) * a, by_im = by_im + imag_twice(x) * a; };
+  if constexpr (is_wide<T>) {                          // two sums in turn
+    V odd_by_re = {}, odd_by_im = {};
+    for (; k + 2 <= n; k += 2) {
+      add(by_re, by_im, load<V>(a + k), load<V>(x + k));
+      add(odd_by_re, odd_by_im, load<V>(a + k + 1), load<V>(x + k + 1));
+    }
+    if (k < n) add(by_re, by_im, load<V>(a + k), load<V>(x + k));
+    by_re = by_re + odd_by_re, by_im = by_im + odd_by_im;
+  } else {
+    for (; k + L <= n; k += L) add(by_re, by_im, load<V>(a + k), load<V>(x + k));
+    if (k < n) add(by_re, by_im, load_one(a + k), load_one(x + k));
+  }
+  const T u = join_lanes<join::halves, T, L>(by_re), v = join_lanes<join::halves, T, L>(by_im);
+  if constexpr (Conjugate) return {0 + (u.re + v.im), 0 - (u.im - v.re)};
+  else return {0 + (u.re - v.im), 0 + (u.im + v.re)};
 }
 
 template<bool Solves, transposition Op, triangle Stored, class T>
