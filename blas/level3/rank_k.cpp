@@ -54,58 +54,92 @@ template<class T, bool Hermitian> struct update {
   bool changes_nothing() const { return n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta)); }
 };
 
-// ---- diagonal blocks of real matrices: dot products of rows that were brought together
+// ---- diagonal blocks of real and Hermitian matrices: dot products of rows that were brought together
 
-constexpr int64_t panel_columns = 32, panel_depth = 72;
+template<class T> constexpr int64_t panel_columns = std::is_same_v<T, cfloat> ? 16 : std::is_same_v<T, cdouble> ? 8 : 32;
+template<class T> constexpr int64_t panel_depth = is_complex<T> ? 48 : 72;
 
-// sum[j][i]: row i of p times row j of q. All dot products run side by side, each in the lanes of one register; a
-// function of its own has enough registers for them.
-template<int Rows, int Columns, class R> __attribute__((noinline)) void dot_tile(const R* p, const R* q, int64_t ld, int64_t k, R (&sum)[Columns][Rows]) {
-  constexpr int L = lanes_per_register<R>;
-  register_of<R> s[Columns][Rows] = {};
+// sum[j][i]: row i of p times row j of q, conjugated. All dot products run side by side, each in the lanes of one register
+// or, for complex numbers, of two; a function of its own has enough registers for them.
+template<int Rows, int Columns, class T> __attribute__((noinline)) void dot_tile(const T* p, const T* q, int64_t ld, int64_t k, T (&sum)[Columns][Rows]) {
+  constexpr int L = lanes_per_register<T>;
+  using V = register_of<T>;
+  V s[Columns][Rows] = {};
   int64_t l = 0;
-  for (; l + L <= k; l += L)
-#pragma GCC unroll 4
-    for (int i = 0; i < Rows; ++i)
+  if constexpr (is_complex<T>) {
+    V crossed[Columns][Rows] = {};
+    const auto step = [&](const auto& load) __attribute__((always_inline)) {
 #pragma GCC unroll 2
-      for (int j = 0; j < Columns; ++j) s[j][i] += load<register_of<R>>(p + i * ld + l) * load<register_of<R>>(q + j * ld + l);
+      for (int j = 0; j < Columns; ++j) {
+        const V y = load(q + j * ld + l), turned = swap_parts(y);
 #pragma GCC unroll 2
-  for (int j = 0; j < Columns; ++j)
-    if constexpr (Rows % L == 0)
-#pragma GCC unroll 2
-      for (int i = 0; i < Rows; i += L) {
-        register_tile<R> lanes;
-        std::copy_n(s[j] + i, L, lanes.line);
-        lanes = lanes.transposed();
-        if constexpr (L == 4) store(sum[j] + i, (lanes.line[0] + lanes.line[2]) + (lanes.line[1] + lanes.line[3]));
-        else store(sum[j] + i, lanes.line[0] + lanes.line[1]);
+        for (int i = 0; i < Rows; ++i) {
+          const V x = load(p + i * ld + l);
+          s[j][i] += x * y, crossed[j][i] += x * turned;
+        }
       }
-    else
-      for (int i = 0; i < Rows; ++i) sum[j][i] = join_lanes<join::halves, R, L>(s[j][i]);
-  for (; l < k; ++l)
+    };
+    for (; l + L <= k; l += L) step([](const T* at) { return load<V>(at); });
+    if (l < k) step([](const T* at) { return load_one(at); });
     for (int j = 0; j < Columns; ++j)
-      for (int i = 0; i < Rows; ++i) sum[j][i] += p[i * ld + l] * q[j * ld + l];
+      for (int i = 0; i < Rows; ++i) {
+        const V &a = s[j][i], &b = crossed[j][i];
+        if constexpr (L == 1) store(sum[j] + i, conj_parts(_mm_unpacklo_pd(a, b)) + _mm_unpackhi_pd(a, b));
+        else {
+          const V both = _mm_unpacklo_ps(a, b) + _mm_unpackhi_ps(a, b);
+          store_one(sum[j] + i, V(conj_parts(both) + upper_half(both)));
+        }
+      }
+  } else {
+    for (; l + L <= k; l += L)
+#pragma GCC unroll 4
+      for (int i = 0; i < Rows; ++i)
+#pragma GCC unroll 2
+        for (int j = 0; j < Columns; ++j) s[j][i] += load<V>(p + i * ld + l) * load<V>(q + j * ld + l);
+#pragma GCC unroll 2
+    for (int j = 0; j < Columns; ++j)
+      if constexpr (Rows % L == 0)
+#pragma GCC unroll 2
+        for (int i = 0; i < Rows; i += L) {
+          register_tile<T> lanes;
+          std::copy_n(s[j] + i, L, lanes.line);
+          lanes = lanes.transposed();
+          if constexpr (L == 4) store(sum[j] + i, (lanes.line[0] + lanes.line[2]) + (lanes.line[1] + lanes.line[3]));
+          else store(sum[j] + i, lanes.line[0] + lanes.line[1]);
+        }
+      else
+        for (int i = 0; i < Rows; ++i) sum[j][i] = join_lanes<join::halves, T, L>(s[j][i]);
+    for (; l < k; ++l)
+      for (int j = 0; j < Columns; ++j)
+        for (int i = 0; i < Rows; ++i) sum[j][i] += p[i * ld + l] * q[j * ld + l];
+  }
 }
 
-template<class R> void update_panel(const update<R, false>& u, R* packed) {
+template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& u, T* packed) {
+  using V = register_of<T>;
+  constexpr int L = lanes_per_register<T>;
+  constexpr int64_t slice = panel_depth<T>;
   const bool upper = u.half() == triangle::upper;
-  for (int64_t begin = 0; begin < u.k; begin += panel_depth) {
-    const int64_t depth = std::min(panel_depth, u.k - begin), ld = u.plain() ? panel_depth : u.lda;
-    const R* const rows = u.plain() ? packed : u.a + begin;
-    if (u.plain()) transpose_tile(depth, u.n, unchanged<R>{}, u.a + begin * u.lda, u.lda, packed, panel_depth);
-    const R keep = begin == 0 ? u.beta : R(1);
+  V alpha = broadcast(u.alpha);
+  if constexpr (Hermitian)
+    if (!u.plain()) alpha = conj_parts(alpha);                   // the other factor is the conjugated one
+  for (int64_t begin = 0; begin < u.k; begin += slice) {
+    const int64_t depth = std::min(slice, u.k - begin), ld = u.plain() ? slice : u.lda;
+    const T* const rows = u.plain() ? packed : u.a + begin;
+    if (u.plain()) transpose_tile(depth, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
+    const real_of<T> keep = begin == 0 ? u.beta : 1;
+    const auto updated = [=, old = broadcast(keep)](const V& c, const V& sum) { return keep == 0 ? sum * alpha : c * old + sum * alpha; };
     const auto tile = [&]<int Rows, int Columns>(int64_t row, int64_t column) {
-      R sum[Columns][Rows];
+      T sum[Columns][Rows];
       dot_tile<Rows, Columns>(rows + row * ld, rows + column * ld, ld, depth, sum);
       const bool whole = upper ? row + Rows - 1 <= column : row >= column + Columns - 1;
       for (int j = 0; j < Columns; ++j) {
-        R* const c = u.at(row, column + j);
-        const auto put = [&](int i) { c[i] = keep == 0 ? sum[j][i] * u.alpha : c[i] * keep + sum[j][i] * u.alpha; };
-        if (whole)
-#pragma GCC unroll 4
-          for (int i = 0; i < Rows; ++i) put(i);
+        T* const c = u.at(row, column + j);
+        if (whole && Rows % L == 0)
+          for (int i = 0; i < Rows; i += L) store(c + i, updated(load<V>(c + i), load<V>(sum[j] + i)));
         else
-          for (int i = upper ? 0 : std::max<int>(0, column + j - row); i < (upper ? std::min<int>(Rows, column + j - row + 1) : Rows); ++i) put(i);
+          for (int i = upper ? 0 : std::max<int>(0, column + j - row); i < (upper ? std::min<int>(Rows, column + j - row + 1) : Rows); ++i)
+            store_one(c + i, updated(load_one(c + i), load_one(sum[j] + i)));
       }
     };
     for (int64_t j = 0; j < u.n; j += 2) {
@@ -113,7 +147,8 @@ template<class R> void update_panel(const update<R, false>& u, R* packed) {
       const int64_t to = upper ? std::min(j + 2, u.n) : u.n;
       int64_t i = upper ? 0 : j;
       if (pair) {
-        for (; i + 4 <= to; i += 4) tile.template operator()<4, 2>(i, j);
+        if constexpr (!is_complex<T>)
+          for (; i + 4 <= to; i += 4) tile.template operator()<4, 2>(i, j);
         for (; i + 2 <= to; i += 2) tile.template operator()<2, 2>(i, j);
         if (i < to) tile.template operator()<1, 2>(i, j);
       } else
@@ -133,9 +168,10 @@ template<class R> void add_without_memory(const update<R, false>& u) {
 template<class R> void diagonal_block(const update<R, false>& u) requires (!is_complex<R>) {
   if (u.changes_nothing()) return;
   if (is_zero(u.alpha) || u.k == 0) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
-  R packed[panel_columns * panel_depth];
-  for (int64_t j = 0; j < u.n; j += panel_columns) {
-    const int64_t columns = std::min(panel_columns, u.n - j), below = j + columns;
+  constexpr int64_t width = panel_columns<R>;
+  R packed[width * panel_depth<R>];
+  for (int64_t j = 0; j < u.n; j += width) {
+    const int64_t columns = std::min(width, u.n - j), below = j + columns;
     if (u.half() == triangle::upper && j) u.rectangle(0, j, j, columns, u.beta);
     update_panel(u.block(j, columns), packed);
     if (u.half() == triangle::lower && below < u.n) u.rectangle(below, j, u.n - below, columns, u.beta);
@@ -166,22 +202,19 @@ template<class R> void diagonal_four(const update<R, false>& u) {
 
 constexpr int64_t tile_order = 128;
 
-// The triangle of a diagonal block, with the sums of rows l0 .. l0 + depth of op(A)': add(element of C, sum).
-template<class T, bool Hermitian, class Add> void add_sums(const update<T, Hermitian>& u, const T& alpha, int64_t l0, int64_t depth, T* tile, T* room, const Add& add) {
+// The triangle of a diagonal block.
+template<class T> void add_sums(const update<T, false>& u, T* tile, T* room) {
   using enum transposition;
-  constexpr transposition turned = Hermitian ? conjugated : transposed;
-  const T* const a = u.a + l0 * (u.plain() ? u.lda : 1);
   const bool upper = u.half() == triangle::upper;
-  if (u.n >= precision<T>.nr && depth >= depth_step)
-    part_of_product(part::lower, u.plain() ? none : turned, u.plain() ? turned : none, u.n, depth, alpha, a, u.lda, a, u.lda, tile, u.n, room);
+  if (u.n >= precision<T>.nr && u.k >= depth_step)
+    part_of_product(part::lower, u.plain() ? none : transposed, u.plain() ? transposed : none, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, tile, u.n, room);
   else {
-    const char *const letter = Hermitian ? "C" : "T", *const first = u.plain() ? "N" : letter, *const second = u.plain() ? letter : "N";
-    gemm<T>(first, second, u.n, u.n, depth, alpha, a, u.lda, a, u.lda, T{}, tile, u.n);
+    const char *const first = u.plain() ? "N" : "T", *const second = u.plain() ? "T" : "N";
+    gemm<T>(first, second, u.n, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, T{}, tile, u.n);
   }
   for_each_column(u.half(), u.n, [&](int64_t j, int64_t from, int64_t to) {
     T* const column = u.at(0, j);
-    for (int64_t i = from; i < to; ++i) add(column[i], upper ? conj_if<Hermitian>(tile[j + i * u.n]) : tile[i + j * u.n]);
-    if constexpr (Hermitian) column[j].im = 0;
+    for (int64_t i = from; i < to; ++i) column[i] += upper ? tile[j + i * u.n] : tile[i + j * u.n];
   });
 }
 
@@ -198,7 +231,7 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
   if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   for (int64_t j = 0; j < u.n; j += width) {
     const update<T, false> block = u.block(j, std::min(width, u.n - j));
-    add_sums<T>(block, u.alpha, 0, u.k, work + room, work, [](T& c, const T& sum) { c += sum; });
+    add_sums<T>(block, work + room, work);
     const int64_t next = j + block.n;
     if (next >= u.n) break;
     if (u.half() == triangle::upper) u.rectangle(j, next, block.n, u.n - next, T{1});
@@ -206,23 +239,20 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
   }
 }
 
-template<class T> constexpr int64_t hermitian_width = std::is_same_v<T, cfloat> ? 16 : 8;
-
 template<class T> void diagonal_block(const update<T, true>& u) {
   if (u.changes_nothing()) return;
-  if (is_zero(u.alpha)) return scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
   if (!is_one(u.beta)) scale_triangle<true>(u.half(), u.n, u.beta, u.c, u.ldc);
-  constexpr int64_t width = hermitian_width<T>, slice = 48;
-  alignas(64) T room[(width + 64 / sizeof(T)) * slice], sums[width * width];
+  if (is_zero(u.alpha)) return;
+  constexpr int64_t width = panel_columns<T>;
+  T packed[width * panel_depth<T>];
   for (int64_t j = 0; j < u.n; j += width) {
-    const update<T, true> block = u.block(j, std::min(width, u.n - j));
+    update<T, true> block = u.block(j, std::min(width, u.n - j));
+    block.beta = 1;
     if (u.rows) {
       const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
-      const auto ending = [by](const register_of<T>& c, const register_of<T>& sum) { return c + by * sum; };
-      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, false, ending);
-      for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
-    } else for (int64_t l = 0; l < u.k; l += slice)
-      add_sums<T>(block, T{1}, l, std::min(slice, u.k - l), sums, room, [&](T& c, const T& sum) { c += u.alpha * sum; });
+      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, false, [by](const auto& c, const auto& sum) { return c + by * sum; });
+    } else update_panel(block, packed);
+    for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
     const int64_t next = j + block.n;
     if (next >= u.n) break;
     if (u.half() == triangle::upper) u.rectangle(j, next, block.n, u.n - next, T{1});
@@ -284,7 +314,7 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
   small_operand<T> rows;
   if constexpr (is_complex<T>) {
     small_operand<T> scaled;
-    if (Hermitian && u.n <= hermitian_width<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
+    if (Hermitian && u.n <= panel_columns<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
     else rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, u.widen(u.alpha), scaled);
     u.rows = rows, u.scaled = scaled;
     u.n < 20 ? diagonal_block(u) : split<outer>(u);
