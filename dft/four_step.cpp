@@ -50,16 +50,9 @@ template<class T> void multiply_column(const dft_four_step_plan* plan, bool forw
     const auto x = load(from + i), y = load(turn + i) * x + load(turn + size + i) * swap_parts(x);
     return load(turn_back + i) * y - load(turn_back + size + i) * swap_parts(y);
   };
-  using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
-  // What no cache could keep for the rows is written past them.
-  const bool streams = to != from && n1 * plan->len2 * int64_t(sizeof(T)) >= 64 << 20 && reinterpret_cast<uintptr_t>(to) % 16 == 0;
   int64_t i = 0;
-  for (; i + W <= n1; i += W) {
-    const V result = product(i, [](const T* at) { return load<V>(at); });
-    if (streams) _mm_stream_ps(reinterpret_cast<float*>(to + i), (f32x4)result);
-    else store(to + i, result);
-  }
+  for (; i + W <= n1; i += W) store(to + i, product(i, [](const T* at) { return load<register_of<T>>(at); }));
   for (; i < n1; ++i) store_one(to + i, product(i, [](const T* at) { return load_one(at); }));
 }
 
@@ -68,13 +61,11 @@ template<class T>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
                           dft_node_kernel kernel, void* rows, void* work) {
   int64_t c = first;
-  const int32_t status = run_lines(in, out, count, rows, [&](void* from, void* to) {
+  return run_lines(in, out, count, rows, [&](void* from, void* to) {
     if (const int32_t status = kernel(from, from, plan->inner1, work)) return status;
     multiply_column(plan, forward, c++, static_cast<const T*>(from), static_cast<T*>(to));
     return int32_t(dft_ok);
   });
-  _mm_sfence();                                      // other threads may read next
-  return status;
 }
 
 template<class T>

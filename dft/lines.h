@@ -14,22 +14,21 @@ template<class E> struct lines {
   int64_t length, stride, distance;
 };
 
-// Adjacent vectors that move together: four cache lines of the array, three of long vectors, whose rows hardly stay in the
-// second cache.
-constexpr int64_t bytes_together(int64_t length) { return length > 4096 ? 192 : 256; }
+// Adjacent vectors that move together: four cache lines of the array.
+constexpr int64_t bytes_together = 256;
 
 // Rows lie an odd number of cache lines apart, so that they don't meet in one set of the cache.
 constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }
 
 // What run_lines may need for vectors of this many elements.
-template<class E> constexpr int64_t rows_bytes(int64_t length) { return row_pitch(length * int64_t(sizeof(E))) * bytes_together(0) / int64_t(sizeof(E)); }
+template<class E> constexpr int64_t rows_bytes(int64_t length) { return row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E)); }
 
 // Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and
 // complex sides may differ in type and length. `rows` is only used where a side has another stride than 1.
 template<class In, class Out, class Kernel>
 int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel) {
   const bool lies = in.stride == 1, lands = out.stride == 1;
-  const int64_t together = lies && lands ? 1 : bytes_together(std::max(in.length, out.length)) / int64_t(std::max(sizeof(In), sizeof(Out)));
+  const int64_t together = lies && lands ? 1 : bytes_together / int64_t(std::max(sizeof(In), sizeof(Out)));
   const int64_t pitch = row_pitch(std::max(in.length * int64_t(sizeof(In)), out.length * int64_t(sizeof(Out))));
   const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
   for (int64_t j = 0; j < count; j += together) {

@@ -35,7 +35,7 @@ int32_t run_columns(const columns<R>& in, const columns<R>& out, int64_t count, 
   using T = complex_of<R>;
   const int64_t pitch = row_pitch(length * int64_t(sizeof(T))) / int64_t(sizeof(T));
   T* const row = static_cast<T*>(rows);
-  const int64_t together = bytes_together(length) / int64_t(sizeof(T));
+  const int64_t together = bytes_together / int64_t(sizeof(T));
   for (int64_t j = 0; j < count; j += together) {
     const int64_t now = std::min(together, count - j);
     for (int64_t k = 0; k < length; ++k) {
