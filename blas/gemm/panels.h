@@ -94,7 +94,7 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
       int64_t l = 0;
       for (; l + mr <= k; l += mr) {
         if (l % (64 / sizeof(T)) == 0)
-          for (int i = 0; i < mr; ++i) __builtin_prefetch(from + l + i * lda + 512 / sizeof(T));
+          for (int i = 0; i < mr; ++i) __builtin_prefetch(from + l + (mr + i) * lda);
         V v[mr];
         for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
         transpose_square<mr>(v);

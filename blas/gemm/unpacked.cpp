@@ -482,6 +482,34 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       }
   }
 
+  // Four rows of a pair of real columns, whose orders differ, share what they read of A.
+  void pair_of_columns(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    constexpr int L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const T* const x = a + i * lda;
+    V even[4][2] = {}, odd[4] = {};
+    int64_t l = 0;
+    for (; l + 8 <= k; l += 8) {
+#pragma GCC unroll 4
+      for (int s = 0; s < 8; s += L) {
+        __builtin_prefetch(x + l + s + (4 + (l + s) / L % 4) * lda, 0, 2);      // lines of the next rows in turn
+        const V left = load<V>(y + l + s), right = load<V>(y + l + s + ldy);
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r) {
+          const V v = load<V>(x + l + s + r * lda);
+          even[r][s / L % 2] += v * left, odd[r] += v * right;
+        }
+      }
+    }
+    for (int r = 0; r < 4; ++r) {
+      T sums[] = {join_lanes<join::halves, T, L>(even[r][0] + even[r][1]), join_lanes<join::halves, T, L>(odd[r])};
+      for (int q = 0; q < 2; ++q) {
+        for (int64_t s = l; s < k; ++s) sums[q] += x[s + r * lda] * y[s + q * ldy];
+        finish(i + r, j + q, sums[q]);
+      }
+    }
+  }
+
   // Columns first .. first + count - 1 of C, from as many contiguous columns of op(B). Sums that go abreast
   // have one order: four rows of a column, or every second column of a row.
   void columns(int64_t first, int64_t count, const T* y, int64_t ldy) const {
@@ -504,6 +532,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         if (most > 2 && q + 2 == end) some.template operator()<2>();
         if (q < end) some.template operator()<1>();
       }
+      if constexpr (!fours && !is_complex<T>)
+        for (; q + 2 <= count; q += 2) pair_of_columns(i, first + q, y + q * ldy, ldy);
       for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
     }
     for (; i < m && j + 8 <= count; j += 8)
