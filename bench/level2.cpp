@@ -71,6 +71,8 @@ constexpr auto gem2v_of(float) { return qor_blas_ry4_sgem2vu; }
 constexpr auto gem2v_of(double) { return qor_blas_ry4_dgem2vu; }
 constexpr auto gem2v_of(cfloat) { return qor_blas_ry4_cgem2vc; }
 constexpr auto gem2v_of(cdouble) { return qor_blas_ry4_zgem2vc; }
+#define UPDATES(T, one, two) constexpr auto one_vector_of(T) { return qor_blas_ry4_##one; } constexpr auto two_vectors_of(T) { return qor_blas_ry4_##two; }
+UPDATES(float, xssyr, xssyr2) UPDATES(double, xdsyr, xdsyr2) UPDATES(cfloat, cher, cher2) UPDATES(cdouble, zher, zher2)
 #define GENERAL(p, T) constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
 FOR_ALL(GENERAL)
 #undef GENERAL
@@ -118,6 +120,39 @@ BENCH(ger) {
       const double limit = n < 1000 ? bench::machine().load : bench::machine().copy;
       bench::row("ger " + p, "n = " + std::to_string(n), update, 2. * sizeof(T) * n * n, bench::unit::bytes, limit, times_as_long(plain, update));
     }
+  });
+}
+
+// The same for a triangle, with one vector and with two.
+template<bool Upper, class T> __attribute__((noinline)) static void plain_triangle(int64_t n, real_of<T> alpha, const T* x, const T* y, T* a) {
+  for (int64_t j = 0; j < n; ++j) {
+    const T t = alpha * conj(x[j]), u = y ? alpha * conj(y[j]) : T{};
+    T* const column = a + j * n;
+    const int64_t first = Upper ? 0 : j, end = Upper ? j + 1 : n;
+    if (y) for (int64_t i = first; i < end; ++i) column[i] = column[i] + x[i] * u + y[i] * t;
+    else for (int64_t i = first; i < end; ++i) column[i] = column[i] + x[i] * t;
+    if constexpr (is_complex<T>) column[j].im = 0;
+  }
+}
+BENCH(updates_of_triangles) {
+  in_each_precision([]<class T>(const std::string& p, T) {
+    for (const int64_t n : {4, 8, 16, 32, 100, 1000, 4000})
+      for (const bool upper : {true, false}) {
+        const char* const uplo = upper ? "U" : "L";
+        problem<T> q(n);
+        const real_of<T> tiny = 1e-9f;
+        q.alpha = T{tiny};
+        const auto plain = [&](const T* y) {
+          return [&, y] { (upper ? plain_triangle<true, T> : plain_triangle<false, T>)(n, tiny, q.x.data(), y, q.a.data()); };
+        };
+        const auto [one, two, plain_one, plain_two] = bench::side_by_side(
+            [&] { one_vector_of(T{})(uplo, &n, &tiny, q.x.data(), &q.one, q.a.data(), &n); },
+            [&] { two_vectors_of(T{})(uplo, &n, &q.alpha, q.x.data(), &q.one, q.x2.data(), &q.one, q.a.data(), &n); }, plain(nullptr), plain(q.x2.data()));
+        const double limit = n < 2000 ? bench::machine().load : bench::machine().copy, bytes = double(sizeof(T)) * n * (n + 1);
+        const std::string name = is_complex<T> ? "her" : "syr", size = "n = " + std::to_string(n);
+        bench::row(name + " " + p + " " + uplo, size, one, bytes, bench::unit::bytes, limit, times_as_long(plain_one, one));
+        bench::row(name + "2 " + p + " " + uplo, size, two, bytes, bench::unit::bytes, limit, times_as_long(plain_two, two));
+      }
   });
 }
 

@@ -54,7 +54,7 @@ inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Te
 template<int K, class Term, class X, int Vectors> struct columns {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
-  static constexpr int some = is_complex<T> ? 1 : 2;   // real registers go two at a time: their stores share a line of the cache
+  static constexpr int some = is_complex<T> && Vectors == 2 ? 1 : 2;      // registers at a time: their stores share a line of the cache
   X x[Vectors];
   T* at[K];
   Term term[K];
