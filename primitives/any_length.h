@@ -32,7 +32,7 @@ template<class T> class any_length {
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
-    if (planned) plan.fill_tables(at);
+    if (planned) plan.fill_tables(at, buffer);
     if (!chirped) return;
     T* const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0));
     T* const f = c + length;

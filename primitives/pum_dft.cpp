@@ -78,7 +78,7 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   if (s.halved) {
     turn<T>* const turns = reinterpret_cast<turn<T>*>(tables + whole_lines(s.transform.table_bytes()));
     s.turns_forward = turns, s.turns_inverse = turns + turns_length<T>(n);
-    fill_turns<T>(turns, n, true), fill_turns<T>(turns + turns_length<T>(n), n, false);
+    fill_turns<T>(turns, turns + turns_length<T>(n), n);
   }
   *out = new (block) spec<T>(s);
   return pum_ok;

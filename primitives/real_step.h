@@ -10,18 +10,21 @@ namespace qor {
 // i conj(w), with w = exp(-2 pi i k/n). Where two bins share a register, theirs stand ready to be multiplied.
 template<class T> using turn = std::conditional_t<lanes_per_register<T> == 1, T, factor<T>>;
 template<class T> constexpr int64_t turns_length(int64_t n) { return n / 4 / lanes_per_register<T> + 1; }
-template<class T> void fill_turns(turn<T>* turns, int64_t n, bool forward) {
-  const auto multiplier = [&](int64_t k) {
-    double sine, cosine;
-    qor_serv_libm_sincospi(2 * double(k) / double(n), &sine, &cosine);
-    return forward ? T{real_of<T>(0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)} : T{real_of<T>(-sine), real_of<T>(cosine)};
-  };
-  for (int64_t i = 0; i < turns_length<T>(n); ++i)
-    if constexpr (lanes_per_register<T> == 1) turns[i] = multiplier(i + 1);
-    else {
-      const T a = multiplier(2 * i + 1), b = multiplier(2 * i + 2);
-      turns[i].re = f32x4{a.re, a.re, b.re, b.re}, turns[i].im = f32x4{a.im, a.im, b.im, b.im};
+template<class T> void fill_turns(turn<T>* forward, turn<T>* inverse, int64_t n) {
+  constexpr int W = lanes_per_register<T>;
+  for (int64_t i = 0; i < turns_length<T>(n); ++i) {
+    T a[W], b[W];
+    for (int lane = 0; lane < W; ++lane) {
+      double sine, cosine;
+      qor_serv_libm_sincospi(2 * double(W * i + lane + 1) / double(n), &sine, &cosine);
+      a[lane] = {real_of<T>(0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)}, b[lane] = {real_of<T>(-sine), real_of<T>(cosine)};
     }
+    if constexpr (W == 1) forward[i] = a[0], inverse[i] = b[0];
+    else {
+      const auto both = [](const T* w, turn<T>& to) { to.re = real_twice(load<f32x4>(w)), to.im = imag_twice(load<f32x4>(w)); };
+      both(a, forward[i]), both(b, inverse[i]);
+    }
+  }
 }
 
 // Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: of Z_k and conj Z_(h-k) the difference meets the

@@ -215,8 +215,9 @@ template<class T> int64_t complex_plan<T>::table_bytes() const {
   return twiddle_count * int64_t(sizeof(T)) + root_count * int64_t(sizeof(real_of<T>));
 }
 
-template<class T> void complex_plan<T>::fill_tables(void* at) {
+template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
   using R = real_of<T>;
+  const circle<T> root(length, buffer);
   T* w = static_cast<T*>(at);
   twiddles = w;
   int64_t left = length;
@@ -229,7 +230,7 @@ template<class T> void complex_plan<T>::fill_tables(void* at) {
     for (int64_t g = 0; g < left;) {
       const int64_t now = left - g < abreast ? 1 : abreast;
       for (int k = 1; k < radix[i]; ++k)
-        for (int64_t j = g; j < g + now; ++j) *w++ = unit_root<T>(j * k, whole);
+        for (int64_t j = g; j < g + now; ++j) *w++ = root[j * k * (length / whole)];
       g += now;
     }
   }

@@ -18,7 +18,7 @@ template<class T> struct complex_plan {
   // Chooses the radices. False when the length has a prime factor above `largest_prime`.
   bool factor(int64_t n, int largest_prime);
   int64_t table_bytes() const;    // to be filled before the first transform
-  void fill_tables(void* at);
+  void fill_tables(void* at, T* buffer);       // the buffer is only used meanwhile
   // The second half spares long-lived passes in place a copy.
   int64_t buffer_length() const { return length <= 32768 ? 2 * int64_t(length) : length; }
 

@@ -31,4 +31,26 @@ template<class T> T unit_root(int64_t k, int64_t n) {
   return {real_of<T>(cosine), real_of<T>(sine)};
 }
 
+// All of them of one order: an eighth of the circle is computed, where the order allows, and the rest mirrored.
+template<class T> class circle {
+ public:
+  circle(int64_t n, T* at) : order(n), first(at) {           // `at` has room for n/2 + 1
+    for (int64_t k = 0; k <= order / (mirrored ? 8 : 2); ++k) at[k] = unit_root<T>(k, n);
+  }
+  T operator[](int64_t k) const {                            // 0 <= k < n
+    if (2 * k > order) return conj((*this)[order - k]);
+    if (mirrored && 4 * k > order) {
+      const T w = (*this)[order / 2 - k];
+      return {-w.re, w.im};
+    }
+    if (mirrored && 8 * k > order) return {-first[order / 4 - k].im, -first[order / 4 - k].re};
+    return first[k];
+  }
+
+ private:
+  int64_t order;
+  const T* first;
+  const bool mirrored = order % 4 == 0;
+};
+
 }  // namespace qor
