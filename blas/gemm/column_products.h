@@ -20,8 +20,11 @@ template<class R> struct column_products {
   void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
     int64_t r = 0;
     for (; r + 2 * L <= rows; r += 2 * L) {
-      if (r % (64 / sizeof(R)) == 0)
-        for (int l = 0; l < depth; ++l) __builtin_prefetch(x + r + 512 / sizeof(R) + l * ldx);
+      if (r % (64 / sizeof(R)) == 0) {
+        const int64_t ahead = r + 512 / sizeof(R);
+        const R* const next = ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;      // at last where the next columns begin
+        for (int l = 0; l < depth; ++l) __builtin_prefetch(next + l * ldx);
+      }
       tiles(depth, count, x + r, ldx, sums + r, lds);
     }
     if (const int left = rows - r; left > 0) {
