@@ -229,6 +229,13 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         });
   }
 
+  // The next sums load these values by registers, which would wait for single real stores.
+  void store_solved(int64_t j, const T (&t)[4]) const {
+    if constexpr (std::is_same_v<T, float>) store_rows<4>(x, j, f32x4{t[0], t[1], t[2], t[3]});
+    else if constexpr (std::is_same_v<T, double>) store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
+    else for (int i = 0; i < 4; ++i) x[j + i] = t[i];
+  }
+
   // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
   template<sum_order Single, bool Back> void solve_by_rows() const {
     in_fours(!towards_end, true,
@@ -236,7 +243,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           collect<true, Back, of_four<T>>(g, t);
           solve_own<as_solved, as_solved>(g, t);
-          for (int i = 0; i < 4; ++i) x[g.j + i] = t[i];
+          store_solved(g.j, t);
         },
         [&](const group<1>& g) { solve_by_row<Single, Back>(g); });
   }
