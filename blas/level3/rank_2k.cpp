@@ -22,7 +22,7 @@ template<class T, bool Hermitian, class S>
 void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
              T* c, int64_t ldc) {
   if (n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta))) return;
-  scale_triangle<Hermitian>(half, n, beta, c, ldc);
+  if (is_complex<T> || !is_one(beta)) scale_triangle<Hermitian>(half, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   constexpr int64_t order = std::is_same_v<T, cdouble> ? 64 : 128;
   constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
