@@ -2,7 +2,6 @@
 #include "bench.h"
 
 #include "numeric/complex.h"
-#include "qor_blas_symmetric.h"
 #include "qor_blas_triangular.h"
 
 using namespace qor;
@@ -38,13 +37,6 @@ PLAIN plain_trsm_r(int64_t n, const T* a, T* b) {
     for (int64_t i = 0; i < n; ++i) b[i + j * n] = quotient(b[i + j * n], a[j + j * n]);
   }
 }
-PLAIN plain_syrk(int64_t n, const T* a, T* c) {
-  for (int64_t j = 0; j < n; ++j) {
-    for (int64_t i = 0; i <= j; ++i) c[i + j * n] = T{};
-    for (int64_t k = 0; k < n; ++k)
-      for (int64_t i = 0; i <= j; ++i) c[i + j * n] += a[j + k * n] * a[i + k * n];
-  }
-}
 #undef PLAIN
 
 template<class T, class Mine, class Plain> void measure(const std::string& name, int64_t n, const Mine& mine, const Plain& plain) {
@@ -66,9 +58,8 @@ template<class T, class Mine, class Plain> void measure(const std::string& name,
   measure<T>(#routine " " side, n, [&](const int64_t& n, const T* a, T* b) { qor_blas_ry4_x##routine(side, "U", "N", "N", &n, &n, &one, a, &n, b, &n); }, plain<T>);
 #define EACH(p, T)                                                                                                             \
   for (const int64_t n : {4, 5, 8, 16, 32}) {                                                                                  \
-    const T one{1}, zero{};                                                                                                    \
+    const T one{1};                                                                                                            \
     TRIANGLE(p##trmm, T, "L", plain_trmm_l) TRIANGLE(p##trmm, T, "R", plain_trmm_r)                                            \
     TRIANGLE(p##trsm, T, "L", plain_trsm_l) TRIANGLE(p##trsm, T, "R", plain_trsm_r)                                            \
-    measure<T>(#p "syrk", n, [&](const int64_t& n, const T* a, T* c) { qor_blas_ry4_x##p##syrk("U", "N", &n, &n, &one, a, &n, &zero, c, &n); }, plain_syrk<T>); \
   }
 BENCH(small_orders) { FOR_ALL(EACH) }

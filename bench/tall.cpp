@@ -66,4 +66,9 @@ template<class T, class Routine> void measure(const std::string& name, double fl
       qor_blas_ry4_x##p##syr2k("U", "T", &n, &m, &one, b, &m, c, &m, &zero, a, &n);                                            \
     });                                                                                                                        \
   }
-BENCH(tall) { FOR_ALL(EACH) }
+#define HERMITIAN(p, T)                                                                                                         \
+  measure<T>(#p "herk C", 1, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {                 \
+    const real_of<T> one = 1, zero = 0;                                                                                        \
+    qor_blas_ry4_x##p##herk("U", "C", &n, &m, &one, b, &m, &zero, a, &n);                                                      \
+  });
+BENCH(tall) { FOR_ALL(EACH) FOR_COMPLEX(HERMITIAN) }
