@@ -18,6 +18,21 @@ void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, 
   small_part_of<Hermitian>(false, elements_of::rectangle, n, n, k, +x, +y, w, n, small_ending<T>(T{}, false, turns));
 }
 
+// The same for real numbers, whose sums in so small a product are straight. Only a transposed A adds the first four rows of
+// the last column, if their number is odd, by lanes.
+template<class R> void small_square(bool plain, int64_t n, int64_t k, const R& alpha, const R* a, int64_t lda, const R* b, int64_t ldb, R* w) requires (!is_complex<R>) {
+  using V = register_of<R>;
+  small_operand<R> x, y;
+  x.lay_out(plain, n, k, a, lda, unchanged<R>{});
+  y.lay_out(plain, n, k, b, ldb, scaled<R>(plain ? alpha : 1));
+  const auto part = [&, by = broadcast(plain ? 1 : alpha)](int64_t i, int64_t j, int64_t rows, int64_t columns, adding how) {
+    small_product<false>(elements_of::rectangle, rows, columns, k, x + i, y + j, w + i + j * n, n, how, [by](const V&, const V& sum) { return by * sum; });
+  };
+  const int64_t last = plain ? n : n / 2 * 2;
+  part(0, 0, n, last, adding::straight);
+  if (last < n) part(0, last, 4, 1, adding::by_lanes), part(4, last, n - 4, 1, adding::straight);
+}
+
 template<class T, bool Hermitian, class S>
 void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
              T* c, int64_t ldc) {
@@ -53,8 +68,9 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (is_complex<T> && n <= 8 && small_operand<T>::fits(n, k)) {
+    if (n < 8 + is_complex<T> && (is_complex<T> || plain || k < 8) && small_operand<T>::fits(n, k)) {
       if constexpr (is_complex<T>) small_square<Hermitian>(plain, n, k, alpha, a, lda, b, ldb, w);
+      else small_square(plain, n, k, alpha, a, lda, b, ldb, w);
     } else if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {

@@ -250,7 +250,7 @@ template<class T> void diagonal_block(const update<T, true>& u) {
     block.beta = 1;
     if (u.rows) {
       const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
-      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, false, [by](const auto& c, const auto& sum) { return c + by * sum; });
+      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, adding::straight, [by](const auto& c, const auto& sum) { return c + by * sum; });
     } else update_panel(block, packed);
     for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
     const int64_t next = j + block.n;
@@ -321,7 +321,7 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
   } else {
     using V = register_of<T>;
     rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4,
+    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4 ? adding::first_apart : adding::by_lanes,
                          [overwrites = u.beta == 0, alpha = broadcast(u.alpha), beta = broadcast(u.beta)](const V& c, const V& sum) { return overwrites ? alpha * sum : beta * c + alpha * sum; });
   }
 }

@@ -60,15 +60,16 @@ template<class T> class small_operand {
 };
 
 // Sums of the first rows of X with the first two of Y, as far as they exist: what lies beyond may be slow to compute with.
-// Complex numbers are added straight, their parts apart; with Conjugate, Y's are conjugated. Real ones are added by depth
-// modulo the lanes of a register, `apart` after the first product by itself.
+// Complex numbers are added straight, their parts apart; with Conjugate, Y's are conjugated. Real ones are added straight, or
+// by depth modulo the lanes of a register, perhaps after the first product by itself.
+enum class adding { straight, by_lanes, first_apart };
 template<class T> struct small_tile {
   using V = register_of<T>;
   static constexpr int L = lanes_per_register<T>, registers = std::is_same_v<T, float> ? 1 : 2, rows = L * registers;
   V sum[2][registers];
 };
 template<bool Conjugate, class T>
-inline __attribute__((always_inline)) small_tile<T> tile_of(const T* x, const T* y, int64_t m, int64_t n, int64_t k, bool apart) {
+inline __attribute__((always_inline)) small_tile<T> tile_of(const T* x, const T* y, int64_t m, int64_t n, int64_t k, adding how) {
   using tile = small_tile<T>;
   using V = register_of<T>;
   constexpr int L = tile::L, registers = tile::registers;
@@ -101,9 +102,9 @@ inline __attribute__((always_inline)) small_tile<T> tile_of(const T* x, const T*
       for (int c = 0; c < 2 * registers; ++c) sum[c / registers][c % registers] += load<V>(x + c % registers * down) * broadcast(y[c / registers * right]);
       x += ld, y += ld;
     };
-    if (apart) step(first), ++l;
-    for (; l + 4 <= k; l += 4) step(lanes[0]), step(lanes[1]), step(lanes[2 % L]), step(lanes[3 % L]);
-    if (L == 2 && l + 2 <= k) step(lanes[0]), step(lanes[1]), l += 2;
+    if (how == adding::first_apart) step(first), ++l;
+    for (; l + 4 <= k && how != adding::straight; l += 4) step(lanes[0]), step(lanes[1]), step(lanes[2 % L]), step(lanes[3 % L]);
+    if (L == 2 && l + 2 <= k && how != adding::straight) step(lanes[0]), step(lanes[1]), l += 2;
 #pragma GCC unroll 4
     for (int c = 0; c < 2 * registers; ++c) {
       const auto part = [&](int lane) { return lanes[lane][c / registers][c % registers]; };
@@ -133,13 +134,13 @@ inline row_range rows_of_column(elements_of which, int64_t m, int64_t j) {
 
 // C := ending(C, X Y'), m x n.
 template<bool Conjugate, class T, class Ending>
-void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, bool apart, const Ending& ending) {
+void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, adding how, const Ending& ending) {
   constexpr int L = lanes_per_register<T>;
   using tile = small_tile<T>;
   using V = register_of<T>;
   for (int64_t j = 0; j < n; j += 2)
     for (int64_t i = rows_of_column(which, m, j).from / L * L, end = rows_of_column(which, m, j + 1).to; i < end; i += tile::rows) {
-      const tile t = tile_of<Conjugate>(x + i, y + j, m - i, n - j, k, apart);
+      const tile t = tile_of<Conjugate>(x + i, y + j, m - i, n - j, k, how);
 #pragma GCC unroll 2
       for (int q = 0; q < 2; ++q) {
         if (j + q == n) break;
@@ -169,7 +170,7 @@ template<bool Conjugate, class T, class Ending>
 void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   using V = register_of<T>;
   const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = std::is_same_v<T, cfloat> ? rows % 2 : 0;
-  small_product<Conjugate>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, false, ending);
+  small_product<Conjugate>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, adding::straight, ending);
   if constexpr (std::is_same_v<T, cfloat>) {
     if (!odd) return;
     constexpr int64_t most = small_operand<T>::most;

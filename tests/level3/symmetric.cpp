@@ -189,9 +189,12 @@ TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
   EXPECT_TRUE(test::same(c[1 + 2 * 4], want));
 }
 
-// Few rows take a road of their own, with the sums of a general product: W, of which SYRK uses one half and SYR2K both.
-template<class T, class Gemm, class Syrk, class Syr2k> void check_small_sums(char turned, Gemm gemm, Syrk syrk, Syr2k syr2k) {
-  const T alpha = some<T>(1.25), zero{};
+// Few rows take a road of their own, with the sums of a general product W: complex SYRK uses one half of it, SYR2K both.
+template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
+  constexpr bool hermitian = !std::is_same_v<S, T>;
+  const char turned = hermitian ? 'C' : 'T';
+  const T alpha = some<T>(1.25), none{};
+  const S zero{};
   for (const char trans : {'N', turned})
     for (const char uplo : {'U', 'L'})
       for (const int64_t n : {4, 5, 7, 8, 19})
@@ -201,40 +204,23 @@ template<class T, class Gemm, class Syrk, class Syr2k> void check_small_sums(cha
           const char other = trans == 'N' ? turned : 'N';
           const auto check = [&](const matrix<T>& right, const auto& update, const auto& want) {
             matrix<T> w(in, n, n), c = w;
-            gemm(&trans, &other, &n, &n, &k, &alpha, a.data.data(), &a.ld, right.data.data(), &right.ld, &zero, w.data.data(), &w.ld);
+            gemm(&trans, &other, &n, &n, &k, &alpha, a.data.data(), &a.ld, right.data.data(), &right.ld, &none, w.data.data(), &w.ld);
             update(c);
             for (int64_t j = 0; j < n; ++j)
               for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i)
                 ASSERT_TRUE(test::same(c(i, j), want(w, i, j))) << name_of("sums", uplo, trans, n, k) << " at " << i << ", " << j;
           };
-          if (turned == 'T')
+          check(b, [&](matrix<T>& c) { syr2k(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, c.data.data(), &c.ld); },
+                [&](const matrix<T>& w, int64_t i, int64_t j) { return hermitian && i == j ? real_only(w(i, i) + w(i, i)) : w(i, j) + conj_if<hermitian>(w(j, i)); });
+          if constexpr (is_complex<T> && !hermitian)
             check(a, [&](matrix<T>& c) { syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &zero, c.data.data(), &c.ld); },
                   [](const matrix<T>& w, int64_t i, int64_t j) { return w(std::max(i, j), std::min(i, j)); });
-          check(b, [&](matrix<T>& c) { syr2k(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, c.data.data(), &c.ld); },
-                [&](const matrix<T>& w, int64_t i, int64_t j) {
-                  if (turned == 'C' && i == j) return T{w(i, i).re + w(i, i).re, 0};
-                  return w(i, j) + (turned == 'C' ? conj(w(j, i)) : w(j, i));
-                });
         }
 }
 TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
-#define SMALL_SUMS(p, T, R)                                                                                                                       \
-  {                                                                                                                                               \
-    const auto syr2k = [](const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, \
-                          const T* b, const int64_t* ldb, T* c, const int64_t* ldc) {                                                             \
-      const T zero{};                                                                                                                             \
-      qor_blas_ry4_x##p##syr2k(uplo, trans, n, k, alpha, a, lda, b, ldb, &zero, c, ldc);                                                          \
-    };                                                                                                                                            \
-    const auto her2k = [](const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, \
-                          const T* b, const int64_t* ldb, T* c, const int64_t* ldc) {                                                             \
-      const R zero = 0;                                                                                                                           \
-      qor_blas_ry4_x##p##her2k(uplo, trans, n, k, alpha, a, lda, b, ldb, &zero, c, ldc);                                                          \
-    };                                                                                                                                            \
-    check_small_sums<T>('T', qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, syr2k);                                                            \
-    check_small_sums<T>('C', qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, her2k);                                                            \
-  }
-  SMALL_SUMS(c, cfloat, float) SMALL_SUMS(z, cdouble, double)
-#undef SMALL_SUMS
+#define SMALL_SUMS(p, T) check_small_sums<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, qor_blas_ry4_x##p##syr2k);
+#define SMALL_HERMITIAN_SUMS(p, T) check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k);
+  FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
 }
 
 TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
