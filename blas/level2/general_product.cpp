@@ -280,6 +280,43 @@ template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, 
   else in_groups<4, 1>(0, n, group);
 }
 
+// Two complex columns where each counts as an AXPY and a dot product: elements and sums take their terms as those would.
+template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)[2], const T* x, T* y, T (&dots)[2]) {
+  using V = register_of<T>;
+  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
+  const T* const columns[] = {a, a + lda};
+  const factor<T> factors[] = {factor<T>(t[0]), factor<T>(t[1])};
+  const asking_ahead<T, 2> ahead(0, m, lda);
+  V straight[2][2] = {}, crossed[2][2] = {};           // registers of rows go to two sums in turn, those after the last block to the first
+  const auto add = [&](int64_t k, int turn) __attribute__((always_inline)) {
+    const V x_k = load<V>(x + k);
+    V y_k = load<V>(y + k);
+#pragma GCC unroll 2
+    for (int c = 0; c < 2; ++c) {
+      const V column = load<V>(columns[c] + k), swapped = swap_parts(column);
+      y_k = subtract_add(y_k + factors[c].re * column, factors[c].im * swapped);
+      straight[c][turn] = straight[c][turn] + column * x_k, crossed[c][turn] = crossed[c][turn] + swapped * x_k;
+    }
+    store(y + k, y_k);
+  };
+  int64_t k = 0;
+  for (const int64_t blocks = m & -block; k < blocks; k += 2 * L) {
+    if (k % line == 0)
+      for (const T* const c : columns) __builtin_prefetch(c + ahead.of(k));
+    add(k, 0), add(k + L, 1);
+  }
+  for (; k + L <= m; k += L) add(k, 0);
+  for (int c = 0; c < 2; ++c) {
+    if (k < m) {                                       // a last single value's product is formed first
+      const V column = load_one(columns[c] + k), x_k = load_one(x + k);
+      store_one(y + k, load_one(y + k) + factors[c] * column);
+      straight[c][0] = straight[c][0] + column * x_k, crossed[c][0] = crossed[c][0] + swap_parts(column) * x_k;
+    }
+    const T u = join_lanes<join::halves, T, L>(straight[c][0] + straight[c][1]), v = join_lanes<join::halves, T, L>(crossed[c][0] + crossed[c][1]);
+    dots[c] = {0 + (u.re + u.im), 0 - (v.re - v.im)};
+  }
+}
+
 template<class T>
 void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x1, int64_t incx1, const T* x2, int64_t incx2, const T& beta,
            T* y1, int64_t incy1, T* y2, int64_t incy2) {
@@ -297,10 +334,24 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
     }
   if constexpr (is_complex<T> && !is_wide<T>)
     if (n < 200) return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
-  for (int64_t j = 0; j < n; ++j) {                    // everything else: the second product finds the column in cache
+  // Everything else goes column by column, the second product finding it in cache, or two complex ones at a time.
+  const auto add_column = [&](int64_t j) {
     axpy(m, from_x1[j] * alpha, a + j * lda, 1, y1, incy1);
     to_y2[j] = dot<is_complex<T>>(m, a + j * lda, 1, x2, incx2) * alpha + to_y2[j];
-  }
+  };
+  int64_t j = 0;
+  if constexpr (is_complex<T>)
+    if (incx2 == 1 && incy1 == 1)
+      for (; j + 2 <= n; j += 2) {
+        const T t[] = {from_x1[j] * alpha, from_x1[j + 1] * alpha};
+        if (is_zero(t[0]) || is_zero(t[1])) add_column(j), add_column(j + 1);       // AXPY leaves a column out
+        else {
+          T dots[2];
+          add_pair(m, a + j * lda, lda, t, x2, y1, dots);
+          for (int c = 0; c < 2; ++c) to_y2[j + c] = dots[c] * alpha + to_y2[j + c];
+        }
+      }
+  for (; j < n; ++j) add_column(j);
 }
 
 }  // namespace
