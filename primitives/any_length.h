@@ -1,11 +1,13 @@
 // A complex transform of any length: by a kernel of its own, by passes over its factors, or, when these are too large, as a
-// convolution with a chirp, for which a longer transform serves.
+// convolution with a chirp. That takes a spectrum of twice the length at least, whose even and odd bins are apart from
+// beginning to end: two transforms of some longer length each way serve.
 #pragma once
 #include <algorithm>
 #include <cstring>
 
 #include "codelets.h"
 #include "dft/fft/complex_plan.h"
+#include "dft/fft/roots.h"
 #include "dft/small/complex_grid.h"
 #include "dft/small/small_kernels.h"
 #include "numeric/registers.h"
@@ -17,35 +19,37 @@ template<class T> class any_length {
  public:
   static constexpr bool in_double = std::is_same_v<T, cdouble>;
   // Largest prime factors that passes are still faster for.
-  static constexpr int largest_prime = in_double ? 90 : 50;
+  static constexpr int largest_prime = in_double ? 90 : 36;
 
   void choose(int64_t n) {
     length = n;
     const bool own_kernel = has_codelet(n) || (in_double && has_small_kernel(n)) || find_grid_kernel<T>(n);
     chirped = !own_kernel && !plan.factor(n, largest_prime);
-    if (chirped) plan.factor(convolution_length(2 * n - 1), 5);
+    if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
   }
-  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return (planned ? plan.buffer_length() : 0) + (chirped ? plan.length + apart : 0); }
+  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? 2 * (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t buffer_length() const { return (planned ? plan.buffer_length() : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
     if (planned) plan.fill_tables(at, buffer);
     if (!chirped) return;
-    T* const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0));
-    T* const f = c + length;
-    chirp = c, filter = f;
-    std::fill(f, f + plan.length, T{});
+    const int64_t m = plan.length;
+    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)), *const w = c + length, *const f = w + length;
+    chirp = c, turns = w, filter = f;
     for (int64_t k = 0; k < length; ++k) {
       double sine, cosine;
       qor_serv_libm_sincospi(-double(k * k % (2 * length)) / double(length), &sine, &cosine);
-      c[k] = {real_of<T>(cosine), real_of<T>(sine)};
-      f[k] = f[k ? plan.length - k : 0] = conj(c[k]);
+      c[k] = {real_of<T>(cosine), real_of<T>(sine)}, w[k] = unit_root<T>(k, 2 * m);
     }
-    transform(f, f, buffer, false);
-    for (int64_t k = 0; k < plan.length; ++k) f[k] = f[k] * real_of<T>(1.0 / plan.length);
+    const real_of<T> scale = real_of<T>(0.5 / double(m));
+    for (int64_t k = 0; k < m; ++k) {
+      const T near = k < length ? scale * conj(c[k]) : T{}, far = m - k < length ? scale * conj(c[m - k]) : T{};
+      f[k] = near + far, f[m + k] = (near - far) * unit_root<T>(k, 2 * m);
+    }
+    for (T* const half : {f, f + m}) transform(half, half, buffer, false);
   }
 
   void run(const T* in, T* out, T* buffer, bool inverse) const {
@@ -53,33 +57,41 @@ template<class T> class any_length {
     if constexpr (in_double)
       if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
-    T *const x = buffer, *const rest = buffer + plan.length + apart;
-    multiply_all(in, chirp, x, length, inverse, false);
-    std::memset(x + length, 0, (plan.length - length) * sizeof(T));
-    transform(x, x, rest, false);
-    multiply_all(x, filter, x, plan.length, false, false);
-    transform(x, x, rest, true);
-    multiply_all(x, chirp, out, length, false, inverse);
+    const int64_t m = plan.length;
+    T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
+    by_registers(length, [&](int64_t k, auto get, auto put) {
+      const V x = get(in + k), a = product(chirp + k, inverse ? conj_parts(x) : x, get);
+      put(even + k, a), put(odd + k, product(turns + k, a, get));
+    });
+    for (T* const half : {even, odd}) {
+      std::memset(half + length, 0, (m - length) * sizeof(T));
+      transform(half, half, rest, false);
+      const T* const f = half == even ? filter : filter + m;
+      by_registers(m, [&](int64_t k, auto get, auto put) { put(half + k, product(f + k, get(half + k), get)); });
+      transform(half, half, rest, true);
+    }
+    by_registers(length, [&](int64_t k, auto get, auto put) {
+      const V turned_back = conj_parts(product(turns + k, conj_parts(get(odd + k)), get)), a = product(chirp + k, get(even + k) + turned_back, get);
+      put(out + k, inverse ? conj_parts(a) : a);
+    });
   }
 
  private:
+  using V = register_of<T>;
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
-  // to = a b, with the conjugates of a or of the results.
-  static void multiply_all(const T* a, const T* b, T* to, int64_t n, bool conjugate_a, bool conjugate_results) {
-    using V = register_of<T>;
+  template<class Get> static V product(const T* a, V b, const Get& get) {
+    if constexpr (lanes_per_register<T> == 1) return factor<T>(*a) * b;        // split by its loads
+    else return multiply<T>(get(a), b);
+  }
+  // body(k, get, put) for elements k, k+1, ... of a register.
+  template<class Body> static void by_registers(int64_t n, const Body& body) {
     constexpr int W = lanes_per_register<T>;
-    const auto product = [&](V x, const T* y) {
-      if (conjugate_a) x = conj_parts(x);
-      if constexpr (W == 1) x = factor<T>(*y) * x;
-      else x = multiply<T>(load<V>(y), x);
-      return conjugate_results ? conj_parts(x) : x;
-    };
     int64_t k = 0;
 #pragma GCC unroll 4
-    for (; k + W <= n; k += W) store(to + k, product(load<V>(a + k), b + k));
-    if (k < n) store_one(to + k, product(load_one(a + k), b + k));
+    for (; k + W <= n; k += W) body(k, [](const T* at) { return load<V>(at); }, [](T* at, V v) { store(at, v); });
+    if (k < n) body(k, [](const T* at) { return load_one(at); }, [](T* at, V v) { store_one(at, v); });
   }
 
   // Of the length itself, or of the convolution.
@@ -87,7 +99,7 @@ template<class T> class any_length {
     grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse);
   }
 
-  // The next length without larger factors than 5 that passes are quick for.
+  // The next length without larger factors than 7 that passes are quick for.
   static int64_t convolution_length(int64_t least) {
     int64_t power = 32;
     while (power < least) power *= 2;
@@ -100,7 +112,7 @@ template<class T> class any_length {
   bool chirped, planned;           // neither: the length has a kernel of its own
   grid_kernel<T> grid;
   complex_plan<T> plan;
-  const T *chirp, *filter;
+  const T *chirp, *turns, *filter;
 };
 
 }  // namespace qor
