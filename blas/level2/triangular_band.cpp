@@ -80,15 +80,17 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
   T far_and_near(int64_t j, T sum) const {
     const int64_t rows = end(j) - first(j);
-    constexpr bool back = Solves != upper;
-    const auto term = [&](int64_t q) {
-      const int64_t i = back ? end(j) - 1 - q : first(j) + q;
-      return conj_if<conjugated>(column(j)[i]) * x[i];
-    };
-    const auto signed_term = [&](int64_t q) { return Solves ? -term(q) : term(q); };
-    if constexpr (!is_complex<T>) return ordered_sum<alone<T>, T>(rows, signed_term, sum);
-    else if constexpr (Solves) return ordered_sum<is_wide<T> ? running : alone<T>, T>(rows, signed_term, sum);
-    else {                                             // by twos
+    if (rows <= 0) return sum;
+    constexpr int64_t way = Solves != upper ? -1 : 1;
+    const int64_t start = way < 0 ? end(j) - 1 : first(j);
+    const strided<const T> a{column(j) + start, way};
+    const strided<T> from_x{&x[start], way * step(x)};
+    if constexpr (!is_complex<T> || Solves) {
+      T s[1] = {sum};
+      sums_here<manner{.minus = Solves, .conjugate = conjugated}, is_wide<T> ? running : alone<T>>(rows, {a}, from_x, s);
+      return s[0];
+    } else {                                           // by twos
+      const auto term = [&](int64_t q) { return conj_if<conjugated>(a[q]) * from_x[q]; };
       const T all = ordered_sum<is_wide<T> ? running : sum_order{1, 2, 4}, T>(rows / 2, [&](int64_t q) { return term(2 * q) + term(2 * q + 1); }, sum);
       return rows % 2 ? all + term(rows - 1) : all;
     }
@@ -147,10 +149,19 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
 }
 
 // A dot product as level 1 forms it, but for short vectors without a call.
-template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, T* x, int64_t incx) {
-  if (incx != 1 || (!is_wide<T> && n >= 32)) return dot<Conjugate>(n, a, 1, x, incx);
+template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, strided<T> from_x) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
+  if (from_x.step != 1) {                              // one sum, product by product
+    V sum = {};
+    for (int64_t k = 0; k < n; ++k) {
+      const V a_k = load_one(a + k), x_k = load_one(&from_x[k]), crossed = imag_twice(a_k) * swap_parts(x_k);
+      sum = subtract_add(sum + real_twice(a_k) * x_k, Conjugate ? -crossed : crossed);
+    }
+    return lane<T, L>(sum, 0);
+  }
+  const T* const x = from_x.first;
+  if (!is_wide<T> && n >= 32) return dot<Conjugate>(n, a, 1, x, 1);
   V by_re = {}, by_im = {};
   int64_t k = 0;
   const auto add = [](V& by_re, V& by_im, const V& a, const V& x) { by_re = by_re + real_twice(x) * a, by_im = by_im + imag_twice(x) * a; };
@@ -185,8 +196,7 @@ __attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_
       part_by_part(rows, Solves ? -x[j] : x[j], column(j) + first, from(x, first));
       if (!Solves && !unit) x[j] = d * x[j];
     } else {
-      T* const segment = incx < 0 && rows > 0 ? &x[first + rows - 1] : x.first + first * x.step;
-      const T sum = short_dot<conjugates>(rows, column(j) + first, segment, incx);
+      const T sum = short_dot<conjugates>(rows, column(j) + first, from(x, first));
       if constexpr (Solves) x[j] = unit ? x[j] - sum : quotient(x[j] - sum, d);
       else x[j] = sum + (unit ? x[j] : d * x[j]);
     }
