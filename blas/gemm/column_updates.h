@@ -1,0 +1,262 @@
+// Products whose terms join C one by one, straight from the caller's arrays: lanes run along the rows or the columns
+// of C, so that many elements are added up at once.
+#pragma once
+#include <algorithm>
+
+#include "column_products.h"
+
+namespace qor::unpacked {
+
+// A register of A's values as they meet values of T. A real one meets both parts of a complex value.
+template<class T, class A> inline register_of<T> load_as(const A* from) {
+  if constexpr (std::is_same_v<A, T>) return load<register_of<T>>(from);
+  else if constexpr (sizeof(A) == 8) return broadcast(*from);
+  else {
+    const f32x4 two = (f32x4)f64x2{load<double>(from)};
+    return _mm_unpacklo_ps(two, two);
+  }
+}
+template<class T, class A> inline register_of<T> load_one_as(const A* from) {
+  if constexpr (std::is_same_v<A, T>) return load_one(from);
+  else return broadcast(*from);
+}
+template<class T> struct repeated {                            // a complex factor of such real values
+  register_of<T> value;
+  repeated() = default;
+  explicit repeated(T x) {
+    for (int i = 0; i < lanes_per_register<T>; ++i) set_lane<T, lanes_per_register<T>>(value, i, x);
+  }
+  register_of<T> operator*(register_of<T> v) const { return value * v; }
+};
+template<class A, class T> using factor_of = std::conditional_t<std::is_same_v<A, T>, factor<T>, repeated<T>>;
+
+template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) {
+  if constexpr (is_complex<T> && Form == transposition::conjugated) return conj_parts(v);
+  else return v;
+}
+
+// to(r, s) = from(s, r) in its form.
+template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
+  constexpr int L = lanes_per_register<T>;
+  const auto one_by_one = [&](int64_t r, int64_t last_r, int64_t s, int64_t last_s) {
+    for (; r < last_r; ++r)
+      for (int64_t q = s; q < last_s; ++q) to[r + q * ldto] = conj_if<Form == transposition::conjugated>(from[q + r * ld]);
+  };
+  int64_t r = 0;
+  for (; r + L <= rows; r += L) {
+    int64_t s = 0;
+    for (; s + L <= columns; s += L) {
+      register_of<T> v[L];
+      for (int i = 0; i < L; ++i) v[i] = in_form<Form, T>(load<register_of<T>>(from + s + (r + i) * ld));
+      transpose_square<L>(v);
+      for (int i = 0; i < L; ++i) store(to + r + (s + i) * ldto, v[i]);
+    }
+    one_by_one(r, r + L, s, columns);
+  }
+  one_by_one(r, rows, 0, columns);
+}
+
+// Room for a piece of op(A), transposed so that lanes can run along its rows.
+template<class T, class A> struct transposed_piece {
+  static constexpr int64_t room = 131072 / sizeof(T), most_steps = 64;
+  alignas(16) A at[room];
+  int64_t steps, rows;
+  explicit transposed_piece(int64_t k) : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4) {}
+};
+
+enum class joining {
+  straight,                        // one by one
+  halves,                          // of eight, the second four are added up by themselves first
+  fours_in_pairs, fours_backwards  // four are added up, (0+1)+(2+3) or ((3+2)+1)+0, before they join
+};
+
+template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, const Term& term) {
+  if constexpr (J == joining::halves && Steps == 8)
+    return join_terms<joining::straight, 4>(sum, term) + (((term(4) + term(5)) + term(6)) + term(7));
+  else if constexpr (J >= joining::fours_in_pairs && Steps >= 4) {
+#pragma GCC unroll 2
+    for (int l = 0; l < Steps; l += 4)
+      sum = sum + (J == joining::fours_in_pairs ? (term(l) + term(l + 1)) + (term(l + 2) + term(l + 3)) : ((term(l + 3) + term(l + 2)) + term(l + 1)) + term(l));
+  } else {
+#pragma GCC unroll 8
+    for (int l = 0; l < Steps; ++l) sum = sum + term(l);
+  }
+  return sum;
+}
+
+// Some steps of the depth for some columns of C.
+template<class T, joining J, int Steps, int Columns, class X, class Change, class Factor>
+void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, const Factor (&t)[Columns][Steps], T* c, int64_t ldc) {
+  constexpr int L = lanes_per_register<T>;
+  using V = register_of<T>;
+  V v[Steps];
+  const bool long_columns = rows * sizeof(T) > 4096;           // of C, which may come from memory
+  const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
+  int64_t i = 0;
+  for (; i + L <= rows; i += L) {
+    if constexpr (Steps < 4)
+      if (long_columns)
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(c + i + 512 / sizeof(T) + q * ldc, 1);
+#pragma GCC unroll 8
+    for (int l = 0; l < Steps; ++l) v[l] = change(load_as<T>(x + i + l * ldx));
+#pragma GCC unroll 4
+    for (int q = 0; q < Columns; ++q) store(c + i + q * ldc, updated(q, load<V>(c + i + q * ldc)));
+  }
+  for (; i < rows; ++i) {
+    for (int l = 0; l < Steps; ++l) v[l] = change(load_one_as<T>(x + i + l * ldx));
+    for (int q = 0; q < Columns; ++q) store_one(c + i + q * ldc, updated(q, load_one(c + i + q * ldc)));
+  }
+}
+
+// C += change(X) t, lanes along the columns of X as it is stored; factors(l, j) gives t. A piece of X's rows
+// stays in the cache while all columns of C pass.
+template<class T, joining J, class X, class Change, class Factors>
+void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Change& change, const Factors& factors, T* c, int64_t ldc) {
+  using Factor = decltype(factors(0, 0));
+  const int64_t piece = n <= 2 ? m : (k < 4 ? 256 * 1024 : 8192) / sizeof(T);
+  for (int64_t i = 0; i < m; i += piece) {
+    const int64_t rows = std::min(piece, m - i);
+    const auto columns = [&]<int Steps, int Columns>(int64_t l, int64_t j) {
+      Factor t[Columns][Steps];
+      for (int q = 0; q < Columns; ++q)
+        for (int s = 0; s < Steps; ++s) t[q][s] = factors(l + s, j + q);
+      add_steps<T, J>(rows, x + i + l * ldx, ldx, change, t, c + i + j * ldc, ldc);
+    };
+    const auto steps = [&]<int Steps>(int64_t l) {
+      int64_t j = 0;
+      if constexpr (Steps < 4)
+        for (; j + 4 <= n; j += 4) columns.template operator()<Steps, 4>(l, j);
+      for (; j + 2 <= n; j += 2) columns.template operator()<Steps, 2>(l, j);
+      if (j < n) columns.template operator()<Steps, 1>(l, j);
+    };
+    int64_t l = 0;
+    for (; l + 8 <= k; l += 8) steps.template operator()<8>(l);
+    if (l + 4 <= k) steps.template operator()<4>(l), l += 4;
+    switch (k - l) {
+      case 3: steps.template operator()<3>(l); break;
+      case 2: steps.template operator()<2>(l); break;
+      case 1: steps.template operator()<1>(l); break;
+    }
+  }
+}
+
+constexpr auto unchanged = [](auto v) { return v; };
+
+// C += A t for three to seven columns of real values.
+template<class R, class Value> void update_few_columns(int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
+  column_products<R> products;
+  const int64_t piece = 512 * 1024 / sizeof(R) / 8;              // of C, which stays in the second cache
+  for (int64_t i = 0; i < m; i += piece)
+    for (int64_t l = 0; l < k; l += products.steps) {
+      const int steps = std::min<int64_t>(products.steps, k - l);
+      for (int s = 0; s < steps; ++s)
+        for (int j = 0; j < n; ++j) products.set(s, j, value(l + s, j));
+      products.add(std::min(piece, m - i), steps, n, a + i + l * lda, lda, c + i, ldc);
+    }
+}
+
+// C += A' t, a piece of A transposed at a time.
+template<class T, class A, class Factors>
+void update_transposed(int64_t m, int64_t n, int64_t k, const A* a, int64_t lda, const Factors& factors, T* c, int64_t ldc) {
+  transposed_piece<T, A> x(k);
+  for (int64_t i = 0; i < m; i += x.rows)
+    for (int64_t l0 = 0; l0 < k; l0 += x.steps) {
+      const int64_t rows = std::min(x.rows, m - i), steps = std::min(x.steps, k - l0);
+      copy_transposed<transposition::transposed>(rows, steps, a + l0 + i * lda, lda, x.at, x.rows);
+      update<T, joining::straight>(rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i, ldc);
+    }
+}
+
+// Room for up to four rows of C, or partial sums of one, on which lanes run along the columns of C.
+template<class T> struct long_rows {
+  static constexpr int64_t count = 4, width = 16384 / sizeof(T);
+  alignas(16) T at[count][width];
+};
+
+// Less than four rows against a transposed B, whose columns lie as those of C: the rows are taken out of C.
+template<class T, joining J, transposition FormB, class Factors>
+void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const Factors& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  long_rows<T> aside;
+  const factor<T> by(alpha);
+  for (int64_t j = 0; j < n; j += aside.width, c += aside.width * ldc) {
+    const int64_t columns = std::min(aside.width, n - j);
+    const auto each = [&](const auto& use) {
+      for (int64_t q = 0; q < columns; ++q)
+        for (int64_t r = 0; r < m; ++r) use(c[r + q * ldc], aside.at[r][q]);
+    };
+    const auto add = [&](auto scaled) {
+      each([](const T& old, T& sum) { sum = old; });
+      update<T, J>(columns, m, k, b + j, ldb, [&](register_of<T> v) {
+        v = in_form<FormB, T>(v);
+        return scaled ? by * v : v;
+      }, a, aside.at[0], aside.width);
+    };
+    add_scaled(alpha, add, each);
+    each([](T& to, const T& sum) { to = sum; });
+  }
+}
+
+// A plain B and few rows of a plain A: lanes run along the columns of C, and squares of B's registers, which
+// run along the depth, are transposed on their way.
+template<class T, joining J, int Rows, class A>
+void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;   // registers side by side
+  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows;
+  using V = register_of<T>;
+  factor<A> values[Rows][piece];
+  const factor<T> scale(alpha);
+  for (int64_t l0 = 0; l0 < k; l0 += piece) {
+    const int64_t depth = std::min(piece, k - l0);
+    for (int r = 0; r < Rows; ++r)
+      for (int64_t l = 0; l < depth; ++l) values[r][l] = factor<A>(a[r + (l0 + l) * lda]);
+    const auto columns = [&]<int Groups, int Lanes>(int64_t j) {           // Lanes columns a register
+      V sum[Groups][Rows] = {};
+      const auto each = [&](const auto& use) {
+        for (int g = 0; g < Groups; ++g)
+          for (int r = 0; r < Rows; ++r)
+            for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
+      };
+      const auto add = [&]<int Steps>(int64_t l, auto scaled) {
+#pragma GCC unroll 4
+        for (int g = 0; g < Groups; ++g) {
+          const T* from = b + l0 + l + (j + g * Lanes) * ldb;
+          if constexpr (Steps * sizeof(T) >= 64)                 // lines of each column
+            for (int q = 0; q < Lanes; ++q)
+              for (int i = 0; i < Steps; i += 64 / sizeof(T)) __builtin_prefetch(from + 512 / sizeof(T) + i + q * ldb);
+          V v[Steps];
+          if constexpr (Lanes == L && Steps % L == 0)
+#pragma GCC unroll 8
+            for (int s = 0; s < Steps; s += L) {
+#pragma GCC unroll 4
+              for (int q = 0; q < L; ++q) v[s + q] = load<V>(from + s + q * ldb);
+              transpose_square<L>(v + s);
+              if constexpr (L == 1) asm("" : "+x"(v[s]));        // or it would be loaded twice
+            }
+          else
+            for (int s = 0; s < Steps; ++s) {
+              v[s] = V{};
+              for (int q = 0; q < Lanes; ++q) set_lane<T, L>(v[s], q, from[s + q * ldb]);
+            }
+          if constexpr (scaled)
+#pragma GCC unroll 8
+            for (int s = 0; s < Steps; ++s) v[s] = scale * v[s];
+#pragma GCC unroll 4
+          for (int r = 0; r < Rows; ++r) sum[g][r] = join_terms<J, Steps>(sum[g][r], [&](int s) { return values[r][l + s] * v[s]; });
+        }
+      };
+      add_scaled(alpha, [&](auto scaled) {
+        each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
+        int64_t l = 0;
+        for (; l + 8 <= depth; l += 8) add.template operator()<8>(l, scaled);
+        for (; l < depth; ++l) add.template operator()<1>(l, scaled);
+      }, [&](const auto& use) { each([&](const V& v, int q, T& x) { use(x, lane<T, L>(v, q)); }); });
+      each([&](V& v, int q, T& x) { x = lane<T, L>(v, q); });
+    };
+    int64_t j = 0;
+    for (; j + groups * L <= n; j += groups * L) columns.template operator()<groups, L>(j);
+    for (; j + L <= n; j += L) columns.template operator()<1, L>(j);
+    for (; j < n; ++j) columns.template operator()<1, 1>(j);
+  }
+}
+
+}  // namespace qor::unpacked

@@ -1,0 +1,348 @@
+// Products with a transposed A, whose elements are summed along the depth before they meet C. The order of a sum is part
+// of the result, and it differs by operation, precision and place in C. Sums go four abreast.
+#pragma once
+#include "column_updates.h"
+#include "numeric/ordered_sum.h"
+#include "numeric/work_array.h"
+
+namespace qor::unpacked {
+
+// The order of a sum depends on the place of its element: sum<order>() is called with it.
+template<class T, class A, transposition FormA, transposition FormB, class Sum>
+inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum) {
+  using enum join;
+  const bool last_column = j == n - 1 && n % 2 == 1, last_row = i == m - 1 && m % 2 == 1, whole_four = i < m / 4 * 4;
+  if constexpr (std::is_same_v<T, cfloat>)
+    return last_row ? sum.template operator()<sum_order{2, 1, 8, pairs, halves, leftover::second_round}>() : sum.template operator()<sum_order{2, 1, 4}>();
+  else if constexpr (std::is_same_v<T, cdouble>) {
+    constexpr bool four_sums = std::is_same_v<A, T> ? FormA == transposition::transposed : FormB == transposition::transposed;
+    if constexpr (four_sums)
+      if (last_row) return sum.template operator()<sum_order{4, 1, 4, pairs, in_order}>();
+    return sum.template operator()<sum_order{}>();
+  } else if constexpr (std::is_same_v<T, double>) {
+    if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{2, 2, 8}>() : sum.template operator()<sum_order{2, 1, 8}>();
+    return whole_four ? sum.template operator()<sum_order{2, 1, 2}>() : sum.template operator()<sum_order{2, 4, 8}>();
+  } else {
+    if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{4, 2, 8}>() : sum.template operator()<sum_order{4, 1, 8}>();
+    return whole_four ? sum.template operator()<sum_order{4, 1, 4}>() : sum.template operator()<sum_order{4, 2, 8}>();
+  }
+}
+
+// Real values with both operands transposed: four terms join before they meet the sum, in the last column of
+// an odd n of double precision in an order of its own.
+template<class T> constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
+template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, bool last_column, const Terms& terms) {
+  const int64_t groups = k / 4;
+  const auto term = [&](int64_t l) { return detail::single_term(terms, l); };
+  Sum sum{};
+  int64_t l = 4 * groups;
+  if (std::is_same_v<T, double> && last_column)
+    sum = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, Sum>(
+        groups, [&](int64_t g) { return ((term(4 * g) + term(4 * g + 1)) + term(4 * g + 2)) + term(4 * g + 3); });
+  else if constexpr (std::is_same_v<T, float>)
+    sum = ordered_sum<sum_order{}, Sum>(groups, [&](int64_t g) { return join_lanes<join::pairs, Sum, 4>(detail::vector_of_terms<4, Sum>(terms, 4 * g)); });
+  else
+    for (l = 0; l + 4 <= k; l += 4) sum = join_terms<in_fours<T>, 4>(sum, [&](int s) { return term(l + s); });
+  for (; l < k; ++l) sum = sum + term(l);
+  return sum;
+}
+
+// A complex double is added as the register it fills.
+template<class T> using summand = std::conditional_t<sizeof(T) == 16, register_of<T>, T>;
+inline cdouble value_of(f64x2 v) { return {v[0], v[1]}; }
+template<class T> inline T value_of(T x) { return x; }
+
+// The products of N elements of C, over contiguous columns of A and of op(B).
+template<class T, class A, transposition FormA, int N> struct products_abreast {
+  using sum = abreast<summand<T>, N>;
+  const A* a[N];
+  const T* b[N];
+  int64_t next = 0;                                            // from these columns of A to those that follow
+
+  sum one(int64_t k) const {
+    sum p;
+    for (int r = 0; r < N; ++r)
+      if constexpr (sizeof(T) == 16) p.each[r] = product(a[r] + k, b[r] + k);
+      else p.each[r] = conj_if<FormA == transposition::conjugated>(a[r][k]) * b[r][k];
+    return p;
+  }
+  template<int L> requires(L == lanes_per_register<T> && L > 1) lanes<sum, L> vector(int64_t k) const {
+    fetch<L>(k);
+    lanes<sum, L> p;
+    for (int r = 0; r < N; ++r) p.each[r] = product(a[r] + k, b[r] + k);
+    return p;
+  }
+
+ private:
+  template<int L> void fetch(int64_t k) const {                // a line of each in turn
+    if constexpr (N == 4) __builtin_prefetch(a[k / L % 4] + k + next, 0, 2);
+  }
+  static register_of<T> product(const A* x, const T* y) {
+    if constexpr (std::is_same_v<A, T>) return multiply<T>(in_form<FormA, T>(load<register_of<T>>(x)), load<register_of<T>>(y));
+    else return load_as<T>(x) * load<register_of<T>>(y);
+  }
+};
+
+// A single column of C += A' (alpha conj(B')): terms join one by one here too, but run down the columns of A.
+template<class T, class A> void update_column(int64_t m, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c) {
+  constexpr int64_t piece = 1024;
+  T scaled[piece];
+  for (int64_t l = 0; l < k; l += piece, a += piece) {
+    const int64_t steps = std::min(piece, k - l);
+    for (int64_t s = 0; s < steps; ++s) scaled[s] = alpha * conj(b[(l + s) * ldb]);
+    const auto rows = [&]<int N>(int64_t i) {
+      products_abreast<T, A, transposition::transposed, N> terms;
+      abreast<summand<T>, N> sum;
+      for (int r = 0; r < N; ++r) {
+        terms.a[r] = a + (i + r) * lda, terms.b[r] = scaled;
+        sum.each[r] = load<summand<T>>(c + i + r);
+      }
+      sum = ordered_sum<sum_order{}, decltype(sum)>(steps, terms, sum);
+      for (int r = 0; r < N; ++r) c[i + r] = value_of(sum.each[r]);
+    };
+    int64_t i = 0;
+    for (; i + 4 <= m; i += 4) rows.template operator()<4>(i);
+    for (; i < m; ++i) rows.template operator()<1>(i);
+  }
+}
+
+template<class T, class A, transposition FormA, transposition FormB> struct dot_products {
+  int64_t m, n, k;
+  T alpha;
+  const A* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T beta;
+  T* c;
+  int64_t ldc;
+  static constexpr bool fours = !is_complex<T> && FormB != transposition::none;
+
+  void run() const {
+    const bool few = m >= 4 || n < 16;
+    if (few && k == 1) few_steps<1>();
+    else if (few && k == 2) few_steps<2>();
+    else if (few && k == 3) few_steps<3>();
+    else if constexpr (FormB == transposition::none) columns(0, n, b, ldb);
+    else {
+      int64_t done = 0;
+      if (m < 4 && n >= 16) done = by_rows();
+      if (done < n) by_copied_rows(done);
+    }
+  }
+
+ private:
+  void finish(int64_t i, int64_t j, T sum) const {
+    T& to = c[i + j * ldc];
+    const T product = alpha * sum;
+    to = is_zero(beta) ? product : to * beta + product;
+  }
+
+  template<class Terms> auto sum(int64_t i, int64_t j, const Terms& terms) const {
+    using S = decltype(detail::single_term(terms, 0));
+    if constexpr (fours) return sum_in_fours<T, S>(k, j == n - 1 && n % 2 == 1, terms);
+    else return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
+  }
+
+  // Up to three terms are added one by one wherever they stand.
+  template<int Steps> void few_steps() const { is_zero(beta) ? few_steps<Steps, true>() : few_steps<Steps, false>(); }
+  template<int Steps, bool Overwrite> void few_steps() const {
+    constexpr int L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const factor<T> by(alpha), old(beta);
+    transposed_piece<T, A> x(Steps);
+    for (int64_t i0 = 0; i0 < m; i0 += x.rows) {
+      const int64_t rows = std::min(x.rows, m - i0);
+      copy_transposed<FormA>(rows, Steps, a + i0 * lda, lda, x.at, x.rows);
+      const auto columns = [&, by, old, ld = ldc]<int Columns>(int64_t j) {      // copies stay in registers
+        factor_of<A, T> t[Columns][Steps];
+        for (int q = 0; q < Columns; ++q)
+          for (int l = 0; l < Steps; ++l)
+            t[q][l] = factor_of<A, T>(conj_if<FormB == transposition::conjugated>(FormB == transposition::none ? b[l + (j + q) * ldb] : b[j + q + l * ldb]));
+        T* to = c + i0 + j * ld;
+        const A* from = x.at;
+        const int64_t next = x.rows;
+        const auto result = [&](int q, V before, const V (&v)[Steps]) {
+          const V product = by * join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; });
+          return Overwrite ? product : old * before + product;
+        };
+        V v[Steps];
+        int64_t i = 0;
+        for (; i + L <= rows; i += L, to += L, from += L) {
+          for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
+#pragma GCC unroll 4
+          for (int q = 0; q < Columns; ++q) {
+            T* const at = to + q * ld;
+            __builtin_prefetch(at + 512 / sizeof(T), 1);
+            store(at, result(q, load<V>(at), v));
+          }
+        }
+        for (; i < rows; ++i, ++to, ++from) {
+          for (int l = 0; l < Steps; ++l) v[l] = load_one_as<T>(from + l * next);
+          for (int q = 0; q < Columns; ++q) store_one(to + q * ld, result(q, load_one(to + q * ld), v));
+        }
+      };
+      int64_t j = 0;
+      for (; j + 4 <= n; j += 4) columns.template operator()<4>(j);
+      for (; j < n; ++j) columns.template operator()<1>(j);
+    }
+  }
+
+  // Four rows of some columns whose terms join in fours: lanes run along the rows, squares of A's registers are
+  // transposed on their way.
+  template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    constexpr int L = lanes_per_register<T>, groups = 4 / L;
+    using V = register_of<T>;
+    const T* x = a + i * lda;
+    V sum[Columns][groups] = {};
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4) {
+      for (int g = 0; g < groups; ++g) __builtin_prefetch(x + l + (4 + (l / L + g) % 4) * lda, 0, 2);    // lines of the next rows in turn
+      V v[groups][4];
+#pragma GCC unroll 2
+      for (int g = 0; g < groups; ++g)
+#pragma GCC unroll 2
+        for (int s = 0; s < 4; s += L) {
+#pragma GCC unroll 4
+          for (int r = 0; r < L; ++r) v[g][s + r] = load<V>(x + l + s + (g * L + r) * lda);
+          transpose_square<L>(v[g] + s);
+        }
+#pragma GCC unroll 4
+      for (int q = 0; q < Columns; ++q)
+#pragma GCC unroll 2
+        for (int g = 0; g < groups; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return broadcast(y[l + s + q * ldy]) * v[g][s]; });
+    }
+    for (int q = 0; q < Columns; ++q)
+      for (int r = 0; r < 4; ++r) {
+        T total = sum[q][r / L][r % L];
+        for (int64_t s = l; s < k; ++s) total = total + x[s + r * lda] * y[s + q * ldy];
+        finish(i + r, j + q, total);
+      }
+  }
+
+  // Four rows of a pair of real columns, whose orders differ, share what they read of A.
+  void pair_of_columns(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    constexpr int L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const T* const x = a + i * lda;
+    V even[4][2] = {}, odd[4] = {};
+    int64_t l = 0;
+    for (; l + 8 <= k; l += 8) {
+#pragma GCC unroll 4
+      for (int s = 0; s < 8; s += L) {
+        __builtin_prefetch(x + l + s + (4 + (l + s) / L % 4) * lda, 0, 2);      // lines of the next rows in turn
+        const V left = load<V>(y + l + s), right = load<V>(y + l + s + ldy);
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r) {
+          const V v = load<V>(x + l + s + r * lda);
+          even[r][s / L % 2] += v * left, odd[r] += v * right;
+        }
+      }
+    }
+    for (int r = 0; r < 4; ++r) {
+      T sums[] = {join_lanes<join::halves, T, L>(even[r][0] + even[r][1]), join_lanes<join::halves, T, L>(odd[r])};
+      for (int q = 0; q < 2; ++q) {
+        for (int64_t s = l; s < k; ++s) sums[q] += x[s + r * lda] * y[s + q * ldy];
+        finish(i + r, j + q, sums[q]);
+      }
+    }
+  }
+
+  // Columns first .. first + count - 1 of C, from as many contiguous columns of op(B). Sums that go abreast
+  // have one order: four rows of a column, or every second column of a row.
+  void columns(int64_t first, int64_t count, const T* y, int64_t ldy) const {
+    const auto put = [&]<int N>(int64_t i, int64_t j, int64_t down, int64_t right) {
+      products_abreast<T, A, FormA, N> terms;
+      for (int r = 0; r < N; ++r) terms.a[r] = a + (i + r * down) * lda, terms.b[r] = y + (j + r * right) * ldy;
+      terms.next = N * down * lda;
+      const auto sums = sum(i, first + j, terms);
+      for (int r = 0; r < N; ++r) finish(i + r * down, first + j + r * right, value_of(sums.each[r]));
+    };
+    int64_t i = 0, j = 0;
+    for (; i + 4 <= m; i += 4) {
+      int64_t q = 0;
+      if constexpr (fours) {
+        constexpr int most = lanes_per_register<T>;
+        const int64_t end = std::is_same_v<T, double> && n % 2 == 1 ? std::min(count, n - 1 - first) : count;
+        const auto some = [&]<int Columns>() { four_rows<Columns>(i, first + q, y + q * ldy, ldy), q += Columns; };
+        while (q + most <= end) some.template operator()<most>();
+        if (most > 2 && q + 3 == end) some.template operator()<3>();
+        if (most > 2 && q + 2 == end) some.template operator()<2>();
+        if (q < end) some.template operator()<1>();
+      }
+      if constexpr (!fours && !is_complex<T>)
+        for (; q + 2 <= count; q += 2) pair_of_columns(i, first + q, y + q * ldy, ldy);
+      for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
+    }
+    for (; i < m && j + 8 <= count; j += 8)
+      for (int64_t r = i; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
+    for (; j < count; ++j)
+      for (int64_t r = i; r < m; ++r) put.template operator()<1>(r, j, 0, 0);
+  }
+
+  // Rows of B are laid side by side as columns, if there is room for them.
+  void by_copied_rows(int64_t first) const {
+    constexpr int64_t width = 128 / sizeof(T), here = 8192 / sizeof(T);
+    alignas(16) T stack[here];
+    const int64_t size = std::min(width, n - first) * k;
+    const work_array<T> buffer = size <= here ? nullptr : take_work<T>(size);
+    T* const rows = size <= here ? stack : buffer.get();
+    for (int64_t j = first; j < n; j += width) {
+      const int64_t count = std::min(width, n - j);
+      if (!rows) {
+        for (int64_t q = j; q < j + count; ++q)
+          for (int64_t i = 0; i < m; ++i)
+            finish(i, q, sum(i, q, [&](int64_t l) {
+              return conj_if<FormA == transposition::conjugated>(a[l + i * lda]) * conj_if<FormB == transposition::conjugated>(b[q + l * ldb]);
+            }));
+        continue;
+      }
+      copy_transposed<FormB>(k, count, b + j, ldb, rows, k);
+      columns(j, count, rows, k);
+    }
+  }
+
+  // Few rows: lanes run along the columns of C, and each lane of an order is a sum of its own over its share
+  // of the depth. Returns the number of columns that are done.
+  int64_t by_rows() const {
+    const int64_t end = fours && std::is_same_v<T, double> ? n / 2 * 2 : n;
+    long_rows<T> sums;
+    for (int64_t j = 0; j < end; j += sums.width) {
+      const int64_t count = std::min(sums.width, end - j);
+      // Adds terms l, l + step, ... of `rows` rows to their sums.
+      const auto add = [&]<joining J>(int64_t i, int64_t rows, int64_t l, int64_t step, int64_t terms, T* to) {
+        update<T, J>(count, rows, terms, b + j + l * ldb, step * ldb, [](register_of<T> v) { return in_form<FormB, T>(v); },
+                     [&](int64_t s, int64_t r) { return factor<A>(conj_if<FormA == transposition::conjugated>(a[l + s * step + (i + r) * lda])); }, to, sums.width);
+      };
+      if constexpr (fours) {
+        for (int64_t i = 0; i < m; ++i) std::fill_n(sums.at[i], count, T{});
+        add.template operator()<in_fours<T>>(0, m, 0, 1, k, sums.at[0]);
+        for (int64_t i = 0; i < m; ++i)
+          for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[i][q]);
+      } else
+        for (int64_t i = 0; i < m; ++i) {
+          std::fill_n(sums.at[0], count, T{});
+          by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() {
+            static_assert(O.registers == 1 && (O.lanes <= 2 || O.across_lanes == join::in_order));
+            int64_t l = 0;
+            const auto deal = [&](int64_t terms) {             // to the lanes in turn
+              for (int r = 0; r < O.lanes; ++r) {
+                if (r > 0) std::fill_n(sums.at[r], count, T{});
+                add.template operator()<joining::straight>(i, 1, l + r, O.lanes, terms / O.lanes, sums.at[r]);
+              }
+              for (int r = 1; r < O.lanes; ++r)
+                for (int64_t q = 0; q < count; ++q) sums.at[0][q] = sums.at[0][q] + sums.at[r][q];
+              l += terms;
+            };
+            if (O.lanes > 1 && k >= O.block) deal(k / O.block * O.block);
+            if (O.rest == leftover::second_round && k - l >= O.lanes) deal((k - l) / O.lanes * O.lanes);
+            add.template operator()<joining::straight>(i, 1, l, 1, k - l, sums.at[0]);
+          });
+          for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[0][q]);
+        }
+    }
+    return end;
+  }
+};
+
+}  // namespace qor::unpacked
