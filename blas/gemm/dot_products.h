@@ -239,13 +239,14 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         }
       }
     }
-    for (int r = 0; r < 4; ++r) {
-      T sums[] = {join_lanes<join::halves, T, L>(even[r][0] + even[r][1]), join_lanes<join::halves, T, L>(odd[r])};
-      for (int q = 0; q < 2; ++q) {
-        for (int64_t s = l; s < k; ++s) sums[q] += x[s + r * lda] * y[s + q * ldy];
-        finish(i + r, j + q, sums[q]);
-      }
-    }
+    T sums[4][2];
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) sums[r][0] = join_lanes<join::halves, T, L>(even[r][0] + even[r][1]), sums[r][1] = join_lanes<join::halves, T, L>(odd[r]);
+    for (; l < k; ++l)
+#pragma GCC unroll 4
+      for (int r = 0; r < 4; ++r) sums[r][0] += x[l + r * lda] * y[l], sums[r][1] += x[l + r * lda] * y[l + ldy];
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) finish(i + r, j, sums[r][0]), finish(i + r, j + 1, sums[r][1]);
   }
 
   // Columns first .. first + count - 1 of C, from as many contiguous columns of op(B). Sums that go abreast
