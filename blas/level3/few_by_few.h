@@ -21,21 +21,32 @@ template<class T> struct turned_triangle {
   }
 };
 
-// N rows of W values of B: a register or two, or a single one.
+// N rows of W values of B: a register or two, or a single one. A value that fills a register may stand anywhere, `next`
+// from the one before.
 template<int W, int N, class T> struct few_rows_of {
   using V = detail::strip_value<T, W>;
   static constexpr bool alone = W == 1, single = std::is_same_v<T, float>, wide = std::is_same_v<T, cdouble>;
   static constexpr int L = lanes_per_register<T>;
   const turned_triangle<T>& e;
   T* b;
-  int64_t step;
+  int64_t step, next;
   V x[N];
 
-  few_rows_of(const turned_triangle<T>& e, T* b, int64_t step) : e(e), b(b), step(step) {
+  few_rows_of(const turned_triangle<T>& e, T* b, int64_t step, int64_t next) : e(e), b(b), step(step), next(next) {
 #pragma GCC unroll 8
-    for (int s = 0; s < N; ++s) x[s] = detail::row_at<W>(b + s * step);
+    for (int s = 0; s < N; ++s) {
+      const T* const row = b + s * step;
+      if constexpr (wide) x[s] = V::each([&](int i) { return load<register_of<T>>(row + i * next); });
+      else x[s] = detail::row_at<W>(row);
+    }
   }
-  void put(int s, const V& v) const { detail::put_row<W>(b + s * step, v); }
+  void put(int s, const V& v) const {
+    T* const row = b + s * step;
+    if constexpr (!wide) return detail::put_row<W>(row, v);
+    else
+#pragma GCC unroll 4
+      for (int i = 0; i < W; ++i) store(row + i * next, v.part[i]);
+  }
   static V times(const T& f, const V& v) {
     if constexpr (alone) return f * v;
     else return factor<T>(f) * v;
@@ -161,8 +172,8 @@ template<int W, int N, class T> struct few_rows_of {
   }
 };
 
-template<int W, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, const Work& work) {
-  few_rows_of<W, N, T> rows(e, b, step);
+template<int W, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, int64_t next, const Work& work) {
+  few_rows_of<W, N, T> rows(e, b, step, next);
   work(rows);
 }
 
@@ -176,9 +187,9 @@ template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, 
   const int64_t last = e.lower ? 0 : e.order - 1, across = b.right ? 1 : b.ld, down = b.right ? b.ld : 1;
   const auto run = [&]<int W>(T* first, int64_t distance) {
     const auto of_order = [&]<int... N>(std::integer_sequence<int, N...>) {
-      using routine = void(const turned_triangle<T>&, T*, int64_t, const Work&);
+      using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Work&);
       static constexpr routine* by_order[] = {work_on_few_rows<W, N + 1, T, Work>...};
-      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, work);
+      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, across, work);
     };
     of_order(std::make_integer_sequence<int, 8>());
   };
@@ -186,7 +197,7 @@ template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, 
   const auto strips = [&]<int W>() {
     for (; j + W <= wide; j += W) {
       T* const from = b.b + j * across;
-      if (b.right) {
+      if (b.right || L == 1) {
         run.template operator()<W>(from, down);
         continue;
       }
