@@ -76,10 +76,15 @@ template<class T, int64_t limit> struct leaf_triangle {
     order = e.order, lower = e.lower, unit = e.unit && is_one(alpha);
     const int64_t down = e.as_stored ? 1 : e.ld, along = e.as_stored ? e.ld : 1;
     const auto rows = [&](const auto& change) {
-      for (int64_t i = 0; i < order; ++i) {
-        const T* const row = e.a + i * down;
-        for (int64_t k = lower ? 0 : i + e.unit, end = lower ? i + !e.unit : order; k < end; ++k) put(i, k, change(row[k * along]));
-        if (e.unit) put(i, i, alpha);
+      const T* row = e.a + (lower ? 0 : e.unit * along);
+      kept* to = value;
+      for (int64_t i = 0; i < order; ++i, row += lower ? down : down + along, to += order) {
+        const T* from = row;
+        for (kept *at = to + (lower ? 0 : i + e.unit), *const end = to + (lower ? i + !e.unit : order); at < end; ++at, from += along) {
+          *at = keep(change(*from));
+          asm("" : "+r"(from));                        // rows are too short for what a vector loop has to prepare
+        }
+        if (e.unit) to[i] = keep(alpha);
       }
     };
     if (is_one(alpha) && !e.conjugates) rows([](const T& x) { return x; });
@@ -87,9 +92,9 @@ template<class T, int64_t limit> struct leaf_triangle {
     else if (is_one(alpha)) rows([](const T& x) { return conj(x); });
     else rows([&](const T& x) { return alpha * conj(x); });
   }
-  void put(int64_t i, int64_t k, const T& x) {
-    if constexpr (std::is_same_v<T, float>) value[i * order + k] = broadcast(x);
-    else value[i * order + k] = x;
+  static kept keep(const T& x) {
+    if constexpr (std::is_same_v<T, float>) return broadcast(x);
+    else return x;
   }
   T operator()(int64_t i, int64_t k) const {
     if constexpr (std::is_same_v<T, float>) return value[i * order + k][0];
@@ -103,7 +108,7 @@ template<class T, int64_t limit> struct leaf_triangle {
     } else return factor<T>(value[i * order + k]);
   }
   void invert_diagonal() {
-    for (int64_t i = 0; !unit && i < order; ++i) put(i, i, quotient(T{1}, (*this)(i, i)));
+    for (int64_t i = 0; !unit && i < order; ++i) value[i * (order + 1)] = keep(quotient(T{1}, (*this)(i, i)));
   }
 };
 
