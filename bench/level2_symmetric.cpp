@@ -31,7 +31,7 @@ void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, cons
   const int64_t inc = 1;
   const T one{1}, zero{};
   const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double, flops = is_complex<T> ? 8 : 2;
-  for (const int64_t n : {4, 8, 16, 32, 100, 300, 1000, 4000}) {
+  for (const int64_t n : {4, 8, 15, 16, 32, 100, 300, 1000, 4000}) {
     const std::vector<T> a(n * n, T{1}), x(n, T{1});
     std::vector<T> y(n), z(n);
     char remark[64];
@@ -45,7 +45,8 @@ void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, cons
       for (const int packed : {0, 1}) {
         std::snprintf(remark, sizeof remark, "%.2f of GEMV, plain loop: %.2f times as long", times[2] / times[packed], times[3 + packed] / times[packed]);
         const std::string name = letter + (packed ? " packed " : " symmetric ") + uplo, size = "n = " + std::to_string(n);
-        if (bytes > 32e6) bench::row(name, size, times[packed], bytes, bench::unit::bytes, bench::machine().read, remark);
+        if (bytes > 32e6 && bytes / bench::machine().read > flops * n * n / peak)
+          bench::row(name, size, times[packed], bytes, bench::unit::bytes, bench::machine().read, remark);
         else bench::row(name, size, times[packed], flops * n * n, bench::unit::flops, peak, remark);
       }
     }
