@@ -104,26 +104,30 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   using T = value_of<K>;
   constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
-  const auto add = [&](auto width, int64_t j) {
-    using X = dense_view<const T, width, K.row_major()>;
-    using Y = dense_view<T, width, K.row_major()>;
-    const int64_t step_b = K.row_major() ? 1 : ldb, step_c = K.row_major() ? 1 : ldc;
-    const coo_product<K, true, Int, X, Y> product{a, X{b + j * step_b, ldb}.shifted(K.base), Y{c + j * step_c, ldc}.shifted(K.base), alpha, lower};
+  const int64_t scaled = K.kind == 't' ? k : m;
+  const auto add = [&]<class X, class Y>(const X& x, const Y& y, bool beside_strips = false) {
+    const coo_product<K, true, Int, X, Y> product{a, x.shifted(K.base), y.shifted(K.base), alpha, lower};
     using merge = typename decltype(product)::merge;
-    scale_rows(product.y, K.base, K.kind == 't' ? k : m, beta);
+    scale_rows(y, 0, scaled, beta);
     if constexpr (pairs_up)
       if (a.size > 2 * m) {
         if constexpr (K.wide) return product.template add_pairs<merge::second_first>();
-        // Columns beside the groups go in twos, of which the second one scales late.
-        else if constexpr (narrow_real && width == 1)
-          if (singles++ % 2 == 1) return product.template add_pairs<merge::scaled_together>();
+        // Columns beside the strips go in twos, of which the second one scales late.
+        else if constexpr (narrow_real && std::is_same_v<typename Y::value, T>)
+          if (beside_strips && singles++ % 2 == 1) return product.template add_pairs<merge::scaled_together>();
         return product.template add_pairs<merge::together>();
       }
     if (K.kind != 'd' || !K.unit()) product.add_entries(0, a.size);
     if (K.unit()) product.add_unit_diagonal(m);
   };
-  if constexpr (narrow_real) by_columns<2, T>(first - 1, last, add);
-  else by_strips<T, K.type == 'z' ? 8 : 4>(last, add, first - 1);
+  if constexpr (K.row_major())
+    by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
+  else {
+    constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a';
+    const auto reached = [&](const Int* numbers) { return int64_t(largest(numbers, a.size, Int(K.base - 1))) + 1 - K.base; };
+    const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
+    by_copied_strips<narrow_real ? 2 : 4, 4>(first, last, b, ldb, std::max({columns, own, mirrors ? rows : 0}), c, ldc, std::max({scaled, rows, own, mirrors ? columns : 0}), add);
+  }
 }
 
 // sum := sum + alpha A B for the columns first .. last, by way of row-major areas with `last` columns and as many rows

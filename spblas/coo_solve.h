@@ -95,9 +95,9 @@ void coo_solve(int64_t first, int64_t last, const Int* m, const coo_matrix<value
   constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major();
   constexpr sum_order O = order_of(K, Sum);
   const auto columns = [&](const auto& body) {
-    by_columns<dense ? column_registers(O) : 0, T>(first - 1, last, [&](auto width, int64_t j) {
+    by_strips<T, dense ? column_registers(O) : 0, 16>(last, [&](auto width, int64_t j) {
       body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc});
-    });
+    }, first - 1);
   };
   if constexpr (K.kind == 'd') {
     for (int64_t p = 0; p < a.size; ++p)

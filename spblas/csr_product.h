@@ -42,7 +42,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   // The terms of a row. From memory they ask for the lines to come, as far ahead as memory takes to answer: reads of x keep
   // processors from foreseeing them.
   template<sum_order O, bool FromMemory = true> struct products {
-    static constexpr int line = 64 / sizeof(T), ahead = 2048 / sizeof(T);
+    static constexpr int line = 64 / sizeof(T), ahead = 4096 / sizeof(T);
     const row& a;
     const X& x;
     E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
@@ -135,10 +135,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       E total = scaled(y, r + K.base, beta);
-      for (int64_t k = 0; k < entries.size; ++k) {
+      each_entry<E>(entries.size, [&](int64_t k) {
         if constexpr (one_column) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
         else total = total + entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
-      }
+      });
       y.put(r + K.base, total);
     }
   }
@@ -149,7 +149,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const row entries = a[r];
       if (entries.size == 0) continue;
       const E t = alpha * x(r + K.base);
-      for (int64_t k = 0; k < entries.size; ++k) y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t);
+      each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
     }
   }
 
@@ -163,8 +163,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       E total = K.unit() ? x(at) : E{};
       if constexpr (O.lanes > 1) total = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? entry(k) : E{}; }, total);
       else
-        for (int64_t k = 0; k < entries.size; ++k)
+        each_entry<E>(entries.size, [&](int64_t k) {
           if (inside.holds(entries.columns[k])) total = total + entry(k);
+        });
       y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
     }
   }
@@ -175,12 +176,12 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
-      for (int64_t k = 0; k < entries.size; ++k) {
-        if (!inside.holds(entries.columns[k])) continue;
+      each_entry<E>(entries.size, [&](int64_t k) {
+        if (!inside.holds(entries.columns[k])) return;
         const T v = own(entries.values[k]);
         const E term = K.unit() && K.wide ? (alpha * v) * value : v * t;
         y.put(entries.columns[k], y(entries.columns[k]) + term);
-      }
+      });
       if (K.unit()) y.put(at, y(at) + t);
     }
   }
@@ -194,13 +195,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const column_range inside = strict_triangle(at);
       const E value = x(at), t = alpha * value;
       E total = K.unit() && !unit_last ? value : E{};
-      for (int64_t k = 0; k < entries.size; ++k) {
+      each_entry<E>(entries.size, [&](int64_t k) {
         const int64_t column = entries.columns[k];
         const bool mirrors = inside.holds(column);
-        if (!mirrors && (K.unit() || column != at)) continue;
+        if (!mirrors && (K.unit() || column != at)) return;
         total = total + own(entries.values[k]) * x(column);      // read before anything is written
         if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
-      }
+      });
       if (unit_last) total = total + value;
       y.put(at, y(at) + alpha * total);
     }
@@ -216,13 +217,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const E t = alpha * x(at);
       y.put(at, y(at) + alpha * sum_row<order_of(K, step::whole_row)>(entries));
       E back{};
-      for (int64_t k = 0; k < entries.size; ++k) {
+      each_entry<E>(entries.size, [&](int64_t k) {
         const int64_t column = entries.columns[k];
         if (inside.holds(column)) {
           const E term = mirrored(entries.values[k]) * t;
           y.put(column, skew ? y(column) - term : y(column) + term);
         } else back = back + (alpha * own(entries.values[k])) * x(column);
-      }
+      });
       y.put(at, skew ? y(at) - back : K.wide ? (y(at) - back) + t : (y(at) + t) - back);
     }
   }
@@ -235,11 +236,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
       E rest = -sum_row<order_of(K, step::whole_row)>(entries);
-      for (int64_t k = 0; k < entries.size; ++k) {
+      each_entry<E>(entries.size, [&](int64_t k) {
         const int64_t column = entries.columns[k];
         if (inside.holds(column)) y.put(column, y(column) + mirrored(entries.values[k]) * t);
         else if (column != at) rest = rest + own(entries.values[k]) * x(column);
-      }
+      });
       y.put(at, y(at) - alpha * rest);
     }
   }
@@ -262,14 +263,15 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const scaled_products term{*this, entries};
-      y.put(at, scaled(y, at, beta));
-      add_whole_row(r);
       E back{};
+      const auto either = [&](int64_t k) {                  // what is taken back one by one is formed only once
+        const E v = term(k);
+        if (O.lanes == 1 && !inside.holds(entries.columns[k])) back = back + v;
+        return v;
+      };
+      const E whole = sum<order_of(K, step::dense_whole_row)>(entries.size, either, scaled(y, at, beta));
       if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
-      else
-        for (int64_t k = 0; k < entries.size; ++k)
-          if (!inside.holds(entries.columns[k])) back = back + term(k);
-      y.put(at, (K.unit() ? y(at) + alpha * x(at) : y(at)) - back);
+      y.put(at, (K.unit() ? whole + alpha * x(at) : whole) - back);
     }
   }
   void dense_skew(int64_t m) const {
@@ -281,11 +283,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const scaled_products term{*this, entries};
       const E value = x(at);
       E back{};
-      for (int64_t k = 0; k < entries.size; ++k) {
+      each_entry<E>(entries.size, [&](int64_t k) {
         const int64_t column = entries.columns[k];
         if (inside.holds(column)) y.put(column, y(column) - (alpha * own(entries.values[k])) * value);
         else back = back + term(k);
-      }
+      });
       y.put(at, y(at) - back);
     }
   }
@@ -295,12 +297,12 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
-      for (int64_t k = 0; k < entries.size; ++k) y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t);
-      for (int64_t k = 0; k < entries.size; ++k) {
-        if (inside.holds(entries.columns[k])) continue;
+      each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
+      each_entry<E>(entries.size, [&](int64_t k) {
+        if (inside.holds(entries.columns[k])) return;
         const T v = own(entries.values[k]);
         y.put(entries.columns[k], y(entries.columns[k]) - (K.wide ? v * t : (alpha * v) * value));
-      }
+      });
       if (K.unit()) y.put(at, y(at) + t);
     }
   }
@@ -309,8 +311,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
-      for (int64_t k = 0; k < entries.size; ++k)
+      each_entry<E>(entries.size, [&](int64_t k) {
         if (entries.columns[k] == at) y.put(at, y(at) + (alpha * own(entries.values[k])) * x(at));
+      });
     }
   }
   void add_identity(int64_t m) const {
@@ -405,23 +408,27 @@ template<kernel K, class Int>
 __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
                                              const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool sums = K.kind == 'a' || (K.kind == 't' && !K.transposes());
-  by_columns<sums ? column_registers(order_of(K, step::dense_whole_row)) : 4, T>(first - 1, last, [&](auto width, int64_t j) {
-    using X = dense_view<const T, width, K.row_major()>;
-    using Y = dense_view<T, width, K.row_major()>;
-    const X x{b + (K.row_major() ? j : j * ldb), ldb};
-    const Y y{c + (K.row_major() ? j : j * ldc), ldc};
+  constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a', spreads = K.transposes() && !mirrors, sums = K.kind == 'a' || (K.kind == 't' && !spreads);
+  constexpr int registers = sums ? column_registers(order_of(K, step::dense_whole_row)) : 4;
+  const int64_t scaled = spreads ? k : m;
+  const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {
     const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta, lower};
-    if constexpr (K.kind == 't' && !K.transposes()) p.dense_triangle(m);
+    if constexpr (K.kind == 't' && !spreads) p.dense_triangle(m);
     else {
-      scale_rows(y, 0, K.transposes() && K.kind != 's' && K.kind != 'h' && K.kind != 'a' ? k : m, beta);
+      scale_rows(y, 0, scaled, beta);
       if constexpr (K.kind == 'd') K.unit() ? p.add_identity(m) : p.add_diagonal(m);
       else if constexpr (K.kind == 'g') p.spread_rows(0, m);
       else if constexpr (K.kind == 't') p.dense_triangle_transposed(m);
       else if constexpr (K.kind == 'a') p.dense_skew(m);
       else p.mirror_triangle(0, m);
     }
-  });
+  };
+  if constexpr (K.row_major())
+    by_strips<T, registers, 4>(last, [&](auto width, int64_t j) { multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
+  else {
+    const int64_t used = m > 0 && K.kind != 'd' ? columns_used(a, m, K.base) : 0, own = mirrors || K.unit() ? m : 0;
+    by_copied_strips<(K.kind == 'd' ? 0 : registers), 4>(first, last, b, ldb, std::max(spreads ? m : used, own), c, ldc, std::max({scaled, own, spreads || mirrors ? used : 0}), multiply);
+  }
 }
 template<kernel K, class Int>
 void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,

@@ -31,6 +31,16 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
+// body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has more than
+// 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a line.
+template<class E, class Body> inline __attribute__((always_inline)) void each_entry(int64_t n, const Body& body) {
+  if constexpr (sizeof(E) <= 32) {
+#pragma GCC unroll 2
+    for (int64_t k = 0; k < n; ++k) body(k);
+  } else
+    for (int64_t k = 0; k < n; ++k) body(k);
+}
+
 // N column numbers that lie side by side. Products wait for loads before anything else: two narrow numbers take one.
 template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(const Int* at) {
   std::array<int64_t, N> columns;
@@ -77,16 +87,28 @@ template<class Int> inline int64_t entries_before(const Int* columns, int64_t n,
   }
 }
 
+// The largest of `most` and n others, a cache line of them abreast: a single register would wait for itself.
+template<class Int> inline Int largest(const Int* at, int64_t n, Int most) {
+  constexpr int line = 64 / sizeof(Int);
+  int64_t k = 0;
+  if (n >= line) {
+    Int abreast[line];
+    std::fill_n(abreast, line, most);
+    for (; k + line <= n; k += line)
+      for (int i = 0; i < line; ++i) abreast[i] = std::max(abreast[i], at[k + i]);
+    most = *std::max_element(abreast, abreast + line);
+  }
+  for (; k < n; ++k) most = std::max(most, at[k]);
+  return most;
+}
+
 // How many columns the entries of the first m > 0 rows reach into. Rows that follow one another are searched as one.
 template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int gaps = a.end[0] < a.begin[0];
   for (int64_t r = 1; r < m; ++r) gaps |= Int(a.begin[r] != a.end[r - 1]) | Int(a.end[r] < a.begin[r]);
   const int64_t together = gaps ? 1 : m;
   Int last = Int(base - 1);
-  for (int64_t r = 0; r < m; r += together) {
-    const Int* const columns = a.columns - a.begin[0];
-    for (int64_t k = a.begin[r], end = a.end[r + together - 1]; k < end; ++k) last = std::max(last, columns[k]);
-  }
+  for (int64_t r = 0; r < m; r += together) last = largest(a.columns + (a.begin[r] - a.begin[0]), a.end[r + together - 1] - a.begin[r], last);
   return int64_t(last) + 1 - base;
 }
 
@@ -134,6 +156,7 @@ template<class T, int W, bool RowMajor> struct dense_view {
 template<class R, int W> struct parts_apart {
   neighbours<R, W> re, im;
   friend parts_apart operator+(const parts_apart& a, const parts_apart& b) { return {a.re + b.re, a.im + b.im}; }
+  friend parts_apart operator-(const parts_apart& a, const parts_apart& b) { return {a.re - b.re, a.im - b.im}; }
   friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) { return {s.re * x.re - s.im * x.im, s.re * x.im + s.im * x.re}; }
 };
 
@@ -144,6 +167,7 @@ template<class T, int W> struct columns_side_by_side {
   using element = std::conditional_t<apart, R, T>;
   using value = std::conditional_t<apart, parts_apart<R, W>, dense_columns<T, W>>;
   static constexpr int row_size = apart ? 2 * W : W;
+  static constexpr bool row_major = false;    // where the columns come from
   element* at;
 
   columns_side_by_side shifted(int64_t rows) const { return {at - rows * row_size}; }
@@ -222,14 +246,12 @@ template<int W, class T> void columns_to_rows(const T* columns, int64_t ld, int6
     for (int q = 0; q < W; ++q) to[i * W + q] = from[i + q * ld];
 }
 
-// The way back: columns := beta columns + alpha rows.
-template<int W, class T> void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
+// The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
+template<int W, class T, class Combine> void rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
-  const E* const from = sums.at;
-  const bool fresh = is_zero(beta);
-  const factor<T> a(alpha), b(beta);
+  const E* const from = copy.at;
   int64_t i = 0;
   for (; i + L <= rows * parts; i += L)
 #pragma GCC unroll 8
@@ -239,34 +261,51 @@ template<int W, class T> void add_rows_to_columns(const columns_side_by_side<T, 
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) {
         T* const at = to + i / parts + (q + p) * ld;
-        store(at, fresh ? a * v[p] : b * load<V>(at) + a * v[p]);
+        store(at, combine([&] { return load<V>(at); }, v[p]));
       }
     }
   for (; i < rows * parts; i += parts)
     for (int q = 0; q < W; ++q) {
-      T sum, *const at = to + i / parts + q * ld;
-      for (int p = 0; p < parts; ++p) reinterpret_cast<E*>(&sum)[p] = from[(i + p) * W + q];
-      *at = fresh ? alpha * sum : beta * *at + alpha * sum;
+      T one, *const at = to + i / parts + q * ld;
+      for (int p = 0; p < parts; ++p) reinterpret_cast<E*>(&one)[p] = from[(i + p) * W + q];
+      store_one(at, combine([&] { return load_one(at); }, load_one(&one)));
     }
 }
-
-// Runs a kernel's body over the dense columns first .. last-1, as many at a time as Registers registers hold; the
-// others one at a time.
-template<int Registers, class T, class Body> inline void by_columns(int64_t first, int64_t last, const Body& body) {
-  constexpr int width = Registers * lanes_per_register<T>;
-  int64_t j = first;
-  if constexpr (width > 1)
-    for (; j + width <= last; j += width) body(std::integral_constant<int, width>(), j);
-  for (; j < last; ++j) body(std::integral_constant<int, 1>(), j);
+template<int W, class T> void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
+  const bool fresh = is_zero(beta);
+  const factor<T> a(alpha), b(beta);
+  rows_to_columns(sums, rows, to, ld, [&](auto was, register_of<T> v) { return fresh ? a * v : b * was() + a * v; });
 }
 
-// The same for the columns j .. n-1 in strips of 8, 4, 2 and 1 registers; then single columns.
-template<class T, int Registers = 8, class Body> __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
+// Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and so on; then
+// single columns.
+template<class T, int Registers = 8, int Divisor = 2, class Body> __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
   constexpr int width = Registers * lanes_per_register<T>;
-  for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);
-  if constexpr (Registers > 1) by_strips<T, Registers / 2>(n, body, j);
-  else if constexpr (width > 1)
+  if constexpr (width > 1)
+    for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);
+  if constexpr (Registers / Divisor > 0) by_strips<T, Registers / Divisor, Divisor>(n, body, j);
+  else
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
+}
+
+// The same for both operands of body(b, c, beside strips) when they are column-major. A strip of so many rows of B and C is copied
+// side by side while the body works on it, so that an entry finds its rows together. Without memory columns go one by one.
+template<int Registers, int Divisor, class T, class Body>
+void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, int64_t rows_b, T* c, int64_t ldc, int64_t rows_c, const Body& body) {
+  constexpr int most = Registers * lanes_per_register<T>;
+  const work_array<T> copy = most > 1 && last > first ? take_work<T>((rows_b + rows_c) * most) : nullptr;
+  by_strips<T, Registers, Divisor>(last, [&](auto columns, int64_t j) {
+    constexpr int width = columns;
+    if constexpr (width > 1)
+      if (copy) {
+        using X = columns_side_by_side<T, width>;
+        const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows_b * X::row_size};
+        columns_to_rows(b + j * ldb, ldb, rows_b, x), columns_to_rows(c + j * ldc, ldc, rows_c, y);
+        body(x, y, false);
+        return rows_to_columns(y, rows_c, c + j * ldc, ldc, [](auto, register_of<T> v) { return v; });
+      }
+    for (int64_t q = j; q < j + width; ++q) body(dense_view<const T, 1, false>{b + q * ldb, ldb}, dense_view<T, 1, false>{c + q * ldc, ldc}, width == 1);
+  }, first - 1);
 }
 
 }  // namespace qor::sparse
