@@ -8,9 +8,9 @@
 namespace qor {
 namespace {
 
-// W := alpha op(A) op(B)' where its parts are small.
+// W := alpha op(A) op(B)' for a few rows.
 template<bool Hermitian, class T>
-void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* w) {
+void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* w) requires is_complex<T> {
   const bool turns = Hermitian && !plain;
   small_operand<T> x, y;
   x.lay_out(plain, n, k, a, lda, scaled<T>(turns ? conj(alpha) : alpha));
@@ -20,7 +20,8 @@ void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, 
 
 // The same for real numbers, whose sums in so small a product are straight. Only a transposed A adds the first four rows of
 // the last column, if their number is odd, by lanes.
-template<class R> void small_square(bool plain, int64_t n, int64_t k, const R& alpha, const R* a, int64_t lda, const R* b, int64_t ldb, R* w) requires (!is_complex<R>) {
+template<bool, class R>
+void small_square(bool plain, int64_t n, int64_t k, const R& alpha, const R* a, int64_t lda, const R* b, int64_t ldb, R* w) requires (!is_complex<R>) {
   using V = register_of<R>;
   small_operand<R> x, y;
   x.lay_out(plain, n, k, a, lda, unchanged<R>{});
@@ -66,12 +67,11 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   const auto product = [&](int64_t rows, int64_t columns, const T& factor, const T* x, int64_t ldx, const T* y, int64_t ldy, const T& keep, T* to, int64_t ld) {
     gemm<T>(&first_letter, &second_letter, rows, columns, k, factor, x, ldx, y, ldy, keep, to, ld);
   };
+  const bool few = small_operand<T>::fits(n, k) && (is_complex<T> ? n <= 8 : n < 8 && (plain || k < 8));
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (n < 8 + is_complex<T> && (is_complex<T> || plain || k < 8) && small_operand<T>::fits(n, k)) {
-      if constexpr (is_complex<T>) small_square<Hermitian>(plain, n, k, alpha, a, lda, b, ldb, w);
-      else small_square(plain, n, k, alpha, a, lda, b, ldb, w);
-    } else if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
+    if (few) small_square<Hermitian>(plain, n, k, alpha, a, lda, b, ldb, w);
+    else if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;

@@ -45,7 +45,7 @@ template<class T, bool Hermitian> struct update {
   // A rectangle beside the diagonal.
   void rectangle(int64_t i, int64_t j, int64_t m, int64_t columns, const T& scale) const {
     if constexpr (is_complex<T>)
-      if (rows && m >= precision<T>.mr && columns >= precision<T>.nr)
+      if (rows && adds_by_blocks(m, columns, k, scale))
         return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j), ldc,
                                         small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
     const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
@@ -194,7 +194,7 @@ template<class R> void diagonal_four(const update<R, false>& u) {
       if (whole) sum += ordered_sum<sum_order{L, 1, L}, R>(whole, [=](int64_t l) { return product(l + 1); });
       for (int64_t l = whole + 1; l < u.k; ++l) sum += product(l);
       R& c = u.half() == triangle::upper ? *u.at(i, j) : *u.at(j, i);
-      c = u.beta == 0 ? sum * u.alpha : u.beta != 1 ? c * u.beta + sum * u.alpha : u.alpha == -1 ? c - sum : sum * u.alpha + c;
+      c = u.beta == 0 ? sum * u.alpha : c * u.beta + sum * u.alpha;
     }
 }
 
@@ -250,7 +250,8 @@ template<class T> void diagonal_block(const update<T, true>& u) {
     block.beta = 1;
     if (u.rows) {
       const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
-      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, adding::straight, [by](const auto& c, const auto& sum) { return c + by * sum; });
+      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, adding::straight,
+                          [by](const auto& c, const auto& sum) { return c + by * sum; });
     } else update_panel(block, packed);
     for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
     const int64_t next = j + block.n;
@@ -317,17 +318,19 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
     if (Hermitian && u.n <= panel_columns<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
     else rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, u.widen(u.alpha), scaled);
     u.rows = rows, u.scaled = scaled;
-    u.n < 20 ? diagonal_block(u) : split<outer>(u);
+    cut_of(u, outer).count == 1 ? diagonal_block(u) : split<outer>(u);
   } else {
     using V = register_of<T>;
     rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4 ? adding::first_apart : adding::by_lanes,
-                         [overwrites = u.beta == 0, alpha = broadcast(u.alpha), beta = broadcast(u.beta)](const V& c, const V& sum) { return overwrites ? alpha * sum : beta * c + alpha * sum; });
+    const auto ending = [overwrites = u.beta == 0, alpha = broadcast(u.alpha), beta = broadcast(u.beta)](const V& c, const V& sum) {
+      return overwrites ? alpha * sum : beta * c + alpha * sum;
+    };
+    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4 ? adding::first_apart : adding::by_lanes, ending);
   }
 }
 
 template<class T, bool Hermitian> void rank_k(update<T, Hermitian>&& u) {
-  constexpr int64_t few = is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);
+  constexpr int64_t few = is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);   // more real rows are faster by dot products
   if (u.k == 0) diagonal_block(u);
   else if (u.n <= few && small_operand<T>::fits(u.n, u.k) && !is_zero(u.alpha)) small_rank_k(u);
   else if (u.k > 0) split<outer>(u);

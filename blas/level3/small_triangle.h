@@ -3,6 +3,7 @@
 // Every sum is that of a general product.
 #pragma once
 #include "blas/gemm/block_product.h"
+#include "blas/gemm/small.h"
 #include "triangle_tools.h"
 
 namespace qor {
@@ -164,6 +165,11 @@ void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* 
     }
 }
 
+// Whether a general product m x n has the sums below: it takes other roads where it has few rows, or adds little to C.
+template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& beta) {
+  return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit);
+}
+
 // The same for W = X Y' where C takes W, or W' if `turned`. Single complex rows of W go in pairs: the last of an odd number
 // adds in an order of its own.
 template<bool Conjugate, class T, class Ending>
@@ -174,12 +180,12 @@ void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t
   if constexpr (std::is_same_v<T, cfloat>) {
     if (!odd) return;
     constexpr int64_t most = small_operand<T>::most;
-    alignas(16) cfloat row[2 * most] = {}, last[most];
-    const int64_t i = rows - 1;
-    for (int64_t l = 0; l < k; ++l) row[2 * l] = conj_if<Conjugate>(x[i + l * most]);
+    alignas(16) cfloat row[2 * most], last[most];
+    const int64_t i = rows - 1, depth = round_up(k, depth_step);
+    for (int64_t l = 0; l < depth; ++l) row[2 * l] = l < k ? conj_if<Conjugate>(x[i + l * most]) : cfloat{};
     for_each_strip<cfloat>(columns, 0, 0, [&](const column_strip& s) {
       const detail::sums_in_c<cfloat> to{s, false, last + s.first, 1};
-      detail::odd_rows(1, round_up(k, depth_step), row, detail::columns_by_register<cfloat>{to, y + s.first, most, s.width});
+      detail::odd_rows(1, depth, row, detail::columns_by_register<cfloat>{to, y + s.first, most, s.width});
     });
     for (int64_t j = 0; j < columns; ++j) {
       const int64_t row_of_c = turned ? j : i, column = turned ? i : j;

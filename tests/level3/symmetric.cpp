@@ -217,9 +217,29 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
                   [](const matrix<T>& w, int64_t i, int64_t j) { return w(std::max(i, j), std::min(i, j)); });
         }
 }
+// What lies beside the diagonal blocks, which are of order four here, is a general product to the last bit.
+template<class T, class S, class Gemm, class Update> void check_small_strips(Gemm gemm, Update update) {
+  const int64_t n = 24, four = 4;
+  const char turned = std::is_same_v<S, T> ? 'T' : 'C';
+  const T alpha = some<T>(1.25, 0), one{1};
+  const S factor = some<S>(1.25, 0), keep = some<S>(1, 0);
+  for (const char trans : {'N', turned})
+    for (const int64_t k : {7, 32}) {
+      test::inputs in;
+      const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+      const char other = trans == 'N' ? turned : 'N';
+      matrix<T> c(in, n, n), want = c;
+      update("L", &trans, &n, &k, &factor, a.data.data(), &a.ld, &keep, c.data.data(), &c.ld);
+      gemm(&trans, &other, &four, &four, &k, &alpha, trans == 'N' ? &a(4, 0) : &a(0, 4), &a.ld, &a(0, 0), &a.ld, &one, &want(4, 0), &want.ld);
+      for (int64_t j = 0; j < 4; ++j)
+        for (int64_t i = 4; i < 8; ++i) ASSERT_TRUE(test::same(c(i, j), want(i, j))) << name_of("strip", turned, trans, n, k);
+    }
+}
 TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
 #define SMALL_SUMS(p, T) check_small_sums<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, qor_blas_ry4_x##p##syr2k);
-#define SMALL_HERMITIAN_SUMS(p, T) check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k);
+#define SMALL_HERMITIAN_SUMS(p, T)                                                                                        \
+  check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k);            \
+  check_small_strips<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk), check_small_strips<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk);
   FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
 }
 
