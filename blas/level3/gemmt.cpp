@@ -1,6 +1,7 @@
 // C := alpha op(A) op(B) + beta C where only a triangle of C is wanted: it is halved until a diagonal block is small
 // enough to compute most of the square and use one triangle of it.
 #include "blas/gemm/gemm.h"
+#include "blas/gemm/precision_table.h"
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
 
@@ -21,11 +22,15 @@ template<class T> struct triangle_product {
 
   void add(int64_t n, const T* a, const T* b, T* c, T* work) const {
     if (n <= leaf_order) {
-      const int64_t part = n < 16 ? n : (n / 2 + 3) / 4 * 4;                // half of the other triangle is left out
-      for (int64_t j = 0; j < n; j += part) {
-        const int64_t columns = std::min(part, n - j), from = half == triangle::upper ? 0 : j, to = half == triangle::upper ? j + columns : n;
-        gemm<T>(transa, transb, to - from, columns, k, alpha, row(a, from), lda, column(b, j), ldb, T{}, work + from + j * n, n);
-      }
+      // Half of the other triangle is left out, where the columns of a general product part: every sum is one of it.
+      constexpr int64_t strip = precision<T>.nr;
+      const int64_t middle = n < 16 ? 0 : n / 2 / strip * strip;
+      const auto columns = [&](int64_t j, int64_t end) {
+        const int64_t from = half == triangle::upper ? 0 : j, to = half == triangle::upper ? end : n;
+        gemm<T>(transa, transb, to - from, end - j, k, alpha, row(a, from), lda, column(b, j), ldb, T{}, work + from + j * n, n);
+      };
+      if (middle) columns(0, middle);
+      columns(middle, n);
       for_each_column(half, n, [&](int64_t j, int64_t from, int64_t to) {
         for (int64_t i = from; i < to; ++i) c[i + j * ldc] += work[i + j * n];
       });

@@ -243,6 +243,28 @@ TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
   FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
 }
 
+// A block of up to 32 rows is a triangle of one general product, though only part of that is computed.
+template<class T, class Gemm, class Gemmt> void check_triangle_of_block(Gemm gemm, Gemmt gemmt) {
+  const T alpha = some<T>(1.25), zero{};
+  for (const char ta : {'N', 'T'})
+    for (const char tb : {'N', 'T'})
+      for (const int64_t n : {15, 17, 19, 25, 31, 32})
+        for (const int64_t k : {3, 11, 130}) {
+          test::inputs in;
+          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
+          matrix<T> whole(in, n, n), upper = whole, lower = whole;
+          gemm(&ta, &tb, &n, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, whole.data.data(), &whole.ld);
+          gemmt("U", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, upper.data.data(), &upper.ld);
+          gemmt("L", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, lower.data.data(), &lower.ld);
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(test::same((i <= j ? upper : lower)(i, j), whole(i, j))) << name_of("gemmt", ta, tb, n, k) << " at " << i << ", " << j;
+        }
+}
+TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct) {
+#define TRIANGLE_OF_BLOCK(p, T) check_triangle_of_block<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##gemmt);
+  FOR_ALL(TRIANGLE_OF_BLOCK)
+}
+
 TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
   const int64_t n = 3, k = 2;
   const double zero = 0, two = 2;
