@@ -30,7 +30,7 @@ template<class T> class any_length {
     planned = !own_kernel && !grid;
   }
   int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? 2 * (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
-  int64_t buffer_length() const { return (planned ? plan.buffer_length() : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
+  int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {

@@ -163,8 +163,6 @@ template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::
   if (!((r == kernels[I].radix && (run_pass<kernels[I].radix, T>(p), true)) || ...)) run_odd_pass(r, p);
 }
 
-}  // namespace
-
 // The cheapest radices with kernels for what is left of the length, in rising order.
 template<class T> struct cheapest {
   int64_t length;
@@ -182,6 +180,8 @@ template<class T> struct cheapest {
     }
   }
 };
+
+}  // namespace
 
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
@@ -244,18 +244,11 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
 }
 
 template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
-  // The last pass ends in `out`, the one before in the buffer, and so on. In place an odd number of passes would
-  // begin by writing over its input.
-  T* first = nullptr;
-  if (in == out && passes % 2) {
-    if (passes > 1 && buffer_length() > length) first = buffer + length;
-    else in = std::copy(in, in + length, buffer) - length;
-  }
   pass<T> p{in, twiddles, nullptr, length, 1, false, inverse, roots, length};
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;
-    p.out = i == 0 && first ? first : (passes - i) % 2 ? out : buffer;
+    p.out = i % 2 || p.last ? out : buffer;          // the last pass may work in place
     dispatch(r, p, std::make_index_sequence<std::size(kernels)>{});
     if (!p.last) p.twiddles += p.groups * (r - 1);
     if (!has_kernel(r)) p.roots += 2 * r;

@@ -19,10 +19,8 @@ template<class T> struct complex_plan {
   bool factor(int64_t n, int largest_prime);
   int64_t table_bytes() const;    // to be filled before the first transform
   void fill_tables(void* at, T* buffer);       // the buffer is only used meanwhile
-  // The second half spares long-lived passes in place a copy.
-  int64_t buffer_length() const { return length <= 32768 ? 2 * int64_t(length) : length; }
 
-  // Backwards is forwards over the reversed input. In may equal out.
+  // Backwards is forwards over the reversed input. In may equal out; the buffer is as long.
   void run(const T* in, T* out, T* buffer, bool inverse) const;
 };
 
