@@ -201,7 +201,7 @@ void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const
 template<class T, joining J, int Rows, class A>
 void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;   // registers side by side
-  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows;
+  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows / 8 * 8;    // whole groups of terms
   using V = register_of<T>;
   factor<A> values[Rows][piece];
   const factor<T> scale(alpha);

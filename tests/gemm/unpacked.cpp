@@ -33,7 +33,7 @@ TYPED_TEST_SUITE(UnpackedGemm, all_types);
 TYPED_TEST(UnpackedGemm, LongShapesKeepTheirOrders) {
   using T = TypeParam;
   inputs in(11);
-  struct { int64_t m, n, k; } shapes[] = {{1, 4111, 21}, {3, 4113, 6}, {2, 37, 1037}, {1, 19, 2051}, {5000, 3, 9}, {601, 5, 131}, {2500, 9, 3}, {7, 1, 1030}, {6, 40, 700}};
+  struct { int64_t m, n, k; } shapes[] = {{1, 4111, 21}, {3, 4113, 6}, {2, 37, 1037}, {3, 2, 1030}, {1, 19, 2051}, {5000, 3, 9}, {601, 5, 131}, {2500, 9, 3}, {7, 1, 1030}, {6, 40, 700}};
   for (const auto [m, n, k] : shapes)
     for (const char ta : {'N', 'T', 'C'})
       for (const char tb : {'N', 'T', 'C'}) {
