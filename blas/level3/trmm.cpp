@@ -83,8 +83,8 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
   if (few(e, all) && is_one(alpha)) {
-    if (is_double || !left) return right_leaf(e, alpha, all);
-    return left_leaf(e, all, transposes, letter);
+    if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
+    return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);
   }
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left)

@@ -11,11 +11,11 @@ namespace {
 template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
 
-// Complex quotients take long: four at a time hide it. Where more follow, the leaves for larger triangles are ahead.
-template<class T> constexpr int side_by_side = is_complex<T> ? 4 : lanes_per_register<T>;
+// Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are ahead.
+constexpr int side_by_side = 4;
 
 template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b, int64_t wide) {
-  few_by_few<side_by_side<T>>(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
+  few_by_few<side_by_side>(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
 }
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
@@ -64,8 +64,8 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
   if (few(e, b)) {
-    if (transposes) few_by_few<2>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
-    else few_by_few<2>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
+    if (transposes) few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
+    else few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
     const panel<double> alone = b.columns({columns, b.free});
     return transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone, 0) : solve_few<solve_rule{}>(e, alone, 0);
   }
@@ -106,7 +106,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     else rounds ? rows.template solve_by_position<in_register, plain_sums<T>>() : rows.template solve_by_position<in_register, plain>();
   };
   if (few(e, b) && (!is_complex<T> || e.unit || b.free < 8))
-    return few_by_few<side_by_side<T>>(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
+    return few_by_few<side_by_side>(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
   if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
   by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
