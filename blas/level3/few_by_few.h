@@ -182,14 +182,14 @@ template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e
 // Runs work(rows) over all of b: the first `wide` values of its free direction by registers, Wide of them at a time as
 // long as there are as many, the others alone.
 template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
-  constexpr int64_t L = lanes_per_register<T>;
+  constexpr int L = lanes_per_register<T>;
   const turned_triangle<T> turned(e);
   const int64_t last = e.lower ? 0 : e.order - 1, across = b.right ? 1 : b.ld, down = b.right ? b.ld : 1;
-  const auto run = [&]<int W>(T* first, int64_t distance) {
+  const auto run = [&]<int W>(T* first, int64_t distance, int64_t next) {
     const auto of_order = [&]<int... N>(std::integer_sequence<int, N...>) {
       using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Work&);
       static constexpr routine* by_order[] = {work_on_few_rows<W, N + 1, T, Work>...};
-      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, across, work);
+      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, next, work);
     };
     of_order(std::make_integer_sequence<int, 8>());
   };
@@ -198,18 +198,29 @@ template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, 
     for (; j + W <= wide; j += W) {
       T* const from = b.b + j * across;
       if (b.right || L == 1) {
-        run.template operator()<W>(from, down);
+        run.template operator()<W>(from, down, across);
         continue;
       }
       alignas(16) T rows[8 * W];
       transpose_tile(W, e.order, unchanged<T>{}, from, b.ld, rows, W);
-      run.template operator()<W>(rows, W);
+      run.template operator()<W>(rows, W, 1);
       transpose_tile(e.order, W, unchanged<T>{}, rows, W, from, b.ld);
     }
   };
   strips.template operator()<Wide>();
+  if constexpr (L > 1 && Wide > 2)
+    if (const int64_t left = wide - j; left > 1 && left % L != 0) {      // the last one stands in for those that are missing
+      T* const from = b.b + j * across;
+      alignas(16) T rows[8 * Wide];
+      for (int64_t k = 0; k < e.order; ++k)
+        for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = from[k * down + std::min(q, left - 1) * across];
+      run.template operator()<Wide>(rows, Wide, 1);
+      for (int64_t k = 0; k < e.order; ++k)
+        for (int64_t q = 0; q < left; ++q) from[k * down + q * across] = rows[k * Wide + q];
+      j = wide;
+    }
   if constexpr (L > 1 && L < Wide) strips.template operator()<L>();
-  for (; j < b.free; ++j) run.template operator()<1>(b.b + j * across, down);
+  for (; j < b.free; ++j) run.template operator()<1>(b.b + j * across, down, across);
 }
 
 }  // namespace qor

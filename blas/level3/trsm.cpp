@@ -14,8 +14,8 @@ template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? su
 // Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are ahead.
 constexpr int side_by_side = 4;
 
-template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b, int64_t wide) {
-  few_by_few<side_by_side>(e, b, wide, [](auto& rows) { rows.template solve<R>(); });
+template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) {
+  few_by_few<side_by_side>(e, b, b.free, [](auto& rows) { rows.template solve<R>(); });
 }
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
@@ -52,9 +52,9 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
     if (few(e, b)) {
-      solve_few<rule>(e, b.columns({0, fours}), fours);
+      solve_few<rule>(e, b.columns({0, fours}));
       if (fours == b.free) return;
-      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free}), 0) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}), 0);
+      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free})) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}));
     }
     leaf_triangle<double, limit> t(e);
     solve_plainly(t, transposes, false, b.columns({fours, b.free}));
@@ -67,7 +67,7 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     if (transposes) few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
     else few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
     const panel<double> alone = b.columns({columns, b.free});
-    return transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone, 0) : solve_few<solve_rule{}>(e, alone, 0);
+    return transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone) : solve_few<solve_rule{}>(e, alone);
   }
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
@@ -117,8 +117,8 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   const bool troubled = troubles(e);
   if (few(e, b) && !troubled && (!is_complex<T> || e.unit || b.free <= 4)) {
     const int64_t usual = !(is_complex<T> && e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-    solve_few<solve_rule{}>(e, b.columns({0, usual}), usual);
-    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}), b.free - usual);
+    solve_few<solve_rule{}>(e, b.columns({0, usual}));
+    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
     return;
   }
   leaf_triangle<T, limit> t(e);
