@@ -78,7 +78,7 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
 // Few columns meet whole strips of a plain A where it lies: too large for the caches, it comes fastest by whole columns.
 // The sums are those of the tile kernel.
 template<class T> bool few_columns(const gemm_problem<T>& p) {
-  return is_one(*p.alpha) && p.n * parts<T> <= 12 && p.m > 64 && p.k > 16 && p.m * p.k * int64_t(sizeof(T)) > 2 << 20;
+  return is_one(*p.alpha) && p.n * parts<T> <= 12 && p.m > 64 && p.k >= 32 && p.m * p.k * int64_t(sizeof(T)) > 2 << 20;
 }
 template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   using R = real_of<T>;
@@ -109,7 +109,7 @@ template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm
         for (int j = 0; j < p.n; ++j)
           for (int64_t q = 0; q < width; ++q) use(p.c[i + q + j * p.ldc], sums.element(q, j));
       };
-      add_scaled(*p.alpha, sum_up, [&](const auto& use) { each([&](const T&, const T& sum) { use(T{}, sum); }); });
+      add_scaled(*p.alpha, p.k, sum_up, [&](const auto& use) { each([&](const T&, const T& sum) { use(T{}, sum); }); });
       each([&](T& to, const T& sum) { to = add || l0 > 0 ? sum + to : sum; });
     }
 }

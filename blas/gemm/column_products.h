@@ -88,9 +88,9 @@ template<class T> struct waiting_sums {
 
 // Adds up terms that alpha has scaled; each(use) then calls use(before, after) for all sums. A product by one changes
 // nothing, and one by 1 + 0i only signs of zeros and values with an infinite part: that is formed if it could show, in
-// a sum that starts at a negative zero or has no finite end.
-template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, const Add& add, const Each& each) {
-  if (is_one(alpha)) {
+// a sum that starts at a negative zero or has no finite end. Short sums repay no such care.
+template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, int64_t depth, const Add& add, const Each& each) {
+  if (is_one(alpha) && depth >= 32) {
     add(std::false_type());
     bool shows = false;
     if constexpr (is_complex<T>) {

@@ -173,33 +173,32 @@ template<class T> struct long_rows {
   alignas(16) T at[count][width];
 };
 
-// Less than four rows against a transposed B, whose columns lie as those of C: the rows are taken out of C.
-template<class T, joining J, transposition FormB, class Factors>
-void update_few_long_rows(int64_t m, int64_t n, int64_t k, const T& alpha, const Factors& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  long_rows<T> aside;
-  const factor<T> by(alpha);
-  for (int64_t j = 0; j < n; j += aside.width, c += aside.width * ldc) {
-    const int64_t columns = std::min(aside.width, n - j);
+// Less than four rows, which are taken out of C: there its elements lie Down and Right apart. add(first, columns, rows,
+// scaled) adds the terms of some columns.
+template<int64_t Down, int64_t Right, class T, class Add>
+void update_few_rows(int64_t m, int64_t n, int64_t k, const T& alpha, T* c, int64_t ldc, const Add& add) {
+  constexpr int64_t width = long_rows<T>::width;
+  alignas(16) T rows[3 * width];
+  for (int64_t j = 0; j < n; j += width, c += width * ldc) {
+    const int64_t columns = std::min(width, n - j);
     const auto each = [&](const auto& use) {
       for (int64_t q = 0; q < columns; ++q)
-        for (int64_t r = 0; r < m; ++r) use(c[r + q * ldc], aside.at[r][q]);
+        for (int64_t r = 0; r < m; ++r) use(c[r + q * ldc], rows[r * Down + q * Right]);
     };
-    const auto add = [&](auto scaled) {
+    const auto add_rows = [&](auto scaled) {
       each([](const T& old, T& sum) { sum = old; });
-      update<T, J>(columns, m, k, b + j, ldb, [&](register_of<T> v) {
-        v = in_form<FormB, T>(v);
-        return scaled ? by * v : v;
-      }, a, aside.at[0], aside.width);
+      add(j, columns, rows, scaled);
     };
-    add_scaled(alpha, add, each);
+    if constexpr (is_complex<T>) add_scaled(alpha, k, add_rows, each);
+    else add_rows(std::true_type());                             // a product costs less than a second way
     each([](T& to, const T& sum) { to = sum; });
   }
 }
 
-// A plain B and few rows of a plain A: lanes run along the columns of C, and squares of B's registers, which
-// run along the depth, are transposed on their way.
-template<class T, joining J, int Rows, class A>
-void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+// C += A (alpha B) for few rows: lanes run along the columns of C, and squares of B's registers, which run along the
+// depth, are transposed on their way.
+template<class T, joining J, int Rows, bool Scaled, class A>
+void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;   // registers side by side
   constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows / 8 * 8;    // whole groups of terms
   using V = register_of<T>;
@@ -216,7 +215,8 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
           for (int r = 0; r < Rows; ++r)
             for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
       };
-      const auto add = [&]<int Steps>(int64_t l, auto scaled) {
+      each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
+      const auto add = [&]<int Steps>(int64_t l) {
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;
@@ -237,19 +237,16 @@ void update_few_rows(int64_t n, int64_t k, const T& alpha, const A* a, int64_t l
               v[s] = V{};
               for (int q = 0; q < Lanes; ++q) set_lane<T, L>(v[s], q, from[s + q * ldb]);
             }
-          if constexpr (scaled)
+          if constexpr (Scaled)
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; ++s) v[s] = scale * v[s];
 #pragma GCC unroll 4
           for (int r = 0; r < Rows; ++r) sum[g][r] = join_terms<J, Steps>(sum[g][r], [&](int s) { return values[r][l + s] * v[s]; });
         }
       };
-      add_scaled(alpha, [&](auto scaled) {
-        each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
-        int64_t l = 0;
-        for (; l + 8 <= depth; l += 8) add.template operator()<8>(l, scaled);
-        for (; l < depth; ++l) add.template operator()<1>(l, scaled);
-      }, [&](const auto& use) { each([&](const V& v, int q, T& x) { use(x, lane<T, L>(v, q)); }); });
+      int64_t l = 0;
+      for (; l + 8 <= depth; l += 8) add.template operator()<8>(l);
+      for (; l < depth; ++l) add.template operator()<1>(l);
       each([&](V& v, int q, T& x) { x = lane<T, L>(v, q); });
     };
     int64_t j = 0;

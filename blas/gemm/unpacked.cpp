@@ -26,9 +26,28 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
     else if (!plain && m >= 4 && n == 1) update_column(m, k, alpha, a, lda, b, ldb, c);
     else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);
     else if constexpr (FormB == none) {
-      const auto rows = [&]<int Rows>() { update_few_rows<T, J, Rows>(n, k, alpha, a, lda, b, ldb, c, ldc); };
+      const auto rows = [&]<int Rows>() {
+        const auto add = [&](int64_t j, int64_t columns, T* to, int64_t ldto, auto scaled) {
+          add_by_squares<T, J, Rows, scaled>(columns, k, alpha, a, lda, b + j * ldb, ldb, to, ldto);
+        };
+        if (!is_complex<T> && is_one(alpha)) add(0, n, c, ldc, std::false_type());
+        else if (!is_complex<T> || k < 32) add(0, n, c, ldc, std::true_type());
+        else if constexpr (is_complex<T>)
+          update_few_rows<1, Rows>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
+      };
       m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
-    } else update_few_long_rows<T, J, FormB>(m, n, k, alpha, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); }, b, ldb, c, ldc);
+    } else {                                                     // B's columns lie as those of C
+      constexpr int64_t width = long_rows<T>::width;
+      const factor<T> by(alpha);
+      update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
+        const auto change = [&](register_of<T> v) {
+          v = in_form<FormB, T>(v);
+          return scaled ? by * v : v;
+        };
+        update<T, J>(columns, m, k, b + j, ldb, change, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); },
+                     rows, width);
+      });
+    }
   } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
 }
 
