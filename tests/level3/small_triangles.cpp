@@ -94,6 +94,16 @@ template<class T> void solve(const triangle<T>& e, std::vector<T>& x, int64_t li
       if (alone && is_cfloat<T> && n >= 6) r = {};
       if (alone && odd_last) r = (e.unit && !e.lower) || (is_cdouble<T> && e.trans == 'C') ? rounds{} : is_float<T> ? rounds{4, 2} : is_cfloat<T> ? rounds{2} : rounds{1, 4};
     }
+    if (const int64_t fours = n / 4 * 4; is_double<T> && e.left && !alone && s >= fours) {      // a row that no four takes
+      const auto rest = order.begin() + fours;
+      order = solved, std::sort(order.begin(), rest);
+      if (e.transposes) std::sort(rest, order.end());
+      std::vector<T> product;
+      for (auto k = order.begin(); k < rest; ++k) product.push_back(-(e(i, *k) * x[*k]));
+      x[i] = e.transposes ? x[i] + add_up(T{}, product, {}) : add_up(x[i], product, {});
+      order.erase(order.begin(), rest);
+      from_zero = reciprocal = false;
+    }
     std::vector<T> terms;
     for (const int64_t k : order) terms.push_back(from_zero ? e(i, k) * x[k] : -(e(i, k) * x[k]));
     T value = from_zero ? x[i] - add_up(T{}, terms, r) : add_up(x[i], terms, r);
@@ -193,7 +203,7 @@ TYPED_TEST(SmallTriangles, SolveInTheirOrder) {
   using T = TypeParam;
   const auto test = [](const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& lines) { compare(sides, orders, lines, T{1}, routines<T>::trsm, solve<T>); };
   test("R", up_to(is_complex<T> ? 8 : is_double<T> ? 32 : 16), {1, 2, 5, 18, 19});
-  if (is_double<T>) test("L", {1, 2, 3, 4, 8, 12, 32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
+  if (is_double<T>) test("L", {1, 2, 3, 4, 5, 6, 7, 8, 12, 32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
   else test("L", up_to(is_cfloat<T> ? 8 : 16), {1, 2, 5, 18, 39});
 }
 
