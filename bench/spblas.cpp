@@ -169,6 +169,27 @@ BENCH(spblas_kinds) {
   }
 }
 
+// The same kinds with 8 dense columns, against as many plain products with one vector.
+template<class T, class Plain> void dense_kind_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T, int32_t>* columns, const Plain& plain) {
+  const int32_t first = 1, n = 8;
+  const T beta{};
+  for (const auto& a : all_samples<T, int32_t>(in_cache)) {
+    std::vector<T> b(int64_t(a.rows) * n, one<T>), c(b.size());
+    const auto multiply = [&](dense_kernel<T, int32_t>* kernel, int32_t ld) {
+      kernel(&first, &n, &a.rows, &n, &a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), b.data(), &ld, c.data(), &ld, &beta);
+    };
+    const auto [by_rows, by_columns, theirs] = side_by_side([&] { multiply(rows, n); }, [&] { multiply(columns, a.rows); }, [&] {
+      for (int64_t j = 0; j < n; ++j) plain(a, one<T>, b.data() + j * a.rows, beta, c.data() + j * a.rows);
+    });
+    const auto show = [&, theirs = theirs](const char* layout, double ours) {
+      row(std::string(name) + layout, a.name, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops,
+          std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours));
+    };
+    show(" by rows", by_rows);
+    show(" by columns", by_columns);
+  }
+}
+
 // Against plain loops, against as many products with one vector, and as a share of what bare products reach.
 template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T, int32_t>* columns, vector_kernel<T, int32_t>* vector,
                                   int64_t entries, std::initializer_list<int32_t> widths) {
@@ -194,6 +215,13 @@ template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* ro
       show(" by rows", by_rows, rows_plain);
       show(" by columns", by_columns, columns_plain);
     }
+}
+
+BENCH(spblas_kinds_dense) {
+#define KIND(p, T, letters, name, plain) \
+  dense_kind_rows<T>("csr " name " " #p, qor_spblas_lp64_ry4_##p##csr0##letters##c__mmout_par, qor_spblas_lp64_ry4_##p##csr0##letters##f__mmout_par, plain<T, int32_t>);
+#define KINDS(p, T) KIND(p, T, tg__, "transposed", plain_transposed) KIND(p, T, nsln, "symmetric", plain_symmetric) KIND(p, T, ntln, "triangular", plain_triangle)
+  FOR_ALL(KINDS)
 }
 
 BENCH(spblas_products_dense) {

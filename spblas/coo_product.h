@@ -124,9 +124,12 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
   else {
     constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a';
-    const auto reached = [&](const Int* numbers) { return int64_t(largest(numbers, a.size, Int(K.base - 1))) + 1 - K.base; };
-    const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
-    by_copied_strips<narrow_real ? 2 : 4, 4>(first, last, b, ldb, std::max({columns, own, mirrors ? rows : 0}), c, ldc, std::max({scaled, rows, own, mirrors ? columns : 0}), add);
+    const auto rows = [&] {
+      const auto reached = [&](const Int* numbers) { return int64_t(largest(numbers, a.size, Int(K.base - 1))) + 1 - K.base; };
+      const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
+      return operand_rows{std::max({columns, own, mirrors ? rows : 0}), std::max({scaled, own, rows, mirrors ? columns : 0}), a.size};
+    };
+    by_copied_strips<K.type == 'z' ? 8 : narrow_real ? 2 : 4, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
   }
 }
 

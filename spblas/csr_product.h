@@ -39,10 +39,21 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
-  // The terms of a row. From memory they ask for the lines to come, as far ahead as memory takes to answer: reads of x keep
-  // processors from foreseeing them.
+  // Reads of x keep processors from foreseeing which lines of A come next: they are asked for, as far ahead as memory takes to
+  // answer.
+  static void ask_ahead(const row& entries, int64_t k = 0) {
+    constexpr int distance = 4096 / sizeof(T);
+    __builtin_prefetch(entries.values + k + distance), __builtin_prefetch(entries.columns + k + distance);
+  }
+  row asked_ahead(int64_t r) const {
+    const row entries = a[r];
+    if (sizeof(T) > 4) ask_ahead(entries);
+    return entries;
+  }
+
+  // The terms of a row.
   template<sum_order O, bool FromMemory = true> struct products {
-    static constexpr int line = 64 / sizeof(T), ahead = 4096 / sizeof(T);
+    static constexpr int line = 64 / sizeof(T);
     const row& a;
     const X& x;
     E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
@@ -50,11 +61,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       if constexpr (conj_own) v = conj_parts(v);
       return multiply<T>(v, w);
     }
-    void ask_ahead(int64_t k) const {
-      if (FromMemory) __builtin_prefetch(a.values + k + ahead), __builtin_prefetch(a.columns + k + ahead);
-    }
     template<int L> requires one_column lanes<T, L> vector(int64_t k) const {
-      if (k % line == 0) ask_ahead(k);
+      if (FromMemory && k % line == 0) ask_ahead(a, k);
       const lanes<T, L> v = load<lanes<T, L>>(a.values + k), w = gathered<L>(x.at, a.columns + k);
       if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
       else return v * w;
@@ -64,13 +72,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       if constexpr (is_complex<T>) {
         auto sum = load_one(&total);
         for (; k < n; ++k) {
-          if (k % line == 0) ask_ahead(k);
+          if (FromMemory && k % line == 0) ask_ahead(a, k);
           sum = sum + multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
         }
         store_one(&total, sum);
         return total;
       } else {
-        if (k == 0) ask_ahead(k);
+        if (FromMemory && k == 0) ask_ahead(a);
         if constexpr (O.block > 4 && !FromMemory) {
 #pragma GCC unroll 8
           for (int i = 0; i < O.block; i += 2) {                         // pairs of products, at fixed places
@@ -146,7 +154,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   // The transpose spreads each row, times its element of x.
   void spread_rows(int64_t first, int64_t last) const {
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       if (entries.size == 0) continue;
       const E t = alpha * x(r + K.base);
       each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
@@ -156,7 +164,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void sum_triangle(int64_t first, int64_t last) const {
     constexpr sum_order O = order_of(K, step::triangle);
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const auto entry = [&](int64_t k) { return own(entries.values[k]) * x(entries.columns[k]); };
@@ -172,7 +180,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   void spread_triangle(int64_t first, int64_t last) const {
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
@@ -190,7 +198,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void mirror_triangle(int64_t first, int64_t last) const {
     constexpr bool unit_last = K.unit() && Y::row_major;
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E value = x(at), t = alpha * value;
@@ -207,31 +215,36 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out.
+  // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows take
+  // both in one.
   void correct_rows(int64_t first, int64_t last) const {
     constexpr bool skew = K.kind == 'a';
+    constexpr sum_order O = order_of(K, step::whole_row);
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
-      y.put(at, y(at) + alpha * sum_row<order_of(K, step::whole_row)>(entries));
-      E back{};
-      each_entry<E>(entries.size, [&](int64_t k) {
+      E whole{}, back{};
+      const auto correct = [&](int64_t k) {
         const int64_t column = entries.columns[k];
         if (inside.holds(column)) {
           const E term = mirrored(entries.values[k]) * t;
           y.put(column, skew ? y(column) - term : y(column) + term);
         } else back = back + (alpha * own(entries.values[k])) * x(column);
-      });
-      y.put(at, skew ? y(at) - back : K.wide ? (y(at) - back) + t : (y(at) + t) - back);
+      };
+      if (O.rest == leftover::one_by_one && entries.size < O.block)
+        each_entry<E>(entries.size, [&](int64_t k) { whole = whole + own(entries.values[k]) * x(entries.columns[k]), correct(k); });
+      else whole = sum_row<O>(entries), each_entry<E>(entries.size, correct);
+      whole = y(at) + alpha * whole;
+      y.put(at, skew ? whole - back : K.wide ? (whole - back) + t : (whole + t) - back);
     }
   }
 
   // The same with alpha applied once, to the negative of what is left.
   void correct_negated(int64_t first, int64_t last) const {
     for (int64_t r = first; r < last; ++r) {
-      const row entries = a[r];
+      const row entries = asked_ahead(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
@@ -426,8 +439,11 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
   if constexpr (K.row_major())
     by_strips<T, registers, 4>(last, [&](auto width, int64_t j) { multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
   else {
-    const int64_t used = m > 0 && K.kind != 'd' ? columns_used(a, m, K.base) : 0, own = mirrors || K.unit() ? m : 0;
-    by_copied_strips<(K.kind == 'd' ? 0 : registers), 4>(first, last, b, ldb, std::max(spreads ? m : used, own), c, ldc, std::max({scaled, own, spreads || mirrors ? used : 0}), multiply);
+    const auto rows = [&] {
+      const int64_t used = m > 0 ? columns_used(a, m, K.base) : 0, own = mirrors || K.unit() ? m : 0;
+      return operand_rows{std::max(spreads ? m : used, own), std::max({scaled, own, spreads || mirrors ? used : 0}), m > 0 ? a.end[m - 1] - a.begin[0] : 0};
+    };
+    by_copied_strips<K.kind == 'd' ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
   }
 }
 template<kernel K, class Int>

@@ -227,7 +227,7 @@ template<class T, class View> void scale_rows(const View& y, int64_t first, int6
 }
 
 // W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
-template<int W, class T> void columns_to_rows(const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
+template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
   using E = typename columns_side_by_side<T, W>::element;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
   const E* const from = reinterpret_cast<const E*>(columns);
@@ -271,7 +271,10 @@ template<int W, class T, class Combine> void rows_to_columns(const columns_side_
       store_one(at, combine([&] { return load_one(at); }, load_one(&one)));
     }
 }
-template<int W, class T> void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
+template<int W, class T> __attribute__((noinline)) void copy_rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld) {
+  rows_to_columns(copy, rows, to, ld, [](auto, register_of<T> v) { return v; });
+}
+template<int W, class T> __attribute__((noinline)) void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
   const bool fresh = is_zero(beta);
   const factor<T> a(alpha), b(beta);
   rows_to_columns(sums, rows, to, ld, [&](auto was, register_of<T> v) { return fresh ? a * v : b * was() + a * v; });
@@ -288,23 +291,33 @@ template<class T, int Registers = 8, int Divisor = 2, class Body> __attribute__(
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
-// The same for both operands of body(b, c, beside strips) when they are column-major. A strip of so many rows of B and C is copied
-// side by side while the body works on it, so that an entry finds its rows together. Without memory columns go one by one.
-template<int Registers, int Divisor, class T, class Body>
-void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, int64_t rows_b, T* c, int64_t ldc, int64_t rows_c, const Body& body) {
-  constexpr int most = Registers * lanes_per_register<T>;
-  const work_array<T> copy = most > 1 && last > first ? take_work<T>((rows_b + rows_c) * most) : nullptr;
+struct operand_rows {                         // of B and C, and how many entries meet them
+  int64_t b, c, entries;
+};
+
+// The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows as count()
+// tells, is copied side by side while the body works on it, so that an entry finds its rows together. That gains nothing where
+// elements fill a register, and too little where many rows from memory have few entries.
+template<int Registers, int Divisor, class T, class Count, class Body>
+void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
+  constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4;
+  constexpr int64_t cache = 32 << 20;
+  const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
+  const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
+  const work_array<T> copy = rows.c > 0 && (size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c) ? take_work<T>(size) : nullptr;
   by_strips<T, Registers, Divisor>(last, [&](auto columns, int64_t j) {
     constexpr int width = columns;
-    if constexpr (width > 1)
+    const T* const from = b + j * ldb;
+    T* const to = c + j * ldc;
+    if constexpr (lanes > 1 && width >= least)
       if (copy) {
         using X = columns_side_by_side<T, width>;
-        const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows_b * X::row_size};
-        columns_to_rows(b + j * ldb, ldb, rows_b, x), columns_to_rows(c + j * ldc, ldc, rows_c, y);
+        const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
+        columns_to_rows(from, ldb, rows.b, x), columns_to_rows(to, ldc, rows.c, y);
         body(x, y, false);
-        return rows_to_columns(y, rows_c, c + j * ldc, ldc, [](auto, register_of<T> v) { return v; });
+        return copy_rows_to_columns(y, rows.c, to, ldc);
       }
-    for (int64_t q = j; q < j + width; ++q) body(dense_view<const T, 1, false>{b + q * ldb, ldb}, dense_view<T, 1, false>{c + q * ldc, ldc}, width == 1);
+    body(dense_view<const T, width, false>{from, ldb}, dense_view<T, width, false>{to, ldc}, width == 1);
   }, first - 1);
 }
 

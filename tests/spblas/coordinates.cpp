@@ -1,4 +1,5 @@
 // Products with matrices in coordinates, found by their names, against the dense matrix that the letters describe.
+#include "core/test_control.h"
 #include "qor_spblas_coo.h"
 #include "sample.h"
 
@@ -69,11 +70,17 @@ template<class T, class Int> void check_dense(const char* name, void (*run)(COO_
   for (const T beta : {T{}, in.next<T>()}) {
     const auto b = in.vector<T>(ldb * (k.row_major() ? columns : n));
     const auto old = is_zero(beta) ? std::vector<T>(ldc * (k.row_major() ? order : n), not_a_number<T>()) : in.vector<T>(ldc * (k.row_major() ? order : n));
-    auto c = old;
-    const auto piece = [&](const Int& first, const Int& last) {
-      run(&first, &last, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb, c.data(), &ldc, &beta);
+    const auto product = [&](bool refused) {               // is memory?
+      auto c = old;
+      for (const auto& [first, last] : {std::pair(one, cut), std::pair(next, n)}) {
+        core::qor_test_fail_allocation(refused);
+        run(&first, &last, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb, c.data(), &ldc, &beta);
+      }
+      core::qor_test_fail_allocation(0);
+      return c;
     };
-    piece(one, cut), piece(next, n);
+    const auto c = product(false), without_memory = product(true);
+    ASSERT_TRUE(std::equal(c.begin(), c.end(), without_memory.begin(), [](T x, T y) { return same(x, y); })) << name;
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < order; ++i)
         ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, columns, alpha, b.data() + at(0, j, ldb), k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
