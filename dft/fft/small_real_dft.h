@@ -25,6 +25,12 @@ constexpr int smallest_prime_power(int n) {            // that divides n and lea
   }
   return least;
 }
+// Length of the columns of a transform over factors. Twice an odd length with coprime factors is a transform of that length for
+// the sums and one for the differences of opposite inputs, to the last bit.
+constexpr int column_length(int n) {
+  const int least = smallest_prime_power(n);
+  return least == n ? smallest_prime(n) : n % 4 == 2 && smallest_prime_power(n / 2) < n / 2 ? n / 2 : least;
+}
 constexpr int power_modulo(int base, int exponent, int n) {
   int power = 1;
   for (; exponent > 0; --exponent) power = power * base % n;
@@ -106,14 +112,14 @@ template<int N, class In, class V> ALWAYS_INLINE void real_by_pairs(const In* x,
 // Rows of B inputs, then columns of A bins. A column of complex bins c - i s is two columns with real coefficients.
 template<int N, class In, class V> ALWAYS_INLINE void real_by_factors(const In* x, half_spectrum<N, V>& X) {
   constexpr bool coprime = smallest_prime_power(N) != N;
-  constexpr int A = coprime ? smallest_prime_power(N) : smallest_prime(N), B = N / A;
+  constexpr int A = column_length(N), B = N / A;
   half_spectrum<B, V> row[A];
   each<A>([&](auto a) {
     In y[B];
     each<B>([&](auto b) { y[b] = x[coprime ? (B * a + A * b) % N : a + A * b]; });
     real_dft<B>(y, row[a]);
   });
-  each<B / 2 + 1>([&](auto b) {
+  each<B / 2 + 1>([&](auto b) INLINE_BODY {
     V c[A], s[A];
     half_spectrum<A, V> p, q;
     each<A>([&](auto a) { c[a] = row[a].c[b]; });
@@ -160,14 +166,21 @@ template<int P> struct convolution_constants {
   }
 };
 
+// 59 has four convolutions inside its own. In one piece it would outgrow the instruction cache.
+template<int N, class V> FLATTEN __attribute__((noinline)) void real_dft_apart(const V* x, half_spectrum<N, V>& X) { real_dft<N>(x, X); }
+
 template<int P, class In, class V> ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
   constexpr int n = P - 1, h = n / 2, g = primitive_root(P);
   static constexpr convolution_constants<P> k;
   using R = scalar_of<V>;
+  const auto transform = [](const auto* from, half_spectrum<n, V>& to) INLINE_BODY {
+    if constexpr (P == 59) real_dft_apart<n>(from, to);
+    else real_dft<n>(from, to);
+  };
   In a[n];
   half_spectrum<n, V> A, B;
   each<n>([&](auto q) { a[q] = x[power_modulo(g, q, P)]; });
-  real_dft<n>(a, A);
+  transform(a, A);
   const V x0 = x[0];
   X.c[0] = x0 + A.c[0];
   V z[n], d[n];
@@ -177,7 +190,7 @@ template<int P, class In, class V> ALWAYS_INLINE void real_by_convolution(const 
     const V c = R(k.c[m]) * A.c[m] - R(k.s[m]) * A.s[m], s = R(k.s[m]) * A.c[m] + R(k.c[m]) * A.s[m];
     z[m] = c + s, z[n - m] = c - s;
   });
-  real_dft<n>(z, B);
+  transform(z, B);
   d[0] = B.c[0], d[h] = B.c[h];
   each<h - 1>([&](auto i) { d[i + 1] = B.c[i + 1] + B.s[i + 1], d[n - 1 - i] = B.c[i + 1] - B.s[i + 1]; });
   each<h>([&](auto q) { X.template put<power_modulo(g, n - q, P)>(d[q] + d[q + h], d[q] - d[q + h]); });
@@ -234,7 +247,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_pairs(cons
 // The steps of real_by_factors from the last to the first: columns of A bins, then rows of B results.
 template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(const In* re, const In* im, V* x) {
   constexpr bool coprime = smallest_prime_power(N) != N;
-  constexpr int A = coprime ? smallest_prime_power(N) : smallest_prime(N), B = N / A;
+  constexpr int A = column_length(N), B = N / A;
   V row_re[A][B / 2 + 1], row_im[A][B / 2 + 1]{};
   each<B / 2 + 1>([&](auto b) {
     if constexpr (b == 0 || 2 * b == B) {

@@ -13,7 +13,7 @@ template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* 
   f64x2 x[N];
   half_spectrum<N, f64x2> X;
   each<N>([&](auto k) { x[k] = load<f64x2>(in + k); });
-  real_dft<N>(x, X);
+  real_dft<N, eighths::products_first>(x, X);
   store(out, scale * X.c[0]);
   if constexpr (N % 2 == 0) store(out + N / 2, scale * X.c[N / 2]);
   each<(N - 1) / 2>([&](auto i) {

@@ -152,6 +152,13 @@ TEST(SmallKernels, TransformEveryLengthFrom2To64) {
       for (const auto& [k, want] : exact_bins(x, inverse ? 1 : -1)) error.add(y[k], test::wide{want.re / 2, want.im / 2});
       EXPECT_LT(error.reading(test::epsilon<double>, n), 1);
 
+      if (n == 30 || n == 32) {                            // even bins are those of the sums of opposite inputs
+        const int half = n / 2, step = n == 30 ? 2 : 1;   // its inputs are taken two apart
+        std::vector<cdouble> sums(half), bins(half);
+        for (int j = 0; j < half; ++j) sums[j] = x[step * j % n] + x[(step * j + half) % n];
+        (inverse ? dft_z_small_bwd_table : dft_z_small_fwd_table)[half - 2](sums.data(), bins.data(), &node, nullptr);
+        for (int k = 0; k < half; ++k) EXPECT_EQ(y[2 * k], bins[step * k % half]) << k;
+      }
       for (cdouble& v : x) v.im = 0;
       const auto of_reals = transformed(x, 0.3);
       for (int k = 0; k < n; ++k) EXPECT_EQ(of_reals[k], conj(of_reals[(n - k) % n])) << "real data, exactly mirrored: " << k;
