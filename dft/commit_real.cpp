@@ -32,7 +32,7 @@ template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_de
   R* const result = static_cast<R*>(out);
   const int32_t status = entry(static_cast<const R*>(in), result, static_cast<const pum_dft_spec*>(slots<R>::real_spec(node)), apart_from(result, node, work));
   if (status != pum_ok) return dft_status_from_pum(status);
-  if (!Way && node->packed_format == dft_ccs && node->placement == dft_in_place && node->conjugate_even_storage == dft_as_reals) result[n] = 0;
+  if (!Way && in == out && node->packed_format == dft_ccs && node->placement == dft_in_place) result[n] = 0;   // beyond the reals the half spectrum had more room
   if (const R scale = slots<R>::scale(node, Way); scale != 1) dft_scale(Way && format == dft_ccs ? n + 1 : n, scale, result, 1);
   return dft_ok;
 }

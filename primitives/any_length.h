@@ -21,13 +21,15 @@ template<class T> class any_length {
   // Largest prime factors that passes are still faster for.
   static constexpr int largest_prime = in_double ? 90 : 36;
 
-  void choose(int64_t n) {
+  // False for lengths whose convolution would be too long.
+  bool choose(int64_t n) {
     length = n;
     const bool own_kernel = has_codelet(n) || (in_double && has_small_kernel(n)) || find_grid_kernel<T>(n);
     chirped = !own_kernel && !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
+    return !chirped || n < int64_t(1) << (in_double ? 25 : 26);
   }
   int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? 2 * (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
   int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }

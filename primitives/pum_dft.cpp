@@ -51,7 +51,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
-  s.transform.choose(s.halved ? n / 2 : whole ? 1 : n);
+  if (!s.transform.choose(s.halved ? n / 2 : whole ? 1 : n)) return pum_bad_size;
   const bool beside = !whole && !s.halved && l != complex_layout;   // the data pass through a complex array
   size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? 2 * turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
   const int64_t work = s.transform.buffer_length() + (beside ? n : 0);

@@ -104,7 +104,7 @@ template<class R> void check(const real_case& c, const std::string& name) {
     const int64_t room = 2 * c.gap * c.howmany * (n0 + 2) * (n1 + 2) * (n / (n0 * n1));
     std::vector<R> from(room, R(77)), to(room, R(77));
     if (forward) each_real([&](int64_t place, long double v) { from[place] = R(v); });
-    else each_half([&](int64_t place, long double v) { from[place] = R(v); });
+    else each_half([&](int64_t place, long double v) { from[place] = v == 0 && !complex ? test::not_a_number<R>() : R(v); });   // nobody reads these
     const std::vector<R> before = from;
     ASSERT_EQ((forward ? qor_dft_dfticomputeforward : qor_dft_dfticomputebackward)(d.handle, from.data(), to.data()), 0) << name;
     const std::vector<R>& got = c.in_place ? from : to;
@@ -160,6 +160,18 @@ TEST(RealTransforms, AgreeWithDirectSums) {
     check<double>(c, name_of(c));
     check<float>(c, name_of(c) + ", single");
   }
+}
+
+// In place the half spectrum takes more room than the reals.
+TEST(RealTransforms, LeaveAZeroBehindTheirReals) {
+  for (const int32_t half : {dft_as_reals, dft_as_complex})
+    for (const int64_t n : {100, 101}) {
+      test::descriptor d;
+      ASSERT_EQ((test::make<double>(d, {.lengths = {n}, .conjugate_even = half}, dft_real, test::filled({}, {n}), test::filled({}, {n}))), 0);
+      std::vector<double> x(n + 2, 1);
+      ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, x.data()), 0);
+      EXPECT_EQ(x[n], 0) << n;
+    }
 }
 
 TEST(RealTransforms, RefuseWhatTheyCannotStore) {
