@@ -46,6 +46,43 @@ template<class T> struct packed_product {
   }
 };
 
+// The triangle as it lies times a column of B, two rows at a time. Doubles have an order of additions for columns in
+// groups of four and one for the others.
+template<class T> void multiply_column(const packed_columns<const T>& a, bool transposes, bool unit, bool grouped, T* b) {
+  constexpr int L = lanes_per_register<T>;
+  const int64_t m = a.n;
+  const bool upper = a.stored == triangle::upper;
+  const auto own = [&](int64_t k) { return unit ? b[k] : a(k)[k] * b[k]; };
+  for (int64_t done = 0; done < m; done += 2) {
+    const bool alone = done + 1 == m;
+    const int64_t k = upper != transposes ? done : std::max<int64_t>(0, m - done - 2);
+    const int64_t begin = upper ? 0 : k + 2 - alone, end = upper ? k : m;             // the other rows that these two meet
+    const T *const x = a(k), low = b[k], own_low = own(k);
+    if (alone) {
+      for (int64_t i = begin; i < end; ++i) b[i] = b[i] + x[i] * low;
+      b[k] = own_low;
+      break;
+    }
+    const T *const y = a(k + 1), high = b[k + 1], own_high = own(k + 1), between = upper ? y[k] : x[k + 1];
+    if (transposes) {
+      const auto sum = [&]<sum_order Alone>(const T* column, const T& start) {
+        const products<T> terms{column + begin, b + begin};
+        return grouped ? ordered_sum<sum_order{L, 1, L}>(end - begin, terms, start) : ordered_sum<Alone>(end - begin, terms, start);
+      };
+      const T of_low = sum.template operator()<sum_order{L, 2, 8}>(x, upper ? T{} : own_low + between * high);
+      const T of_high = sum.template operator()<sum_order{L, 1, 8}>(y, upper ? T{} : own_high);
+      b[k] = upper ? own_low + of_low : of_low;
+      b[k + 1] = upper ? own_high + (of_high + between * low) : of_high;
+    } else {
+      const T *const first = upper ? x : y, *const second = upper ? y : x, f = upper ? low : high, s = upper ? high : low;
+      if (grouped) for (int64_t i = begin; i < end; ++i) b[i] = b[i] + (first[i] * f + second[i] * s);
+      else for (int64_t i = begin; i < end; ++i) b[i] = (b[i] + first[i] * f) + second[i] * s;
+      b[k] = upper ? own_low + between * high : own_low;
+      b[k + 1] = upper ? own_high : own_high + between * low;
+    }
+  }
+}
+
 template<class T> void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha_at, const T* ap, T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   const T alpha = alpha_at, one = 1;
@@ -57,20 +94,21 @@ template<class T> void multiply(char side, char uplo, char transa, char diag, in
 
   const work_tile<T> tile(m < 4 || n < 4 ? 0 : std::max(1000, int(row_piece)) * block);
   if (m < 4 || n < 4 || !tile) {                          // the triangle as it lies
+    if (left) {
+      if (alpha != 1) scale(m, n, alpha, b, ldb);
+      for (int64_t j = 0; j < n; ++j) multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
+      return;
+    }
     struct {
       packed_columns<const T> column;
       int64_t order;
-      bool as_stored, lower, stored_diagonal, unit;
+      bool transposes, lower, ones, unit;                  // never unit: alpha stands where the ones were
       T alpha;
-      T operator()(int64_t i, int64_t k) const { return i == k && !stored_diagonal ? alpha : alpha * (as_stored ? column(k)[i] : column(i)[k]); }
-    } const e{columns, order, left == plain, upper != (left == plain), !unit, unit && (left || alpha == 1), left ? one : alpha};
-    if (left && alpha != 1) scale(m, n, alpha, b, ldb);
-    for (int64_t j = 0; j < all.free; ++j) {
-      T* const row = all.columns({j, j + 1}).b;
-      if (left) multiply_strips<multiply_rule{{}, true, true}, 1>(e, row, int64_t(1), 1);
-      else if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, row, ldb, 1);
-      else multiply_strips<multiply_rule{{}, true, true}, 1>(e, row, ldb, 1);
-    }
+      T operator()(int64_t i, int64_t k) const { return i == k && ones ? alpha : alpha * (transposes ? column(k)[i] : column(i)[k]); }
+    } const e{columns, order, !plain, upper == plain, unit, false, alpha};
+    for (int64_t i = 0; i < m; ++i)
+      if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, b + i, ldb, 1);
+      else multiply_strips<multiply_rule{{}, true, true}, 1>(e, b + i, ldb, 1);
     return;
   }
 

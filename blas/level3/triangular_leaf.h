@@ -228,6 +228,7 @@ struct multiply_rule {
   bool diagonal_first = true;
   bool away = false;                  // then away from the diagonal, else by position
   bool skips_zeros = false;           // a zero of B adds nothing and stays, whatever E holds
+  bool pairs = false;                 // the second row of each pair is added to +0: none of its zeros is negative
 };
 
 // B := E B for strips of W values, row by row too.
@@ -247,6 +248,7 @@ template<multiply_rule R, int... Widths, class Triangle, class T, class Step> vo
       const E old = detail::row_at<W>(strip + i * step);
       E own = e.unit ? old : E(e(i, i) * old), x;
       if constexpr (R.skips_zeros) own = detail::unless_zero(old, own, old);
+      if (R.pairs && others % 2 == 0) own = E{} + own;
       if (R.diagonal_first || !e.lower || others == 0) x = sum_of_rows<R.order, E>(others, term, own);
       else x = sum_of_rows<R.order, E>(others - 1, [&](int64_t q) { return term(q + 1); }, E(term(0))) + own;    // by position
       detail::put_row<W>(strip + i * step, x);

@@ -13,7 +13,7 @@ template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_trian
   });
 }
 
-constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_position{};
+constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_pairs{{}, true, true, false, true}, by_position{};
 constexpr multiply_rule plain{{}, true, true, true}, plain_transposed{{2, 4, 8}, true};
 
 // Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
@@ -29,7 +29,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
   if (columns > 0) {
-    multiply<outwards>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
+    multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
       gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(rest).b, b.ld,

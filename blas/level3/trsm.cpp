@@ -97,7 +97,10 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     constexpr int blocks[] = {fine, 0};
     return walk<task::solve>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_on_the_left(block, rows, transposes, letter); });
   }
-  if (troubles(e)) return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
+  if (troubles(e)) {
+    if (transposes) scale(e.order, b.free, T{1}, b.b, b.ld);       // changes some complex zeros and infinities
+    return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
+  }
   const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && e.conjugates);
   const auto by_position = [=](auto& rows, int64_t order) {
     const bool short_pairs = std::is_same_v<T, cfloat> && order >= 6;

@@ -2,6 +2,7 @@
 // one term at a time. And diagonals whose reciprocals overflow.
 #include <numeric>
 
+#include "core/test_control.h"
 #include "numeric/options.h"
 #include "triangular_routines.h"
 
@@ -112,8 +113,8 @@ template<class T> void solve(const triangle<T>& e, std::vector<T>& x, int64_t li
   }
 }
 
-// x := alpha E x.
-template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vector<T>& x, int64_t line, int64_t lines) {
+// x := alpha E x. In packed storage, without memory to unpack it, doubles go in pairs too.
+template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vector<T>& x, int64_t line, int64_t lines, bool packed = false) {
   const int64_t n = e.n;
   const std::vector<T> old = x;
   const bool alone = line >= lines / 4 * 4;
@@ -121,13 +122,13 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
   const auto own = [&](int64_t i) { return e.unit && is_one(alpha) ? old[i] : term(i, i); };
   for (int64_t i = 0; i < n; ++i) {
     const int64_t first = e.lower ? 0 : i, last = e.lower ? i : n - 1;
-    if (is_double<T> && e.left && n > 8 && alone && e.transposes) {
+    if (is_double<T> && !packed && e.left && n > 8 && alone && e.transposes) {
       std::vector<T> others;
       for (int64_t k = first; k <= last; ++k) if (k != i) others.push_back(term(i, k));
       x[i] = add_up(own(i), others, {2, 4});
       continue;
     }
-    if (!e.left || is_double<T>) {
+    if (!e.left || (is_double<T> && !packed)) {
       std::vector<int64_t> order;
       for (int64_t k = first; k <= last; ++k) order.push_back(k);
       if (n > 8) {
@@ -151,7 +152,7 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
         if (l == -1) { sum += term(i, 0); continue; }
         if (h == n) { sum += term(i, l); continue; }
         const int64_t rows = e.lower ? n - 1 - h : l, place = e.lower ? i - h - 1 : i;
-        const bool joined = !alone && (is_float<T> ? place >= rows / 4 * 4 : is_cdouble<T> && e.lower);
+        const bool joined = !alone && (is_float<T> ? place >= rows / 4 * 4 : packed || (is_cdouble<T> && e.lower));
         if (joined) sum += term(i, l) + term(i, h);
         else if (alone ? e.lower : e.unit) sum = (sum + term(i, h)) + term(i, l);
         else sum = (sum + term(i, l)) + term(i, h);
@@ -161,12 +162,14 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
     else {
       std::vector<T> others;
       for (int64_t k = e.lower ? 0 : high + 1; k < (e.lower ? low : n); ++k) others.push_back(term(i, k));
-      const rounds r = is_cdouble<T> ? rounds{} : !alone ? rounds{register_lanes<T>} : is_cfloat<T> ? rounds{2, 1, 2} : i == low ? rounds{4, 2} : rounds{4, 1, 2};
+      const rounds r = is_cdouble<T> ? rounds{} : !alone ? rounds{register_lanes<T>} : is_cfloat<T> ? rounds{2, 1, 2}
+          : packed ? (i == low ? rounds{2, 2, 2} : rounds{2, 1, 4}) : i == low ? rounds{4, 2} : rounds{4, 1, 2};
+      const bool own_last = e.lower && (packed || !e.unit);
       if (!e.lower) x[i] = add_up(i == low ? own(i) + term(i, high) : own(i), others, r);
-      else if (e.unit) x[i] = add_up(own(i), others, r);
+      else if (!own_last) x[i] = add_up(own(i), others, r);
       else x[i] = add_up(is_cdouble<T> ? -T{} : T{}, others, r);
       if (e.lower && i == high) x[i] += term(i, low);
-      if (e.lower && !e.unit) x[i] += own(i);
+      if (own_last) x[i] += own(i);
     }
   }
 }
@@ -218,6 +221,29 @@ TYPED_TEST(SmallTriangles, MultiplyInTheirOrder) {
   else test("L", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 18, 39}, T{1});
 }
 
+TEST(SmallDoubleTriangles, MultiplyInTheirOrderAsTheyLiePacked) {
+  const auto routine = [](const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m, const int64_t* n, const double* alpha, const double* a,
+                          const int64_t* lda, double* b, const int64_t* ldb) {
+    std::vector<double> ap;
+    for (int64_t j = 0; j < *m; ++j) ap.insert(ap.end(), a + j * *lda + (*uplo == 'U' ? 0 : j), a + j * *lda + (*uplo == 'U' ? j + 1 : *m));
+    core::qor_test_fail_allocation(1);
+    qor_blas_ry4_xdptrmm(side, uplo, trans, diag, m, n, alpha, ap.data(), b, ldb);
+    core::qor_test_fail_allocation(0);
+  };
+  compare("L", up_to(23), {1, 3, 6}, 1., routine, [](const triangle<double>& e, std::vector<double>& x, int64_t line, int64_t lines) { multiply(e, 1., x, line, lines, true); });
+}
+
+// Sums of every second row start at +0.
+TEST(SmallDoubleTriangles, NegativeZerosStayInEverySecondRow) {
+  const int64_t m = 12, n = 4;
+  const double one = 1;
+  for (const char* uplo : {"U", "L"}) {
+    std::vector<double> a(m * m, 1), b(m * n, -0.);
+    qor_blas_ry4_xdtrmm("L", uplo, "N", "N", &m, &n, &one, a.data(), &m, b.data(), &m);
+    for (int64_t i = 0; i < m; ++i) EXPECT_EQ(std::signbit(b[i]), (i % 2 == 0) == (*uplo == 'U')) << uplo << i;
+  }
+}
+
 TEST(SmallDoubleTriangles, ZerosOfALoneColumnStay) {
   const int64_t m = 12, n = 1;
   const double one = 1, infinity = std::numeric_limits<double>::infinity();
@@ -243,6 +269,13 @@ TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
         for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{tiny};
         routines<T>::trsm(side, uplo, trans, "N", &n, &n, &alpha, a.data(), &n, b.data(), &n);
         ASSERT_TRUE(same(b, std::vector<T>(n * n, T{small / tiny}))) << side << uplo << trans;
+        if constexpr (is_complex<T>) {                        // one times such a value has no negative zero
+          const int64_t one = 1;
+          T x{-R{0}, -small};
+          routines<T>::trsm(side, uplo, trans, "N", &one, &one, &alpha, a.data(), &n, &x, &n);
+          const bool plain = *side == 'R' || *trans == 'N';
+          EXPECT_TRUE(*trans == 'C' || std::signbit(x.re) == plain) << side << uplo << trans;
+        }
       }
 }
 
