@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <memory>
 #include <new>
 
 #include "any_length.h"
@@ -37,6 +38,9 @@ constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) & -64; }
 // Whether one codelet is the whole transform. Single-precision reals of length 32 have always gone by halves.
 template<class T> constexpr bool whole_codelet(layout l, int64_t n) { return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>); }
 
+// A block of memory has less than 2^31 bytes: too few for the work of the longest split transforms beside their data.
+template<class T> constexpr bool needs_own_copy(layout l, int64_t n) { return l == split_layout && n > int64_t(1) << (25 + single_bit<T>); }
+
 struct sizes { int64_t block, work; };
 
 // Everything about a specification but its tables.
@@ -54,7 +58,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   if (!s.transform.choose(s.halved ? n / 2 : whole ? 1 : n)) return pum_bad_size;
   const bool beside = !whole && !s.halved && l != complex_layout;   // the data pass through a complex array
   size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? 2 * turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
-  const int64_t work = s.transform.buffer_length() + (beside ? n : 0);
+  const int64_t work = s.transform.buffer_length() + (beside && !needs_own_copy<T>(l, n) ? n : 0);
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
   s.work_bytes = int32_t(size.work);
@@ -150,9 +154,12 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
     scales(s, forward) ? c.split_scaled(re, im, out_re, out_im, s.scale) : c.split(re, im, out_re, out_im);
     return pum_ok;
   }
+  const int64_t n = s.length;
+  const bool own_copy = needs_own_copy<T>(split_layout, n);
+  const std::unique_ptr<void, void (*)(void*)> copy(own_copy ? qor_dft_pumMalloc(int32_t(n * sizeof(T))) : nullptr, [](void* block) { qor_dft_pumFree(block); });
+  if (own_copy && !copy) return pum_no_memory;
   return with_buffer(s, buffer, [&](T* work) {
-    const int64_t n = s.length;
-    T* const x = work + s.transform.buffer_length();
+    T* const x = own_copy ? static_cast<T*>(copy.get()) : work + s.transform.buffer_length();
     for (int64_t k = 0; k < n; ++k) x[k] = {re[k], im[k]};
     s.transform.run(x, x, work, !forward);
     const R factor = scales(s, forward) ? s.scale : 1;

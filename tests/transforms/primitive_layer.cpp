@@ -135,8 +135,10 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
   EXPECT_EQ(pum_dft_z_init(&spec, 8, 3, 0), pum_bad_flag);
   EXPECT_EQ(pum_dft_z_init(&spec, (1 << 26) + 2, 8, 0), pum_bad_size);
   EXPECT_EQ(pum_dft_z_get_size(1 << 28, 8, 0, &a, &b, &c), pum_too_long);
-  EXPECT_EQ(pum_dft_z_get_size(33554467, 8, 0, &a, &b, &c), pum_bad_size);          // primes
+  EXPECT_EQ(pum_dft_z_get_size(33554467, 8, 0, &a, &b, &c), pum_bad_size);   // a prime
   EXPECT_EQ(pum_dft_s_get_size(67108879, 8, 0, &a, &b, &c), pum_bad_size);
+  for (const auto longest : {pum_dft_z_get_size(1 << 26, 8, 0, &a, &b, &c), pum_dft_z_split_get_size(1 << 26, 8, 0, &a, &b, &c), pum_dft_c_split_get_size(1 << 27, 8, 0, &a, &b, &c)})
+    EXPECT_EQ(longest, 0);
   for (const int failing : {1, 2}) {
     core::qor_test_fail_allocation(failing);
     EXPECT_EQ(pum_dft_d_init(&spec, 1000, 8, 0), pum_no_memory);
