@@ -60,7 +60,7 @@ int32_t packed_plane(const real_pieces& run, const dft_descriptor* root, char* i
   const auto places_of = [n0](int32_t format) { return format == dft_ccs ? places{2, n0} : format == dft_pack ? places{1, n0 - 1} : places{n0 % 2 ? 1 : 2, 1}; };
   const places from = places_of(root->packed_format), to = places_of(in == out || root->packed_format != dft_ccs ? root->packed_format : int32_t(dft_perm));
   dft_descriptor vector = column;                    // that node as a transform of its own
-  vector.internal_rank = 1;
+  vector.internal_rank = 1, vector.bwd_input_perm = 0;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
     char *const a = in + nyquist * from.nyquist * plane.input_stride * size, *const b = out + nyquist * to.nyquist * plane.output_stride * size;
@@ -122,7 +122,7 @@ int32_t backward_plane(const real_pieces& run, dft_descriptor* root, char* in, c
   const int64_t size = run.size, n0 = root->length;
   const bool in_place = root->placement == dft_in_place;
   dft_descriptor column = *next;                     // that node as a transform of its own
-  column.internal_rank = 1;
+  column.internal_rank = 1, column.bwd_input_perm = 0;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
     const int64_t from = nyquist ? n0 / 2 : 0, to = !nyquist ? 0 : in_place ? n0 : 1;

@@ -22,10 +22,8 @@ template<class R> int32_t inv_pack(const R* in, R* out, const pum_dft_spec* spec
   return pum<R>::inv_perm(out, out, spec, buffer);
 }
 
-int32_t format_of(const dft_descriptor* node) { return node->conjugate_even_storage == dft_as_complex ? int32_t(dft_ccs) : node->packed_format; }
-
 template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_descriptor* node, void* work) {
-  const int32_t format = format_of(node);
+  const int32_t format = Way ? format_of(node) : format_read_by(node);
   const int64_t n = node->length;
   const real_entry<R> entry = Way ? (format == dft_ccs ? pum<R>::fwd_ccs : format == dft_pack ? pum<R>::fwd_pack : pum<R>::fwd_perm)
                                   : (format == dft_ccs ? pum<R>::inv_ccs : format == dft_pack ? inv_pack<R> : pum<R>::inv_perm);
@@ -49,7 +47,9 @@ template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
 template<class R> bool small_kernel_takes(dft_descriptor* node, dft_descriptor* root) {
   if (root->input_stride != 1 || root->output_stride != 1 || node->length > 16 || format_of(node) != node->packed_format) return false;
   for (const direction way : {forward, backward}) slots<R>::real_kernel(node, way) = small_kernel<R>(node->length, way);
-  return slots<R>::real_kernel(node, forward);
+  if (!slots<R>::real_kernel(node, forward)) return false;
+  node->bwd_input_perm = format_read_by(node) != node->packed_format;
+  return true;
 }
 
 template<class R> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {

@@ -55,16 +55,14 @@ int32_t run_columns(const columns<R>& in, const columns<R>& out, int64_t count, 
 template<class R> auto real_call(dft_descriptor* node, direction way, void* work) { return kernel_call(slots<R>::real_kernel(node, way), node, work); }
 template<class R> auto complex_call(dft_descriptor* node, direction way, void* work) { return kernel_call(slots<R>::complex_kernel(node, way), node, work); }
 
-// A half spectrum in PERM order needs no more room than the reals, so it can wait in the output array between the
-// two passes of a backward transform. Kernels read the order of the descriptor: this brings one row to CCS order.
-template<class R, class Kernel> auto from_perm(const Kernel& kernel, int64_t n, R* scratch) {
+// Brings a vector in CCS order to the PERM order that the kernel reads.
+template<class R, class Kernel> auto from_ccs(const Kernel& kernel, int64_t n, R* perm) {
   return [=](void* from, void* to) {
-    const R* perm = static_cast<const R*>(from);
-    scratch[0] = perm[0], scratch[1] = 0;
-    const int64_t skipped = n % 2 ? 1 : 2;
-    std::copy(perm + skipped, perm + n, scratch + 2);
-    if (n % 2 == 0) scratch[n] = perm[1], scratch[n + 1] = 0;
-    return kernel(scratch, to);
+    const R* ccs = static_cast<const R*>(from);
+    perm[0] = ccs[0];
+    if (n % 2 == 0) perm[1] = ccs[n];
+    std::copy_n(ccs + 2, (n - 1) / 2 * 2, perm + (n % 2 ? 1 : 2));
+    return kernel(perm, to);
   };
 }
 
@@ -108,24 +106,29 @@ template<class R, class In> int32_t backward_plane(In* in, R* out, const plane_s
   const int32_t format = packed ? root->packed_format : int32_t(dft_ccs);
   const half_row row = half_row_of(format, n0), column = half_row_of(format, n1);
   const int64_t row_values = packed ? row.length : half_length(n0), column_values = packed ? column.length : half_length(n1);
-  if (n1 == 1) return run_lines<In, R>({in, row_values, s.in_a, s.in_b}, {out, n0, s.out_a, s.out_b}, 1, rows, real_call<R>(root, backward, work));
+  const bool as_perm = format_read_by(root) != format;
+  const work_area scratch(as_perm ? std::max(n0, n1) * int64_t(sizeof(R)) : 0);
+  if (scratch.missing) return dft_no_memory;
+  const auto run_one = [&](const lines<In>& from, const lines<R>& to, dft_descriptor* node) {
+    const auto kernel = real_call<R>(node, backward, work);
+    return as_perm ? run_lines(from, to, 1, rows, from_ccs(kernel, node->length, scratch.get<R>())) : run_lines(from, to, 1, rows, kernel);
+  };
+  if (n1 == 1) return run_one({in, row_values, s.in_a, s.in_b}, {out, n0, s.out_a, s.out_b}, root);
 
-  const bool in_place = static_cast<void*>(in) == static_cast<void*>(out), as_perm = !in_place && row.length > n0;
+  // The half spectrum waits in the output, or where its rows are too long for that in the input: a dense copy then.
   const half_row between = as_perm ? half_row_of(dft_perm, n0) : row;
+  const bool stays = !packed && !as_perm && static_cast<void*>(in) != static_cast<void*>(out);
+  R* const half = stays ? reinterpret_cast<R*>(in) : out;
+  const int64_t half_a = stays ? 1 : s.out_a, half_b = stays ? 2 * s.in_b : s.out_b;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
     In* from = in + (!nyquist ? 0 : packed ? row.nyquist : n0 / 2) * s.in_a;
-    R* to = out + (nyquist ? between.nyquist : 0) * s.out_a;
-    if (const int32_t status = run_lines<In, R>({from, column_values, s.in_b, 0}, {to, n1, s.out_b, 0}, 1, rows, real_call<R>(next, backward, work))) return status;
+    R* to = half + (nyquist ? between.nyquist : 0) * half_a;
+    if (const int32_t status = run_one({from, column_values, s.in_b, 0}, {to, n1, half_b, 0}, next)) return status;
   }
   const int32_t status = run_columns(columns_of(in + (packed ? row.first : 1) * s.in_a, s.in_a, s.in_b),
-                                     columns_of(out + between.first * s.out_a, s.out_a, s.out_b), (n0 - 1) / 2, n1, rows, complex_call<R>(next, backward, work));
-  if (status) return status;
-  const lines<R> halves{out, between.length, s.out_a, s.out_b}, reals{out, n0, s.out_a, s.out_b};
-  const auto kernel = real_call<R>(root, backward, work);
-  if (!as_perm) return run_lines(halves, reals, n1, rows, kernel);
-  const work_area scratch((n0 + 2) * int64_t(sizeof(R)));
-  return scratch.missing ? int32_t(dft_no_memory) : run_lines(halves, reals, n1, rows, from_perm(kernel, n0, scratch.get<R>()));
+                                     columns_of(half + between.first * half_a, half_a, half_b), (n0 - 1) / 2, n1, rows, complex_call<R>(next, backward, work));
+  return status ? status : run_lines<R, R>({half, between.length, half_a, half_b}, {out, n0, s.out_a, s.out_b}, n1, rows, real_call<R>(root, backward, work));
 }
 
 // ---- whole transforms with a complex half, of any rank
@@ -270,15 +273,11 @@ template<class Work> int32_t with_buffer(int64_t bytes, const Work& run) {
 
 template<class R> int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, dft_node_kernel kernel, dft_descriptor* node, direction way,
                                         int32_t format, void* work) {
-  const int64_t n = node->length;
-  const half_row half = half_row_of(format, n);
-  const bool as_perm = !way && node->placement != dft_in_place && node->internal_rank > 1 && half.length > n;
-  const int64_t spectrum = as_perm ? n : half.length;
+  const int64_t n = node->length, half = half_row_of(format, n).length, spectrum = !way && format_read_by(node) != format ? n : half;
   const lines<R> reals{data, n, stride, distance}, halves{data, spectrum, stride, distance};
-  return with_buffer(rows_bytes<R>(half.length) + (n + 2) * int64_t(sizeof(R)), [&](void* rows) {
+  return with_buffer(rows_bytes<R>(half), [&](void* rows) {
     const auto call = kernel_call(kernel, node, work);
-    R* const scratch = reinterpret_cast<R*>(static_cast<char*>(rows) + rows_bytes<R>(half.length));
-    return way ? run_lines(reals, halves, count, rows, call) : as_perm ? run_lines(halves, reals, count, rows, from_perm(call, n, scratch)) : run_lines(halves, reals, count, rows, call);
+    return way ? run_lines(reals, halves, count, rows, call) : run_lines(halves, reals, count, rows, call);
   });
 }
 

@@ -22,4 +22,14 @@ DFT_SLOTS(double, z, d, )
 DFT_SLOTS(float, c, s, _f)
 #undef DFT_SLOTS
 
+// Format of a half spectrum; one of complex values has CCS order.
+inline int32_t format_of(const dft_descriptor* node) { return node->conjugate_even_storage == dft_as_complex ? int32_t(dft_ccs) : node->packed_format; }
+
+// What a backward kernel reads. PERM order needs no more room than the reals, so a half spectrum can wait in the output array
+// between the passes over several axes.
+inline int32_t format_read_by(const dft_descriptor* node) {
+  const int32_t format = format_of(node);
+  return format == dft_ccs && node->placement != dft_in_place && node->internal_rank > 1 ? int32_t(dft_perm) : format;
+}
+
 }  // namespace qor

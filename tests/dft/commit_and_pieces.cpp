@@ -107,6 +107,25 @@ TEST(Pieces, BuildAPackedPlane) {
   EXPECT_TRUE(test::same(pieces, whole));
 }
 
+// Half spectra of planes wait in PERM order between the passes of a backward transform out of place, and kernels read that.
+TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
+  for (const int64_t n : {8, 12, 64})
+    for (const int32_t half : {dft_as_reals, dft_as_complex})
+      for (const bool in_place : {true, false}) {
+        test::descriptor d;
+        const transform_case c{.lengths = {n, n}, .in_place = in_place, .conjugate_even = half};
+        const test::layout spectrum{{1, n / 2 + 1}, 0}, reals{{1, n + 2}, 0};
+        ASSERT_EQ(test::make<double>(d, c, dft_real, half == dft_as_complex ? spectrum : reals, reals), 0);
+        std::vector<double> x(n + 2), work(d->max_workspace_bytes / 8 + 8);
+        x[in_place ? n : 1] = 1;                                     // the Nyquist frequency
+        for (dft_descriptor* node = d.handle; node; node = node->next_node) {
+          std::vector<double> y(n + 2);
+          ASSERT_EQ(node->kernel_d_bwd(x.data(), y.data(), node, work.data()), 0);
+          for (int64_t k = 0; k < n; ++k) ASSERT_NEAR(y[k], k % 2 ? -1 : 1, 1e-14) << n << ' ' << in_place;
+        }
+      }
+}
+
 // A long vector computed by pieces, in each of the three layouts that they know.
 template<class T> void expect_long_vector(const decltype(&qor_dft_ry4_xz_4step_1_2) columns, const auto rows, dft_node_kernel dft_descriptor::*kernel) {
   constexpr int64_t n = 1 << 16, n1 = 256;
