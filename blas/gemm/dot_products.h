@@ -145,8 +145,14 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   }
 
   // Up to three terms are added one by one wherever they stand.
-  template<int Steps> void few_steps() const { is_zero(beta) ? few_steps<Steps, true>() : few_steps<Steps, false>(); }
-  template<int Steps, bool Overwrite> void few_steps() const {
+  enum class joins { overwriting, scaled, unscaled };
+  template<int Steps> void few_steps() const {
+    if (is_zero(beta)) return few_steps<Steps, joins::overwriting>();
+    if constexpr (is_complex<T>)
+      if (is_one(alpha) && is_one(beta)) return few_steps<Steps, joins::unscaled>();
+    few_steps<Steps, joins::scaled>();
+  }
+  template<int Steps, joins Joins> void few_steps() const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const factor<T> by(alpha), old(beta);
@@ -162,19 +168,27 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         T* to = c + i0 + j * ld;
         const A* from = x.at;
         const int64_t next = x.rows;
+        const auto sum = [&](int q, const V (&v)[Steps]) { return join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; }); };
         const auto result = [&](int q, V before, const V (&v)[Steps]) {
-          const V product = by * join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; });
-          return Overwrite ? product : old * before + product;
+          const V product = by * sum(q, v);
+          return Joins == joins::overwriting ? product : old * before + product;
         };
         V v[Steps];
         int64_t i = 0;
         for (; i + L <= rows; i += L, to += L, from += L) {
           for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
+          V results[Columns], all{};
 #pragma GCC unroll 4
           for (int q = 0; q < Columns; ++q) {
             T* const at = to + q * ld;
             __builtin_prefetch(at + 512 / sizeof(T), 1);
-            store(at, result(q, load<V>(at), v));
+            if constexpr (Joins == joins::unscaled) all += results[q] = load<V>(at) + sum(q, v);
+            else store(at, result(q, load<V>(at), v));
+          }
+          if constexpr (Joins == joins::unscaled) {              // products by 1 + 0i show only where numbers aren't finite
+            const bool finite = _mm_test_all_ones((__m128i)(all - all == V{}));
+#pragma GCC unroll 4
+            for (int q = 0; q < Columns; ++q) store(to + q * ld, finite ? results[q] : result(q, load<V>(to + q * ld), v));
           }
         }
         for (; i < rows; ++i, ++to, ++from) {

@@ -56,7 +56,7 @@ TYPED_TEST(ComplexUnpackedGemm, TakesRealMatrices) {
   for (int round = 0; round < 3000; ++round) {
     const int64_t limit = round % 2 ? 12 : 40;
     const char ta = letters[in.integer(0, 5)], tb = letters[in.integer(0, 5)];
-    product<T> given(in, ta, tb, in.integer(1, limit), in.integer(1, limit), in.integer(0, limit), in.next<T>(),
+    product<T> given(in, ta, tb, in.integer(1, limit), in.integer(1, limit), in.integer(0, limit), round % 5 ? in.next<T>() : T{1},
                      round % 3 == 0 ? T{1} : round % 3 == 1 ? T{} : in.next<T>());
     std::vector<R> a;
     for (const T& x : given.a) a.push_back(x.re);
@@ -96,21 +96,23 @@ TYPED_TEST(ComplexUnpackedGemm, InfinitePartsShowWhichProductsAreFormed) {
         }
 }
 
-// Sums that are added up in C leave out products by one where nobody can tell.
+// Products by one are left out where nobody can tell.
 TYPED_TEST(ComplexUnpackedGemm, NegativeZerosAndInfinitiesMeetAlphaOfOne) {
   using T = TypeParam;
   using R = real_of<T>;
   const R odd[] = {R(0), -R(0), R(1), -R(2), std::numeric_limits<R>::infinity()};
   inputs in(14);
-  for (int round = 0; round < 400; ++round) {
-    product<T> given(in, 'N', "NTC"[round % 3], in.integer(1, 3), 30, in.integer(3, 20), T{1}, T{1});
+  for (int round = 0; round < 3000; ++round) {
+    const char ta = "NTC"[round % 3], tb = "NTC"[round / 3 % 3];
+    product<T> given(in, ta, tb, in.integer(1, 6), 30, in.integer(0, 1) ? in.integer(1, 3) : in.integer(1, 50), T{1}, T{1});
     const int64_t last = round % 2 ? 4 : 3;                      // every other round without infinities
-    const auto some = [&] { return odd[in.integer(0, in.integer(0, 9) == 0 ? last : 1)]; };
+    const auto some = [&] { return odd[in.integer(0, in.integer(0, 19) == 0 ? last : 1)]; };
     for (auto* values : {&given.a, &given.b, &given.c})
       for (T& x : *values) x.re = some(), x.im = some();
     product<T> p = given;
     run(p, p.a.data());
-    ASSERT_TRUE(agrees(given, p, [&](int64_t i, int64_t j, T old) { return unpacked_element(given, i, j, old); }));
+    const bool update = ta == 'N' || (ta == 'T' && tb == 'C');
+    ASSERT_TRUE(agrees(given, p, [&](int64_t i, int64_t j, T old) { return unpacked_element(given, i, j, update ? old : old * given.beta); }));
   }
 }
 
