@@ -138,7 +138,8 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
         for (int64_t k = 0; k < r.size(); ++k) std::copy_n(e.a + i + (r.begin + k) * e.ld, wide, some + k * wide);
       else transpose_tile(wide, r.size(), unchanged<T>{}, e.a + r.begin + i * e.ld, e.ld, some, wide);
       for (int64_t k = 0; k < r.size() * registers; ++k) {
-        const V v = change_signs(load<V>(reinterpret_cast<const R*>(some) + k * 16 / sizeof(R)), signs);
+        V v = change_signs(load<V>(reinterpret_cast<const R*>(some) + k * 16 / sizeof(R)), signs);
+        if constexpr (is_complex<T>) v = v + swap_parts(v) * V{};            // as products with 1 or -1 leave infinite values
         if constexpr (spread == 2) store(to, V(_mm_unpacklo_ps(v, v))), store(to + 4, V(_mm_unpackhi_ps(v, v))), to += 8;
         else store(to, v), to += 2;
       }

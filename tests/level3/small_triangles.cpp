@@ -279,5 +279,22 @@ TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
       }
 }
 
+// A complex triangle's values pass through products with 1 or -1 on their way to other blocks of rows.
+TYPED_TEST(SmallTriangles, InfiniteValuesSpreadToBothParts) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const int64_t m = 20, n = 12;
+    const T one{1};
+    std::vector<T> a(m * m);
+    a[(m - 1) * m] = T{std::numeric_limits<real_of<T>>::infinity()};
+    for (const auto routine : {routines<T>::trmm, routines<T>::trsm}) {
+      std::vector<T> b(m * n, one);
+      routine("L", "U", "N", "U", &m, &n, &one, a.data(), &m, b.data(), &m);
+      EXPECT_TRUE(std::isnan(b[0].re) && std::isnan(b[0].im));
+      EXPECT_TRUE(same(b[1], one));
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qor
