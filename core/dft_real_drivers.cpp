@@ -82,7 +82,8 @@ int32_t compute_packed(const real_pieces& run, dft_descriptor* root, void* in_ar
     return out ? run.packed_out[back](root, from, out + begin * root->output_distance * run.size, count, own) : run.packed[back](root, from, count, own);
   };
   if (root->number_of_transforms > 1) return in_shares(root, root->number_of_transforms, alone, some);
-  return root->internal_rank == 2 && root->next_node->length > 1 ? packed_plane(run, root, in, out ? out : in, work, back) : some(0, 1, work);
+  const bool plane = root->internal_rank == 2 && root->next_node->length > 1, over_input = in == out;   // that one thread keeps in order
+  return plane && !over_input ? packed_plane(run, root, in, out ? out : in, work, back) : some(0, 1, work);
 }
 
 int32_t forward_real(const real_pieces& run, dft_descriptor* root, char* in, char* out) {

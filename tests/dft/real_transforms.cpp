@@ -162,6 +162,22 @@ TEST(RealTransforms, AgreeWithDirectSums) {
   }
 }
 
+TEST(RealTransforms, OutOfPlaceMayGetOneArrayTwice) {
+  for (const int64_t n0 : {50, 51})
+    for (const int32_t packed : {dft_ccs, dft_pack, dft_perm})
+      for (const int32_t threads : {1, 8})
+        for (const auto compute : {qor_dft_dfticomputeforward, qor_dft_dfticomputebackward}) {
+          test::descriptor d;
+          const test::layout l{{1, 52}, 0};
+          ASSERT_EQ((test::make<double>(d, {.lengths = {n0, 60}, .in_place = false, .packed = packed, .threads = threads}, dft_real, l, l)), 0);
+          test::inputs random;
+          const auto x = random.vector<double>(52 * 62);
+          std::vector<double> from = x, apart = x, over = x;
+          ASSERT_EQ(compute(d.handle, from.data(), apart.data()) | compute(d.handle, over.data(), over.data()), 0);
+          for (int64_t i = 0; i < 52 * 60; ++i) ASSERT_TRUE(i % 52 >= n0 || over[i] == apart[i]) << n0 << " format " << packed << " threads " << threads << " at " << i;
+        }
+}
+
 // In place the half spectrum takes more room than the reals.
 TEST(RealTransforms, LeaveAZeroBehindTheirReals) {
   for (const int32_t half : {dft_as_reals, dft_as_complex})
