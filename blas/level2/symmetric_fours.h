@@ -2,8 +2,6 @@
 // registers, and one pass over the rows outside it serves all four. Storage is any of columns.h. How a block adds up, which
 // decides the last bits, is written down in words.
 #pragma once
-#include <string_view>
-
 #include "columns.h"
 #include "passes.h"
 
@@ -13,8 +11,12 @@ namespace qor {
 // letter each. A blank adds nothing.
 struct four_sums {
   char terms[4][10];
-  constexpr int length() const { return std::string_view(terms[0]).size(); }
-  constexpr int position(char what) const { return std::string_view(terms[0]).find(what); }
+  constexpr int length() const { return position(0); }
+  constexpr int position(char what) const {
+    int at = 0;
+    while (terms[0][at] != what) ++at;
+    return at;
+  }
 };
 
 // How a block of four columns adds up. Of a row, y is the old value, d the term on the diagonal, a digit that of another column
