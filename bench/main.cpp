@@ -7,18 +7,18 @@
 namespace qor::bench {
 namespace {
 
-// Twelve chains hide the latency of both units; written in assembler, because a compiler's loop would
-// measure the compiler.
+// Sixteen chains hide the latency of all units; written in assembler, because a compiler's loop would measure the compiler.
+#define CHAIN(operation, i) operation " %%xmm" #i ", %%xmm" #i "\n"
 #define EVERY_CHAIN(first, second)                                                                              \
-  first " %%xmm0, %%xmm1\n" second " %%xmm0, %%xmm2\n" first " %%xmm0, %%xmm3\n" second " %%xmm0, %%xmm4\n"     \
-  first " %%xmm0, %%xmm5\n" second " %%xmm0, %%xmm6\n" first " %%xmm0, %%xmm7\n" second " %%xmm0, %%xmm8\n"     \
-  first " %%xmm0, %%xmm9\n" second " %%xmm0, %%xmm10\n" first " %%xmm0, %%xmm11\n" second " %%xmm0, %%xmm12\n"
+  CHAIN(first, 0) CHAIN(second, 1) CHAIN(first, 2) CHAIN(second, 3) CHAIN(first, 4) CHAIN(second, 5)            \
+  CHAIN(first, 6) CHAIN(second, 7) CHAIN(first, 8) CHAIN(second, 9) CHAIN(first, 10) CHAIN(second, 11)          \
+  CHAIN(first, 12) CHAIN(second, 13) CHAIN(first, 14) CHAIN(second, 15)
+#define ALL_REGISTERS                                                                                           \
+  "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", "xmm14", "xmm15"
 #define PER_SECOND(lanes, first, second)                                                                        \
-  (12.0 * lanes * 10000 / seconds([] {                                                                          \
-    asm volatile("xorps %%xmm0, %%xmm0\n" : : : "xmm0");                                                        \
-    for (int i = 0; i < 10000; ++i)                                                                             \
-      asm volatile(EVERY_CHAIN(first, second) : : : "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6",     \
-                   "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12");                                          \
+  (16.0 * lanes * 10000 / seconds([] {                                                                          \
+    asm volatile(EVERY_CHAIN("xorps", "xorps") : : : ALL_REGISTERS);                                            \
+    for (int i = 0; i < 10000; ++i) asm volatile(EVERY_CHAIN(first, second) : : : ALL_REGISTERS);               \
   }))
 
 double read_rate(const std::vector<char>& data) {

@@ -178,7 +178,7 @@ template<class T> struct long_rows {
 template<int64_t Down, int64_t Right, class T, class Add>
 void update_few_rows(int64_t m, int64_t n, int64_t k, const T& alpha, T* c, int64_t ldc, const Add& add) {
   constexpr int64_t width = long_rows<T>::width;
-  alignas(16) T rows[3 * width];
+  alignas(16) T rows[4 * width];                                 // room for one more spares a warning: loops go by fours
   for (int64_t j = 0; j < n; j += width, c += width * ldc) {
     const int64_t columns = std::min(width, n - j);
     const auto each = [&](const auto& use) {
