@@ -39,8 +39,9 @@ class installation {
 // A library with a frame of its own in `folder`, asked for others.
 class sibling_search {
  public:
-  sibling_search(const installation& in, const fs::path& folder) : root(in.root) {
-    void* probe = dlopen(in.place(folder / "probe.so").c_str(), RTLD_NOW);
+  sibling_search(const installation& in, const fs::path& folder, bool by_relative_name = false) : root(in.root) {
+    const fs::path file = in.place(folder / "probe.so");
+    void* probe = dlopen((by_relative_name ? fs::relative(file) : file).c_str(), RTLD_NOW);
     request = reinterpret_cast<decltype(request)>(dlsym(probe, "request_library"));
   }
   void* handle(const std::string& name, int32_t notification = 1) const { return request(notification, name.c_str()); }
@@ -78,6 +79,16 @@ TEST(Frame, FindsSiblingsBesideItselfAndRunTimesInTheirFolders) {
   void* loaded = find.handle("libzomp5md.dll");
   fs::remove(in.root / "compiler/libzomp5md.dll");
   EXPECT_EQ(find.handle("libzomp5md.dll"), loaded);
+}
+
+TEST(Frame, KnowsItsFolderWhenTheProgramHasGoneElsewhere) {
+  const installation in;
+  in.place("bin/qor_a");
+  const fs::path before = fs::current_path();
+  fs::current_path(in.root);
+  const sibling_search find(in, "bin", true);
+  fs::current_path(before);
+  EXPECT_EQ(find("qor_a"), "bin/qor_a");
 }
 
 TEST(Frame, TriesNoPathThatDoesNotFit) {
