@@ -170,8 +170,11 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
     }
   }
 
-  copy_fn* const copy_a = ta == transposition::none ? d.copyan : ta == transposition::transposed ? d.copyat : d.copyac;
-  copy_fn* const copy_b = tb == transposition::none ? d.copybn : tb == transposition::transposed ? d.copybt : d.copybc;
+  // Real values are never conjugated: a caller's own descriptor may leave those slots empty.
+  const auto copy_of = [](transposition t, copy_fn* plain, copy_fn* transposed, copy_fn* conjugated) {
+    return t == transposition::none ? plain : t == transposition::transposed || !is_complex<T> ? transposed : conjugated;
+  };
+  copy_fn *const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac), *const copy_b = copy_of(tb, d.copybn, d.copybt, d.copybc);
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : few && tb == transposition::none && p.k > d.k_blk ? 8 : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;

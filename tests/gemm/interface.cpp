@@ -91,6 +91,16 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
 }
 
+TEST(GemmInterface, RealProductsNeedNoConjugatingCopy) {
+  inputs in(6);
+  product<double> p(in, 'C', 'C', 20, 16, 12, in.next<double>(), 1);
+  const std::vector<double> want = expected(p);
+  gemm_kernel_desc d = filled<double>();
+  d.copyac = d.copybc = nullptr;
+  EXPECT_EQ(par(p, p.a.data(), p.lda, p.b.data(), p.ldb, 2, d, p.c), 0);
+  EXPECT_TRUE(same(p.c, want));
+}
+
 TYPED_TEST(GemmInterface, BlocksFollowDepthColumnsAndCache) {
   using T = TypeParam;
   constexpr bool complex = is_complex<T>;
