@@ -58,10 +58,12 @@ inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_
   }
   if (n >= 128)                                        // aligned stores pay from here on
     for (int64_t lead = elements_to_alignment(y); lead > 0; --lead, --n) step(one, x++, y++);
-  const int64_t in_fours = n & -4 * L, in_twos = n & -2 * L;       // registers
-  for (int64_t k = 0; k < in_fours; k += 4 * L)        // rounds of two crowd the instruction cache of some processors
-    for (int i = 0; i < 4 * L; i += L) step(whole, x + k + i, y + k + i);
-  if (n & 2 * L) step(whole, x + in_fours, y + in_fours), step(whole, x + in_fours + L, y + in_fours + L);
+  // Rounds of two short steps crowd the instruction cache of some processors; rounds of four long ones look less far ahead.
+  constexpr int round = std::is_same_v<Y, cfloat> ? 2 * L : 4 * L;
+  const int64_t in_rounds = n & -round, in_twos = n & -2 * L;          // registers
+  for (int64_t k = 0; k < in_rounds; k += round)
+    for (int i = 0; i < round; i += L) step(whole, x + k + i, y + k + i);
+  if (in_rounds < in_twos) step(whole, x + in_rounds, y + in_rounds), step(whole, x + in_rounds + L, y + in_rounds + L);
   if (n & L) [[likely]] step(whole, x + in_twos, y + in_twos);
   if constexpr (L == 4)
     if (n & 2) [[likely]] step(std::integral_constant<int, 2>{}, x + (n & -4), y + (n & -4));
