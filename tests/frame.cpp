@@ -107,6 +107,12 @@ TEST(Frame, TriesNoPathThatDoesNotFit) {
     in.place(deep + "/qor_a");
     EXPECT_EQ(sibling_search(in, deep)("qor_a"), length == 251 ? deep + "/qor_a" : "");
   }
+  in.place("rvo/vc14/rvo12.dll");
+  for (const std::size_t length : {245, 250}) {                    // the name of the run times' folder fits in the first only
+    const std::string deep = folder_of_length(length);
+    in.place(deep + "/rvo12.dll");
+    EXPECT_EQ(sibling_search(in, deep)("rvo12.dll"), deep + "/rvo12.dll");
+  }
 }
 
 TEST(Frame, LoadsAloneAndNamesTheCoreWhenItIsMissed) {
