@@ -5,13 +5,15 @@
 #include <dlfcn.h>
 #include <string>
 
+#include "platform/mapped_file.h"
+
 namespace qor::core {
 
 void* find_kernel(const char* name) {
   static void* const library = [] {
     Dl_info own;
     dladdr(reinterpret_cast<void*>(&find_kernel), &own);
-    const std::string path = own.dli_fname;
+    const std::string path = *own.dli_fname == '/' ? own.dli_fname : platform::file_mapped_at(own.dli_fbase);
     return dlopen((path.substr(0, path.rfind('/') + 1) + "qor_ry4.1.so").c_str(), RTLD_LAZY | RTLD_LOCAL);
   }();
   void* kernel = library ? dlsym(library, name) : nullptr;

@@ -1,14 +1,14 @@
 #include "modules.h"
 
 #include <climits>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
-#include <fstream>
 #include <link.h>
 #include <string>
 #include <unistd.h>
+
+#include "mapped_file.h"
 
 namespace qor::platform {
 namespace {
@@ -44,17 +44,6 @@ std::string native_path(const char16_t* wide) {
   return path;
 }
 
-std::string file_mapped_at(const void* address) {
-  std::ifstream maps("/proc/self/maps");
-  for (std::string line; std::getline(maps, line);) {
-    uintptr_t begin, end;
-    int path = 0;
-    std::sscanf(line.c_str(), "%lx-%lx %*s %*s %*s %*s %n", &begin, &end, &path);
-    if (path && begin <= uintptr_t(address) && uintptr_t(address) < end) return line.substr(path);
-  }
-  return {};
-}
-
 }  // namespace
 
 bool widen(const char* text, char16_t* wide, int capacity) {
@@ -77,10 +66,8 @@ module module_at(const void* address) {
 }
 
 int module_file_name(module of, char16_t* name, int capacity) {
-  // A library is listed by the name it was loaded with. That may begin in a folder which the program has left
-  // since; the program itself has none.
   const auto* map = static_cast<const link_map*>(of);
-  const std::string file = *map->l_name == '/' ? map->l_name : file_mapped_at(map->l_ld);
+  const std::string file = *map->l_name == '/' ? map->l_name : file_mapped_at(map->l_ld);   // the program itself has no name
   char path[PATH_MAX];
   if (!realpath(file.c_str(), path)) return 0;
   if (!widen(path, name, capacity)) return capacity;

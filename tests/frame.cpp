@@ -81,14 +81,19 @@ TEST(Frame, FindsSiblingsBesideItselfAndRunTimesInTheirFolders) {
   EXPECT_EQ(find.handle("libzomp5md.dll"), loaded);
 }
 
-TEST(Frame, KnowsItsFolderWhenTheProgramHasGoneElsewhere) {
+TEST(Frame, LibrariesFindEachOtherWhenTheProgramHasGoneElsewhere) {
   const installation in;
-  in.place("bin/qor_a");
+  in.place("bin/qor_a"), in.place("bin/qor_core.1.so", "qor_core.1.so"), in.place("bin/qor_ry4.1.so", "qor_ry4.1.so");
   const fs::path before = fs::current_path();
   fs::current_path(in.root);
   const sibling_search find(in, "bin", true);
+  void* const core = dlopen("bin/qor_core.1.so", RTLD_NOW);
   fs::current_path(before);
   EXPECT_EQ(find("qor_a"), "bin/qor_a");
+  ASSERT_NE(core, nullptr);
+  const int64_t n = 2, step = 1;
+  const double x[] = {1, 2};
+  EXPECT_EQ(reinterpret_cast<decltype(&qor_blas_ddot)>(dlsym(core, "qor_blas_ddot"))(&n, x, &step, x, &step), 5);
 }
 
 TEST(Frame, TriesNoPathThatDoesNotFit) {

@@ -1,0 +1,22 @@
+// The file that holds the code or data at an address, by its whole name. The loader lists a library by the name it
+// was loaded with, which may begin in a folder that the program has left since.
+#pragma once
+#include <cstdint>
+#include <cstdio>
+#include <fstream>
+#include <string>
+
+namespace qor::platform {
+
+inline std::string file_mapped_at(const void* address) {
+  std::ifstream maps("/proc/self/maps");
+  for (std::string line; std::getline(maps, line);) {
+    uintptr_t begin, end;
+    int path = 0;
+    std::sscanf(line.c_str(), "%lx-%lx %*s %*s %*s %*s %n", &begin, &end, &path);
+    if (path && begin <= uintptr_t(address) && uintptr_t(address) < end) return line.substr(path);
+  }
+  return {};
+}
+
+}  // namespace qor::platform
