@@ -1,5 +1,6 @@
-// Small triangles on the left side, in single and complex precisions. Rows go in pairs, which decides in which order
-// terms are added. Columns of B go in groups of four or more, and the last few one by one: those have orders of their own.
+// Small triangles on the left side, alone or a few along one diagonal, in single and complex precisions. Rows go in pairs,
+// which decides in which order terms are added. Columns of B go in groups of four or more, and the last few one by one:
+// those have orders of their own.
 #pragma once
 #include "blas/gemm/tile_kernel.h"
 #include "triangular_leaf.h"

@@ -133,6 +133,11 @@ inline row_range rows_of_column(elements_of which, int64_t m, int64_t j) {
   return {which == elements_of::lower ? j : 0, which == elements_of::upper ? std::min(j + 1, m) : m};
 }
 
+// Whether a general product m x n has the sums below: it takes other roads where it has few rows, or adds little to C.
+template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& beta) {
+  return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit);
+}
+
 // C := ending(C, X Y'), m x n.
 template<bool Conjugate, class T, class Ending>
 void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, adding how, const Ending& ending) {
@@ -163,11 +168,6 @@ void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* 
         }
       }
     }
-}
-
-// Whether a general product m x n has the sums below: it takes other roads where it has few rows, or adds little to C.
-template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& beta) {
-  return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit);
 }
 
 // The same for W = X Y' where C takes W, or W' if `turned`. Single complex rows of W go in pairs: the last of an odd number

@@ -1,5 +1,5 @@
-// What the symmetric routines share: a triangle's rows, its scaling, full tiles of symmetric blocks, tiles added back
-// into a triangle, a work buffer, and plain loops for when there is none.
+// What the symmetric routines share: a triangle's rows, its scaling, full tiles of symmetric blocks, a work buffer, and
+// plain loops for when there is none.
 #pragma once
 #include <algorithm>
 

@@ -256,7 +256,7 @@ template<multiply_rule R, int... Widths, class Triangle, class T, class Step> vo
   }
 }
 
-// The block plan and the triangle of a call, from its letters.
+// The triangle of a call, from its letters.
 template<class T> triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int64_t order, const T* a, int64_t lda) {
   const bool upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'), as_stored = left == plain;
   return {a, lda, order, as_stored, upper != as_stored, same_letter(diag, 'U'), is_complex<T> && !plain && !same_letter(transa, 'T')};

@@ -46,17 +46,13 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
     constexpr int blocks[] = {fine, 0};
     return walk<task::multiply>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); });
   }
-  if (few(e, b))
-    return few_by_few<L == 1 ? 4 : L>(e, b, b.free / 4 * 4, [=](auto& rows) {
-      if (!transposes) rows.multiply_by_pairs();
-      else if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
-      else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
-    });
+  const auto by_position = [](const auto& rows) {
+    if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
+    else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
+  };
+  if (few(e, b)) return few_by_few<L == 1 ? 4 : L>(e, b, b.free / 4 * 4, [=](const auto& rows) { transposes ? by_position(rows) : rows.multiply_by_pairs(); });
   if (!transposes) return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
-  by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, [](const auto& leaf) {
-    if constexpr (!leaf.alone || L == 1) leaf.template multiply_by_position<sum_order{L, 1, L}>();
-    else leaf.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
-  });
+  by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, by_position);
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
