@@ -49,7 +49,7 @@ template<class T> class any_length {
     const real_of<T> scale = real_of<T>(0.5 / double(m));
     for (int64_t k = 0; k < m; ++k) {
       const T near = k < length ? scale * conj(c[k]) : T{}, far = m - k < length ? scale * conj(c[m - k]) : T{};
-      f[k] = near + far, f[m + k] = (near - far) * unit_root<T>(k, 2 * m);
+      f[k] = near + far, f[m + k] = (near - far) * (k < length ? w[k] : unit_root<T>(k, 2 * m));
     }
     for (T* const half : {f, f + m}) transform(half, half, buffer, false);
   }

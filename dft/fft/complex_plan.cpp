@@ -29,14 +29,12 @@ template<class T> struct pass {
   int64_t length;
 };
 
-template<class T> using vector_of = register_of<T>;
-
 // The lower half of a register holds the last transform of an odd number of single-precision ones.
-template<class T, bool Half> ALWAYS_INLINE vector_of<T> load_lanes(const T* from) {
-  if constexpr (!Half) return load<vector_of<T>>(from);
-  else return _mm_loadl_pi(vector_of<T>{}, reinterpret_cast<const __m64*>(from));
+template<class T, bool Half> ALWAYS_INLINE register_of<T> load_lanes(const T* from) {
+  if constexpr (!Half) return load<register_of<T>>(from);
+  else return _mm_loadl_pi(register_of<T>{}, reinterpret_cast<const __m64*>(from));
 }
-template<class T, bool Half> ALWAYS_INLINE void store_lanes(T* to, vector_of<T> v) {
+template<class T, bool Half> ALWAYS_INLINE void store_lanes(T* to, register_of<T> v) {
   if constexpr (!Half) store(to, v);
   else _mm_storel_pi(reinterpret_cast<__m64*>(to), v);
 }
@@ -47,9 +45,9 @@ template<class T> ALWAYS_INLINE f32x4 two_values(const T* a, const T* b) {
 
 // A root of unity, split for multiplications.
 template<class T> struct rotation {
-  vector_of<T> re, im;
+  register_of<T> re, im;
   ALWAYS_INLINE void set(const T& w) { re = broadcast(w.re), im = broadcast(w.im); }
-  ALWAYS_INLINE vector_of<T> operator*(vector_of<T> v) const { return subtract_add(re * v, im * swap_parts(v)); }
+  ALWAYS_INLINE register_of<T> operator*(register_of<T> v) const { return subtract_add(re * v, im * swap_parts(v)); }
 };
 
 template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neighbours(const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
