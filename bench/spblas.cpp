@@ -16,6 +16,7 @@ constexpr int64_t in_cache = 20'000, from_memory = 12'000'000;   // entries
 
 template<class T> constexpr T one{real_of<T>(1)};
 template<class T> constexpr double flops_an_entry = is_complex<T> ? 8 : 2;
+template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double; }
 
 std::string times(double plain, double ours, const char* what = "a plain loop") {
   char text[80];
@@ -142,8 +143,7 @@ void vector_rows(const char* name, vector_kernel<T, Int>* kernel, const Plain& p
       row(name, a.name, ours, bytes, unit::bytes, scattered ? bytes / gathers : machine().read,
           times(theirs, ours) + ", from memory" + (scattered ? ", where reads of x bind" : ""));
     } else
-      row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops,
-          std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours) + ", in cache");
+      row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours) + ", in cache");
   }
 }
 
@@ -182,8 +182,7 @@ template<class T, class Plain> void dense_kind_rows(const char* name, dense_kern
       for (int64_t j = 0; j < n; ++j) plain(a, one<T>, b.data() + j * a.rows, beta, c.data() + j * a.rows);
     });
     const auto show = [&, theirs = theirs](const char* layout, double ours) {
-      row(std::string(name) + layout, a.name, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops,
-          std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours));
+      row(std::string(name) + layout, a.name, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, peak<T>(), times(theirs, ours));
     };
     show(" by rows", by_rows);
     show(" by columns", by_columns);
@@ -205,11 +204,10 @@ template<class T> void dense_rows(const char* name, dense_kernel<T, int32_t>* ro
           },
           [&] { only_products(a, eight_columns.get()); });
       const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
-      const double limit = std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double;
       const auto show = [&, &one_by_one = one_by_one, &bare = bare](const char* layout, double ours, double plain) {
         char share[80] = "";
         if (n >= 8) std::snprintf(share, sizeof share, " (%.0f %% of bare products' %.2f)", 100 * bare * n / 8 / ours, one_by_one / (bare * n / 8));
-        row(std::string(name) + layout, size, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, limit,
+        row(std::string(name) + layout, size, ours, flops_an_entry<T> * double(a.entries()) * n, unit::flops, peak<T>(),
             times(plain, ours) + "," + times(one_by_one, ours, "one by one") + share + (entries == in_cache ? "" : ", from memory"));
       };
       show(" by rows", by_rows, rows_plain);
@@ -286,8 +284,7 @@ template<class T, class Int, class Plain> void solve_rows(const char* name, vect
     std::vector<T> y(a.rows, one<T>);
     const auto [ours, theirs] = side_by_side([&] { kernel(&a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), y.data()); },
                                              [&] { plain(a, y.data()); });
-    row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops,
-        std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(theirs, ours));
+    row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours));
   }
 }
 template<class T, class Int> void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T, Int>* columns, int64_t entries) {
@@ -303,8 +300,7 @@ template<class T, class Int> void solve_dense_rows(const char* name, dense_solve
           side_by_side([&] { solve(rows, n, 0); }, [&] { solve(columns, a.rows, 1); }, [&] { plain_lower_rows(a, n, c.data()); });
       const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
       const auto show = [&](const char* layout, double ours) {
-        row(std::string(name) + layout, size, ours, flops_an_entry<T> / 2 * double(a.entries()) * n, unit::flops,
-            std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, times(plain, ours));
+        row(std::string(name) + layout, size, ours, flops_an_entry<T> / 2 * double(a.entries()) * n, unit::flops, peak<T>(), times(plain, ours));
       };
       show(" by rows", by_rows);
       show(" by columns", by_columns);

@@ -15,9 +15,8 @@ template<class T, class Int> struct coo_matrix {
 template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   using T = value_of<K>;
   using E = typename Y::value;
-  static constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a';
   // Where alpha meets the operand first, and not the entry.
-  static constexpr bool scales_operand = (K.wide && mirrors && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
+  static constexpr bool scales_operand = (K.wide && K.mirrors() && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
 
   coo_matrix<T, Int> a;
   X x;                                        // both count rows from the index base
@@ -42,12 +41,12 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
     } else if (side > 0) {
       add(r, off_diagonal(v, c));
       if constexpr (K.kind == 'a') y.put(c, y(c) - off_diagonal(v, r));
-      else if constexpr (mirrors) add(c, off_diagonal(conj_if<K.kind == 'h'>(v), r));
+      else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.kind == 'h'>(v), r));
     } else if (side == 0 && !K.unit() && K.kind != 'a') add(r, scaled(v, r));
   }
   // Neighbouring entries mostly share a row, which then stays in registers.
   void add_entries(int64_t first, int64_t last) const {
-    if constexpr (mirrors || K.kind == 'd')
+    if constexpr (K.mirrors() || K.kind == 'd')
       for (int64_t p = first; p < last; ++p) add_entry(p);
     else if (first < last) {
       int64_t at = a.rows[first];
@@ -92,7 +91,7 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
   const coo_product<K, false, Int, X, Y> product{a, X{x, 1}.shifted(K.base), Y{y, 1}.shifted(K.base), alpha, lower};
-  constexpr bool piece = product.mirrors || (K.kind == 'g' && K.base == 1);
+  constexpr bool piece = K.mirrors() || (K.kind == 'g' && K.base == 1);
   if (K.kind != 'd' || !K.unit()) product.add_entries(piece ? first - 1 : 0, piece ? last : a.size);
   if (K.unit()) product.add_unit_diagonal(m);
 }
@@ -123,11 +122,10 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   if constexpr (K.row_major())
     by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
   else {
-    constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a';
     const auto rows = [&] {
       const auto reached = [&](const Int* numbers) { return int64_t(largest(numbers, a.size, Int(K.base - 1))) + 1 - K.base; };
       const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
-      return operand_rows{std::max({columns, own, mirrors ? rows : 0}), std::max({scaled, own, rows, mirrors ? columns : 0}), a.size};
+      return operand_rows{std::max({columns, own, K.mirrors() ? rows : 0}), std::max({scaled, own, rows, K.mirrors() ? columns : 0}), a.size};
     };
     by_copied_strips<K.type == 'z' ? 8 : narrow_real ? 2 : 4, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
   }

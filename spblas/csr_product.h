@@ -421,7 +421,7 @@ template<kernel K, class Int>
 __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
                                              const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool mirrors = K.kind == 's' || K.kind == 'h' || K.kind == 'a', spreads = K.transposes() && !mirrors, sums = K.kind == 'a' || (K.kind == 't' && !spreads);
+  constexpr bool mirrors = K.mirrors(), spreads = K.transposes() && !mirrors, sums = K.kind == 'a' || (K.kind == 't' && !spreads);
   constexpr int registers = sums ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
   const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {

@@ -75,9 +75,8 @@ template<class T, class Int> struct dia_product {
   int64_t ldx, ldy;
   bool dense;
 
-  bool mirrors() const { return k.kind == 's' || k.kind == 'h' || k.kind == 'a'; }
   // c of a mirrored kind only conjugates; t of a Hermitian one does too.
-  bool transposes() const { return k.kind == 'a' ? k.operation == 't' : !mirrors() && k.transposes(); }
+  bool transposes() const { return k.kind == 'a' ? k.operation == 't' : !k.mirrors() && k.transposes(); }
   bool counts(int64_t distance) const {
     if (k.kind == 'g') return true;
     if (distance == 0) return k.diagonal == 'n';
@@ -94,7 +93,7 @@ template<class T, class Int> struct dia_product {
     const factor<T> scale(alpha);
     const auto add = [&] { add_runs<W, 1>(own, to - from, {entries(d, from, offset)}, scale, {x + from + offset}, ldx, y + from, ldy); };
     const auto mirror = [&] { add_runs<W, 1>(mirrored, to - from, {entries(d, from, offset)}, scale, {x + from}, ldx, y + from + offset, ldy); };
-    if (!mirrors() || main) return add();
+    if (!k.mirrors() || main) return add();
     // Dense columns take both terms row by row: right of the main diagonal an element's mirrored term comes first.
     if (dense && offset > 0) mirror(), add();
     else add(), mirror();
@@ -126,7 +125,7 @@ template<class T, class Int> struct dia_product {
           const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
           if (from >= to || !counts(k.kind == 'a' ? offset : distance)) continue;      // a skew kind names the triangle of op(A)
-          if (mirrors()) {
+          if (k.mirrors()) {
             add_diagonal<W>(d, from, to, offset, x, y);
             continue;
           }

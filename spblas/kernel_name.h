@@ -26,6 +26,7 @@ struct kernel {
   constexpr bool is_complex() const { return type == 'c' || type == 'z'; }
   constexpr bool transposes() const { return operation == 't' || operation == 'c'; }
   constexpr bool conjugates() const { return is_complex() && (operation == 'c' || operation == 's'); }
+  constexpr bool mirrors() const { return kind == 's' || kind == 'h' || kind == 'a'; }     // one triangle stands for both
   constexpr bool unit() const { return diagonal == 'u'; }
   constexpr bool row_major() const { return layout == 'c'; }
 };

@@ -45,7 +45,7 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
 
 template<class T, class Int> void check_piece(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
   check_vector<T, Int>(name, [&](const entries<T, Int>& e, Int cut, const kernel& k, Int columns, T alpha, const T* x, T* y) {
-    const bool pieces = !k.unit() && (k.kind == 's' || k.kind == 'h' || k.kind == 'a' || (k.kind == 'g' && k.base == 1));
+    const bool pieces = !k.unit() && (k.mirrors() || (k.kind == 'g' && k.base == 1));
     const Int one = 1, m = order, next = cut + 1;
     run(&one, pieces ? &cut : &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
     if (pieces) run(&next, &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);

@@ -77,7 +77,7 @@ template<class T> struct one_row {
     return y;
   }
   void multiply(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x, std::vector<T>& y) const {
-    const bool mirrors = k.kind == 's' || k.kind == 'h' || k.kind == 'a', transposes = k.transposes() && !mirrors, skew = k.kind == 'a';
+    const bool mirrors = k.mirrors(), transposes = k.transposes() && !mirrors, skew = k.kind == 'a';
     const bool conjugate = k.kind == 'h' ? k.operation == 't' : k.conjugates();
     const int64_t n = std::ssize(values);
     const auto own = [&](int64_t i) { return conjugate ? conj(values[i]) : values[i]; };

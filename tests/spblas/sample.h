@@ -58,7 +58,7 @@ template<class T, class Int> struct sample {
     if (k.unit())
       for (int64_t r = 0; r < rows; ++r) d[r * columns + r] += wider<T>{1};
     // Where a triangle is mirrored, c of a symmetric or skew matrix and t of a Hermitian one conjugate it.
-    const bool mirrored = k.kind == 's' || k.kind == 'h' || k.kind == 'a', transposes = mirrored ? k.kind == 'a' && k.operation == 't' : k.transposes();
+    const bool mirrored = k.mirrors(), transposes = mirrored ? k.kind == 'a' && k.operation == 't' : k.transposes();
     std::vector<wider<T>> op(rows * columns);
     for (int64_t r = 0; r < rows; ++r)
       for (int64_t c = 0; c < columns; ++c) {
