@@ -45,14 +45,6 @@ template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, 
   else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
-// The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
-inline f64x2 joined_each(const f64x2* v) { return _mm_unpacklo_pd(v[0], v[1]) + _mm_unpackhi_pd(v[0], v[1]); }
-inline f32x4 joined_each(const f32x4* v) {
-  const auto halves = [](f32x4 a, f32x4 b) { return (f32x4)_mm_movelh_ps(a, b) + (f32x4)_mm_movehl_ps(b, a); };
-  const f32x4 a = halves(v[0], v[1]), b = halves(v[2], v[3]);
-  return (f32x4)_mm_shuffle_ps(a, b, 0x88) + (f32x4)_mm_shuffle_ps(a, b, 0xdd);
-}
-
 // y += alpha A^T x, or A^H: open sums, multiplied by alpha before their lanes are joined or, if complex, after.
 template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
@@ -70,7 +62,7 @@ template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m
     else
       for (int c = 0; c < k; c += 2) {
         const f64x2 pair[] = {by_alpha * sum[c].lanes, by_alpha * sum[c + 1].lanes};
-        store(y + j + c, joined_each(pair) + load<f64x2>(y + j + c));
+        store(y + j + c, joined_each<T>(pair) + load<f64x2>(y + j + c));
       }
   };
   if constexpr (Many)
@@ -100,7 +92,7 @@ template<manner How, int K, class X, class Y> inline __attribute__((always_inlin
     sums<How>(i - 4, below, from(x, 4), sum);
     f32x4 lanes[K];
     for (int c = 0; c < K; ++c) lanes[c] = sum[c].lanes;
-    for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each(lanes + g);
+    for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each<float>(lanes + g);
   } else
     for (int g = 0; g < K; g += 4) dots[g / 4] = broadcast(x[0]) * row(g, 0);
   for (; i < m; ++i)

@@ -251,6 +251,17 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
 
 }  // namespace detail
 
+// The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
+template<class T> inline __attribute__((always_inline)) register_of<T> joined_each(const register_of<T>* v) {
+  using V = register_of<T>;
+  if constexpr (lanes_per_register<T> == 4) {
+    const auto halves = [](const V& a, const V& b) { return (V)_mm_movelh_ps(a, b) + (V)_mm_movehl_ps(b, a); };
+    const V a = halves(v[0], v[1]), b = halves(v[2], v[3]);
+    return (V)_mm_shuffle_ps(a, b, 0x88) + (V)_mm_shuffle_ps(a, b, 0xdd);
+  } else if constexpr (lanes_per_register<T> == 2) return (V)_mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]) + (V)_mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]);
+  else return v[0];
+}
+
 template<manner M = manner{}, int K, class A, class T, class Y> inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
   detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
 }

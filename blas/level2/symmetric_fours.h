@@ -68,17 +68,8 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       return other;
     }
   }
-  // Four sums by lanes, each joined as join::halves does.
   static __attribute__((always_inline)) void join_four(const V (&by_lanes)[4], V (&sum)[registers]) {
-    if constexpr (L == 4) {
-      const auto halves = [](const V& a, const V& b) { return (V)_mm_movelh_ps(a, b) + (V)_mm_movehl_ps(b, a); };
-      const V a = halves(by_lanes[0], by_lanes[1]), b = halves(by_lanes[2], by_lanes[3]);
-      sum[0] = (V)_mm_shuffle_ps(a, b, 0x88) + (V)_mm_shuffle_ps(a, b, 0xdd);
-    } else
-      detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
-        const auto own = [&](int q) __attribute__((always_inline)) { return by_lanes[i * L + q]; };
-        sum[i] = L == 1 ? own(0) : across<0, 3>(own, V{}) + across<1, 3>(own, V{});
-      });
+    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) { sum[i] = joined_each<T>(by_lanes + i * L); });
   }
 
   // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter stands for
