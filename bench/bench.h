@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "numeric/complex.h"
+
 namespace qor::bench {
 
 struct limits {                              // one thread
@@ -18,6 +20,7 @@ struct limits {                              // one thread
   double read, copy;                         // bytes per second from memory; a copy counts read and written bytes
 };
 const limits& machine();
+template<class T> double peak() { return sizeof(real_of<T>) == 4 ? machine().flops_single : machine().flops_double; }
 
 // A bare loop of loads: what every reader of the array needs at least, wherever it lies.
 void load_all(const void* data, int64_t bytes);

@@ -107,7 +107,7 @@ template<class T> void long_vector(int64_t n, const char* setting, int32_t works
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f times as fast as passes", direct / steps);
   bench::row(std::string(wide ? "four steps z" : "four steps c") + setting, "n = " + std::to_string(n), steps, 5 * double(n) * std::log2(double(n)), bench::unit::flops,
-             wide ? bench::machine().flops_double : bench::machine().flops_single, remark);
+             bench::peak<T>(), remark);
   (wide ? pum_dft_z_free : pum_dft_c_free)(passes), qor_dft_dftifreedescriptor(&d);
 }
 BENCH(dft_long) {

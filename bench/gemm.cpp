@@ -7,8 +7,6 @@ using namespace qor;
 
 namespace {
 
-template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double; }
-
 // Bytes a second that are read and written when a large array is updated in place.
 double update_rate() {
   static const double rate = [] {
@@ -25,7 +23,7 @@ template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t
   const T one{1};
   const double t = bench::seconds([&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); });
   const bench::limits& limits = bench::machine();
-  const double flops = (is_complex<T> ? 8. : 2.) * m * n * k, computing = flops / peak<T>();
+  const double flops = (is_complex<T> ? 8. : 2.) * m * n * k, computing = flops / bench::peak<T>();
   const double moving = thin ? sizeof(T) * (double(m * k + k * n) / limits.read + 2. * m * n / update_rate()) : 0;
   const bool by_memory = moving > computing;
   bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t, flops,
@@ -64,6 +62,6 @@ BENCH(gemm_thin) { FOR_ALL(EACH) }
         [&] { qor_blas_ry4_x##p##gemm3m("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &one, c.data(), &n); });       \
     char remark[64];                                                                                                           \
     std::snprintf(remark, sizeof remark, "%.2f times the plain speed", plain / three);                                         \
-    bench::row("gemm3m " #p, "n = " + std::to_string(n), three, 8. * n * n * n, bench::unit::flops, peak<T>(), remark);        \
+    bench::row("gemm3m " #p, "n = " + std::to_string(n), three, 8. * n * n * n, bench::unit::flops, bench::peak<T>(), remark);        \
   }
 BENCH(gemm_by_three) { FOR_COMPLEX(EACH) }

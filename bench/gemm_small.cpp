@@ -24,9 +24,8 @@ template<class T> void measure(char letter, char ta, char tb, int64_t n, T alpha
                                                  [&] { plain_loops(ta, tb, n, n, n, alpha, a.data(), n, b.data(), n, d.data(), n); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%5.1f ns, plain loops %5.1f, %.1f times", ours * 1e9, plain * 1e9, plain / ours);
-  const bool single = std::is_same_v<real_of<T>, float>;
   bench::row(std::string("gemm ") + letter + ' ' + ta + tb + (is_one(alpha) ? "" : " scaled"), std::to_string(n) + " x " + std::to_string(n) + " x " + std::to_string(n),
-             ours, (is_complex<T> ? 8. : 2.) * n * n * n, bench::unit::flops, single ? bench::machine().flops_single : bench::machine().flops_double, remark);
+             ours, (is_complex<T> ? 8. : 2.) * n * n * n, bench::unit::flops, bench::peak<T>(), remark);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ template<class T> void row(const std::string& operation, const std::string& size
   const double bytes = double(elements * sizeof(T)), flops = double(elements) * uses * (is_complex<T> ? 8 : 2);
   if (bytes > 32e6) bench::row(operation, size, seconds, bytes, bench::unit::bytes, machine.read, remark);
   else if (!is_complex<T> && uses == 1) bench::row(operation, size, seconds, bytes, bench::unit::bytes, machine.load, remark);
-  else bench::row(operation, size, seconds, flops, bench::unit::flops, sizeof(real_of<T>) == 4 ? machine.flops_single : machine.flops_double, remark);
+  else bench::row(operation, size, seconds, flops, bench::unit::flops, bench::peak<T>(), remark);
 }
 
 // Runs work(letter, T{}) for every precision.

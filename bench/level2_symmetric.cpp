@@ -30,7 +30,7 @@ template<class T, class Symv, class Spmv, class Gemv>
 void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, const Gemv& gemv) {
   const int64_t inc = 1;
   const T one{1}, zero{};
-  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double, flops = is_complex<T> ? 8 : 2;
+  const double peak = bench::peak<T>(), flops = is_complex<T> ? 8 : 2;
   for (const int64_t n : {4, 8, 15, 16, 32, 100, 300, 1000, 4000}) {
     const std::vector<T> a(n * n, T{1}), x(n, T{1});
     std::vector<T> y(n), z(n);

@@ -12,7 +12,7 @@ namespace {
 
 template<class R, class Work> void row(const char* name, int n, double share, const Work& work) {
   bench::row(name, "n = " + std::to_string(n), bench::seconds(work), share * 5 * n * std::log2(double(n)), bench::unit::flops,
-             std::is_same_v<R, double> ? bench::machine().flops_double : bench::machine().flops_single);
+             bench::peak<R>());
 }
 
 template<class R> void codelets(const char* interleaved, const char* split, const char* real) {

@@ -48,8 +48,7 @@ template<class T, class Mine, class Plain> void measure(const std::string& name,
   const auto [ours, loops] = bench::side_by_side([&] { mine(n, a.data(), b.data()); }, [&] { plain(n, a.data(), c.data()); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f times the speed of plain loops", loops / ours);
-  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-  bench::row(name, "n = " + std::to_string(n), ours, (is_complex<T> ? 4. : 1.) * n * n * n, bench::unit::flops, peak, remark);
+  bench::row(name, "n = " + std::to_string(n), ours, (is_complex<T> ? 4. : 1.) * n * n * n, bench::unit::flops, bench::peak<T>(), remark);
 }
 
 }  // namespace

@@ -44,8 +44,7 @@ template<class T, class Routine, class Plain> void measure(const std::string& na
     const auto [ours, loops] = bench::side_by_side([&] { routine(n, a.data(), b.data(), c.data()); }, [&] { plain(n, a.data(), b.data(), d.data()); });
     char remark[64];
     std::snprintf(remark, sizeof remark, "%.2f times the speed of plain loops", loops / ours);
-    const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-    bench::row(name + ' ' + trans, "n = " + std::to_string(n), ours, products * (is_complex<T> ? 4 : 1) * n * n * (n + 1), bench::unit::flops, peak, remark);
+    bench::row(name + ' ' + trans, "n = " + std::to_string(n), ours, products * (is_complex<T> ? 4 : 1) * n * n * (n + 1), bench::unit::flops, bench::peak<T>(), remark);
   }
 }
 

@@ -36,8 +36,7 @@ template<class T, class Vector, class Dense, class Sweep> void measure(const cha
     const auto show = [&](const char* what, int64_t n, const auto& times) {
       char remark[64];
       std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
-      const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-      bench::row(std::string(type) + what + (by_rows ? " 0" : " 1"), "blocks of " + std::to_string(size), times[0], (is_complex<T> ? 8. : 2.) * values.size() * n, bench::unit::flops, peak, remark);
+      bench::row(std::string(type) + what + (by_rows ? " 0" : " 1"), "blocks of " + std::to_string(size), times[0], (is_complex<T> ? 8. : 2.) * values.size() * n, bench::unit::flops, bench::peak<T>(), remark);
     };
     show(" times vector", 1, bench::side_by_side([&] { vector(&one, &m, &m, &size, &alpha, values.data(), columns.data(), begin.data(), end.data(), x.data(), &beta, y.data()); }, [&] { plain(1); }));
     const int64_t ld = by_rows ? n : m * size;

@@ -68,7 +68,7 @@ template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, de
         char remark[60];
         std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", plain / ours);
         row(name, std::string(a.name) + (shuffled ? ", shuffled" : "") + ", n = " + std::to_string(n), ours, (is_complex<T> ? 8. : 2.) * a.size * n, unit::flops,
-            std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double, remark);
+            peak<T>(), remark);
       }
 }
 

@@ -22,8 +22,7 @@ template<class T, class Vector, class Dense> void measure(const char* type, cons
   const auto show = [&](const std::string& what, int64_t n, const auto& times) {
     char remark[64];
     std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
-    const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-    bench::row(type + what, kind, times[0], (is_complex<T> ? 8. : 2.) * size * n, bench::unit::flops, peak, remark);
+    bench::row(type + what, kind, times[0], (is_complex<T> ? 8. : 2.) * size * n, bench::unit::flops, bench::peak<T>(), remark);
   };
   const int64_t ld = by_rows ? n : rows;
   show(" times vector", 1, bench::side_by_side([&] { vector(&one, &size, &rows, &rows, &alpha, values.data(), row.data(), column.data(), &size, x.data(), y.data()); }, [&] { plain(1); }));

@@ -16,8 +16,6 @@ constexpr int64_t in_cache = 20'000, from_memory = 12'000'000;   // entries
 
 template<class T> constexpr T one{real_of<T>(1)};
 template<class T> constexpr double flops_an_entry = is_complex<T> ? 8 : 2;
-template<class T> double peak() { return std::is_same_v<real_of<T>, float> ? machine().flops_single : machine().flops_double; }
-
 std::string times(double plain, double ours, const char* what = "a plain loop") {
   char text[80];
   std::snprintf(text, sizeof text, "%5.2f times %s", plain / ours, what);

@@ -15,8 +15,7 @@ template<class T, class Routine> void measure(const std::string& name, int64_t n
                                                    [&] { gemm("N", "N", n, n, n, T{1}, a.data(), n, b.data(), n, T{}, d.data(), n); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f of a general product", share * general / mine);
-  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-  bench::row(name, "n = " + std::to_string(n), mine, share * (is_complex<T> ? 8. : 2.) * n * n * n, bench::unit::flops, peak, remark);
+  bench::row(name, "n = " + std::to_string(n), mine, share * (is_complex<T> ? 8. : 2.) * n * n * n, bench::unit::flops, bench::peak<T>(), remark);
 }
 
 }  // namespace

@@ -40,8 +40,7 @@ template<class T, class Routine> void measure(const std::string& name, double fl
   std::vector<T> a(n * n), b(m * n, one), c(m * n);
   for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = one;
   const auto [mine, memory] = bench::side_by_side([&] { routine(m, n, a.data(), b.data(), c.data()); }, [&] { pass(moves, b, c); });
-  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
-  const double amount = (is_complex<T> ? 4 : 1) * flops * m * n * n, arithmetic = amount / peak;
+  const double amount = (is_complex<T> ? 4 : 1) * flops * m * n * n, arithmetic = amount / bench::peak<T>();
   bench::row(name, "100000 x 16", mine, amount, bench::unit::flops, amount / std::max(memory, arithmetic), memory > arithmetic ? "of the limit by memory" : "of the limit by arithmetic");
 }
 

@@ -44,7 +44,7 @@ std::string times(double factor) {
 }
 
 template<class T> void rows(int32_t n) {
-  const double limit = std::is_same_v<T, cdouble> ? bench::machine().flops_double : bench::machine().flops_single;
+  const double limit = bench::peak<T>();
   const int32_t power = int32_t(std::bit_ceil(uint32_t(n)));
   const bool prime = n > 1000 && n % 2;
   transforms<T> t(n), next(prime ? power : 1);

@@ -18,9 +18,8 @@ template<class T, class Routine> void measure(const char* name, const Routine& r
       [&] { gemm("N", "N", m, n, order, one, side == 'L' ? a.data() : b.data(), m, side == 'L' ? b.data() : a.data(), order, zero, c.data(), m); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f of a general product", general / 2 / mine);
-  const double peak = std::is_same_v<real_of<T>, float> ? bench::machine().flops_single : bench::machine().flops_double;
   bench::row(std::string(name) + ' ' + side + trans, std::to_string(order) + ", " + std::to_string(free), mine, (is_complex<T> ? 4. : 1.) * order * order * free,
-             bench::unit::flops, peak, remark);
+             bench::unit::flops, bench::peak<T>(), remark);
 }
 
 }  // namespace
