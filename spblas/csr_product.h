@@ -259,7 +259,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
 
   // Dense operands: whole rows first, alpha in each entry, starting from what stands there.
-  struct scaled_products {
+  struct scaled_entries {
     const csr_product& p;
     const row& entries;
     E operator()(int64_t k) const { return (p.alpha * own(entries.values[k])) * p.x(entries.columns[k]); }
@@ -267,7 +267,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void add_whole_row(int64_t r) const {
     const row entries = a[r];
     const int64_t at = r + K.base;
-    if (entries.size > 0) y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_products{*this, entries}, y(at)));
+    if (entries.size > 0) y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_entries{*this, entries}, y(at)));
   }
   void dense_triangle(int64_t m) const {
     constexpr sum_order O = order_of(K, step::dense_taken_back);
@@ -275,7 +275,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const row entries = a[r];
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
-      const scaled_products term{*this, entries};
+      const scaled_entries term{*this, entries};
       E back{};
       const auto either = [&](int64_t k) {                  // what is taken back one by one is formed only once
         const E v = term(k);
@@ -293,7 +293,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const row entries = a[r];
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
-      const scaled_products term{*this, entries};
+      const scaled_entries term{*this, entries};
       const E value = x(at);
       E back{};
       each_entry<E>(entries.size, [&](int64_t k) {

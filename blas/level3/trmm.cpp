@@ -1,3 +1,5 @@
+// B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general products
+// by what lies beside them.
 #include "column_leaf.h"
 #include "few_by_few.h"
 #include "qor_blas_triangular.h"

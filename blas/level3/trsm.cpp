@@ -1,3 +1,5 @@
+// Solves op(A) X = alpha B or X op(A) = alpha B with A triangular, and puts X where B was: leaves solve the blocks on the
+// diagonal, general products take what lies beside them.
 #include <cfloat>
 
 #include "column_leaf.h"

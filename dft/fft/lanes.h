@@ -97,8 +97,4 @@ template<class T, direction D> ALWAYS_INLINE void store_packed(T* to, packed<T, 
 template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_one_packed(const T* from) { return {load_one(from)}; }
 template<class T, direction D> ALWAYS_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
 
-// One value for each lane from split arrays.
-template<class V> ALWAYS_INLINE planar<V> load_planar(const scalar_of<V>* re, const scalar_of<V>* im) { return {load<V>(re), load<V>(im)}; }
-template<class V> ALWAYS_INLINE void store_planar(scalar_of<V>* re, scalar_of<V>* im, planar<V> x) { store(re, x.re), store(im, x.im); }
-
 }  // namespace qor
