@@ -237,19 +237,55 @@ template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n
   }
 }
 
-template<class T>
-void gbmv(transposition op, int64_t m, int64_t n, int64_t kl, int64_t ku, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-          const T& beta, T* y, int64_t incy) {
+// Both for a narrow band and contiguous vectors: result by result, so that none is stored and loaded again. Where no column
+// has rows enough for a round, a transposed product's sums run from row to row as well. There the first column of a pair
+// takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
+template<transposition Op, class T>
+inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, const band_columns<const T>& a, const T* x, T* y) {
+  constexpr bool transposed = Op != transposition::none;
+  const factor<T> by_alpha(alpha);
+  const int64_t results = transposed ? n : a.rows, terms = transposed ? a.rows : n, before = transposed ? a.above : a.below, behind = a.above + a.below - before;
+  const int64_t next_result = transposed ? a.lda - 1 : 1, next_term = transposed ? 1 : a.lda - 1;
+  const int64_t whole = std::min(n, a.above), rest = std::max(std::min(a.rows, n) - a.below, whole);
+  const auto pair_from = [=](int64_t j) { return j + 1 == rest ? rest : j; };
+  int64_t pair = pair_from(whole);
+  const T* elements = a.a + a.above;
+  for (int64_t r = 0; r < results; ++r, elements += next_result) {
+    const int64_t first = std::max<int64_t>(0, r - before), end = std::min(terms, r + behind + 1);
+    register_of<T> sum = {};
+    if constexpr (!transposed) sum = load_one(y + r);
+    else if (r == pair) {
+      if (r + 1 < n && first < end) sum = -sum;
+      pair = pair_from(r + 2);
+    }
+#pragma GCC unroll 4
+    for (int64_t k = first; k < end; ++k) {
+      auto x_k = load_one(x + k);
+      if constexpr (!transposed) x_k = by_alpha * x_k;
+      sum = sum + detail::row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_one(elements + k * next_term);
+    }
+    store_one(y + r, transposed ? by_alpha * sum + load_one(y + r) : sum);
+  }
+}
+
+// A function for each transposition. It takes the arguments as they come, so that the export only has to jump.
+template<transposition Op, class T>
+__attribute__((noinline)) void banded(const char*, const int64_t* rows, const int64_t* columns, const int64_t* below, const int64_t* above, const T* alpha_at,
+                                      const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
+  const int64_t m = *rows, n = *columns;
   if (m <= 0 || n <= 0) return;
-  const band_columns<const T> band{a, lda, m, kl, ku};
-  const bool transposed = op != transposition::none;
+  constexpr bool transposed = Op != transposition::none, conjugates = is_complex<T> && Op == transposition::conjugated;
+  const T alpha = *alpha_at;
+  const band_columns<const T> band{a, *lda, m, *below, *above};
   const int64_t lenx = transposed ? m : n, leny = transposed ? n : m;
-  with_walks(lenx, x, incx, leny, y, incy, [&](auto x, auto y) __attribute__((always_inline)) {
-    scale(leny, beta, y);
+  with_walks(lenx, x, *incx, leny, y, *incy, [=]<class X>(X x, auto y) __attribute__((always_inline)) {
+    scale(leny, *beta, y);
     if (is_zero(alpha)) return;
-    if (!transposed) add_band(n, alpha, band, x, y);
-    else if (is_complex<T> && op == transposition::conjugated) add_band_dots<is_complex<T>>(n, alpha, band, x, y);
-    else add_band_dots<false>(n, alpha, band, x, y);
+    constexpr int narrow = !is_complex<T> || (is_wide<T> && conjugates) ? 8 : transposed ? 4 : 0;
+    if constexpr (narrow > 0 && std::is_same_v<X, contiguous<const T>>)
+      if (std::min(m, band.below + band.above + 1) < narrow) return add_narrow_band<Op>(n, alpha, band, x.at, y.at);
+    if constexpr (!transposed) add_band(n, alpha, band, x, y);
+    else add_band_dots<conjugates>(n, alpha, band, x, y);
   });
 }
 
@@ -377,7 +413,10 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
                               const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
                               const int64_t* incy) {                                                                                \
-    gbmv(transposition_of(*trans), *m, *n, *kl, *ku, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                   \
+    const auto op = transposition_of(*trans);                                                                                       \
+    (op == transposition::none ? banded<transposition::none, T>                                                                     \
+     : op == transposition::transposed || !is_complex<T> ? banded<transposition::transposed, T>                                     \
+                                                         : banded<transposition::conjugated, T>)(trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy); \
   }
 FOR_ALL(GENERAL)
 
