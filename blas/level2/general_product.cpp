@@ -258,12 +258,12 @@ inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, c
       if (r + 1 < n && first < end) sum = -sum;
       pair = pair_from(r + 2);
     }
-#pragma GCC unroll 4
-    for (int64_t k = first; k < end; ++k) {
+    detail::up_to<7>(end - first, [&](int64_t k) __attribute__((always_inline)) {
+      k += first;
       auto x_k = load_one(x + k);
       if constexpr (!transposed) x_k = by_alpha * x_k;
       sum = sum + detail::row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_one(elements + k * next_term);
-    }
+    });
     store_one(y + r, transposed ? by_alpha * sum + load_one(y + r) : sum);
   }
 }
@@ -283,7 +283,7 @@ __attribute__((noinline)) void banded(const char*, const int64_t* rows, const in
     if (is_zero(alpha)) return;
     constexpr int narrow = !is_complex<T> || (is_wide<T> && conjugates) ? 8 : transposed ? 4 : 0;
     if constexpr (narrow > 0 && std::is_same_v<X, contiguous<const T>>)
-      if (std::min(m, band.below + band.above + 1) < narrow) return add_narrow_band<Op>(n, alpha, band, x.at, y.at);
+      if (std::min(lenx, band.below + band.above + 1) < narrow) return add_narrow_band<Op>(n, alpha, band, x.at, y.at);
     if constexpr (!transposed) add_band(n, alpha, band, x, y);
     else add_band_dots<conjugates>(n, alpha, band, x, y);
   });

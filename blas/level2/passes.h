@@ -97,6 +97,12 @@ template<int N, class Work> inline __attribute__((always_inline)) void repeat(co
   all(std::make_integer_sequence<int, N>{});
 }
 
+// work(0) .. work(count-1), at most N of them: a short loop takes longer to set up than to run.
+template<int N, class Work> inline __attribute__((always_inline)) void up_to(int64_t count, const Work& work) {
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { ((I < count && (work(I), true)) && ...); };
+  all(std::make_integer_sequence<int, N>{});
+}
+
 struct nothing {};                                   // in place of y: a pass without an update; of x: one without sums
 struct no_factor {
   template<class T> explicit no_factor(T) {}

@@ -96,7 +96,22 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     }
   }
 
+  // Too few rows for a round in every column: each sum takes them one by one.
+  void multiply_by_short_rows() const {
+    for (int64_t s = 0; s < n; ++s) {
+      const int64_t j = at(s);
+      const T* const a = column(j);
+      auto sum = load_one(&x[j]);
+      if (!unit) sum = load_one(a + j) * sum;
+      const int64_t i = first(j);
+      detail::up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + load_one(a + i + k) * load_one(&x[i + k]); });
+      store_one(&x[j], sum);
+    }
+  }
+
   void by_rows() const {
+    if constexpr (!Solves && !is_complex<T> && unit_stride)
+      if (k < 8) return multiply_by_short_rows();
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
     int64_t s = 0;
@@ -105,14 +120,8 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     else if constexpr (!Solves)                        // columns with k rows beside the diagonal come first
       for (; s + 2 <= n - k; s += 2) {
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
-        if (!is_complex<T> && k < 8) {                 // sums without a round go abreast
-          const terms_abreast<products<T>, 2> terms{{{column(j) + from_j, &x[from_j]}, {column(i) + from_i, &x[from_i]}}};
-          const auto both = ordered_sum<running>(k, terms, abreast<T, 2>{start(j), start(i)});
-          x[j] = both.each[0], x[i] = both.each[1];
-        } else {
-          x[j] = gathered<leading<T>>(j, from_j, from_j + k, start(j));
-          x[i] = gathered<trailing<T>>(i, from_i, from_i + k, start(i));
-        }
+        x[j] = gathered<leading<T>>(j, from_j, from_j + k, start(j));
+        x[i] = gathered<trailing<T>>(i, from_i, from_i + k, start(i));
       }
     else {                                             // they come last, and the second of a pair needs the first
       for (const int64_t shorter = std::min(n, k); s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
