@@ -125,8 +125,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         total[c] = start;
       }
       for (; rows >= L; rows -= L) {
-        if (M.far && rows % (64 / sizeof(T)) < L)
-          for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + rows - 2048 / int(sizeof(T)));
+        if (M.far && rows % (64 / sizeof(T)) < L) {    // towards the far end, the last rows of the columns before these
+          const int64_t ahead = rows - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
+          for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
+        }
         const detail::row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
         for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
       }
