@@ -1,28 +1,36 @@
 #include "bench.h"
 
-#include "blas/level2/level2.h"
+#include "blas/level2/columns.h"
+#include "blas/level2/vectors.h"
 #include "qor_blas_level2.h"
 
 using namespace qor;
 
 namespace {
 
-// y := alpha A x + beta y column by column, as anyone would write it. `column(j)[i]` is element (i, j).
-template<class T, class Columns> inline void plain_columns(bool upper, int64_t n, const T& alpha, const Columns& column, const T* x, const T& beta, T* y) {
-  for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : beta * y[i];
-  for (int64_t j = 0; j < n; ++j) {
-    const T t = alpha * x[j], *const a = column(j);
-    T sum{};
-    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) y[i] += t * a[i], sum += conj(a[i]) * x[i];
-    y[j] = y[j] + real(a[j]) * t + alpha * sum;
-  }
+// y := alpha A x + beta y column by column, as anyone would write it, with the arguments of the routines. A column's element
+// `column(j)[i]` is that of row i.
+template<class T, class Columns>
+inline void plain_columns(int64_t n, const T& alpha, const Columns& column, const T* x, int64_t incx, const T& beta, T* y, int64_t incy) {
+  with_walks(n, x, incx, n, y, incy, [=, upper = column.stored == triangle::upper](auto x, auto y) {
+    if (!is_one(beta)) for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : beta * y[i];
+    for (int64_t j = 0; j < n; ++j) {
+      const T t = alpha * x[j], *const a = column(j);
+      T sum{};
+      for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) y[i] += t * a[i], sum += conj(a[i]) * x[i];
+      y[j] = y[j] + real(a[j]) * t + alpha * sum;
+    }
+  });
 }
-template<class T> __attribute__((noinline)) void plain_full(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const T* beta, T* y) {
-  plain_columns(*uplo == 'U', *n, *alpha, [=, step = *lda](int64_t j) { return a + j * step; }, x, *beta, y);
+template<class T>
+__attribute__((noinline)) void plain_full(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,
+                                          const T* beta, T* y, const int64_t* incy) {
+  plain_columns(*n, *alpha, full_columns<const T>{a, *lda, *n, triangle_of(*uplo)}, x, *incx, *beta, y, *incy);
 }
-template<class T> __attribute__((noinline)) void plain_packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const T* beta, T* y) {
-  const bool upper = *uplo == 'U';
-  plain_columns(upper, *n, *alpha, [=, n = *n](int64_t j) { return ap + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }, x, *beta, y);
+template<class T>
+__attribute__((noinline)) void plain_packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y,
+                                            const int64_t* incy) {
+  plain_columns(*n, *alpha, packed_columns<const T>{ap, *n, triangle_of(*uplo)}, x, *incx, *beta, y, *incy);
 }
 
 // Beside general products of the same order, which count as many operations, and beside plain loops.
@@ -37,10 +45,9 @@ void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, cons
     char remark[64];
     const auto general = [&] { gemv("N", &n, &n, &one, a.data(), &n, x.data(), &inc, &zero, z.data(), &inc); };
     for (const char* uplo : {"U", "L"}) {
-      const auto times = bench::side_by_side([&] { symv(uplo, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); },
-                                             [&] { spmv(uplo, &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }, general,
-                                             [&] { plain_full(uplo, &n, &one, a.data(), &n, x.data(), &zero, y.data()); },
-                                             [&] { plain_packed(uplo, &n, &one, a.data(), x.data(), &zero, y.data()); });
+      const auto full = [&](auto routine) { return [&, routine] { routine(uplo, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); }; };
+      const auto packed = [&](auto routine) { return [&, routine] { routine(uplo, &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }; };
+      const auto times = bench::side_by_side(full(symv), packed(spmv), general, full(plain_full<T>), packed(plain_packed<T>));
       const double bytes = n * (n + 1) / 2 * sizeof(T);
       for (const int packed : {0, 1}) {
         std::snprintf(remark, sizeof remark, "%.2f of GEMV, plain loop: %.2f times as long", times[2] / times[packed], times[3 + packed] / times[packed]);
