@@ -258,11 +258,11 @@ inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, c
       if (r + 1 < n && first < end) sum = -sum;
       pair = pair_from(r + 2);
     }
-    detail::up_to<7>(end - first, [&](int64_t k) __attribute__((always_inline)) {
+    up_to<7>(end - first, [&](int64_t k) __attribute__((always_inline)) {
       k += first;
       auto x_k = load_one(x + k);
       if constexpr (!transposed) x_k = by_alpha * x_k;
-      sum = sum + detail::row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_one(elements + k * next_term);
+      sum = sum + row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_one(elements + k * next_term);
     });
     store_one(y + r, transposed ? by_alpha * sum + load_one(y + r) : sum);
   }
@@ -315,15 +315,15 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
   const T* const columns[] = {a, a + lda};
   const factor<T> factors[] = {factor<T>(t[0]), factor<T>(t[1])};
   const asking_ahead<T, 2> ahead(0, m, lda);
-  V straight[2][2] = {}, crossed[2][2] = {};           // registers of rows go to two sums in turn, those after the last block to the first
+  dot_in_parts<T> sums[2][2];                          // registers of rows go to two sums in turn, those after the last block to the first
   const auto add = [&](int64_t k, int turn) __attribute__((always_inline)) {
     const V x_k = load<V>(x + k);
     V y_k = load<V>(y + k);
 #pragma GCC unroll 2
     for (int c = 0; c < 2; ++c) {
-      const V column = load<V>(columns[c] + k), swapped = swap_parts(column);
-      y_k = subtract_add(y_k + factors[c].re * column, factors[c].im * swapped);
-      straight[c][turn] = straight[c][turn] + column * x_k, crossed[c][turn] = crossed[c][turn] + swapped * x_k;
+      const V column = load<V>(columns[c] + k);
+      y_k = subtract_add(y_k + factors[c].re * column, factors[c].im * swap_parts(column));
+      sums[c][turn].add(column, x_k);
     }
     store(y + k, y_k);
   };
@@ -336,12 +336,11 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
   for (; k + L <= m; k += L) add(k, 0);
   for (int c = 0; c < 2; ++c) {
     if (k < m) {                                       // a last single value's product is formed first
-      const V column = load_one(columns[c] + k), x_k = load_one(x + k);
+      const V column = load_one(columns[c] + k);
       store_one(y + k, load_one(y + k) + factors[c] * column);
-      straight[c][0] = straight[c][0] + column * x_k, crossed[c][0] = crossed[c][0] + swap_parts(column) * x_k;
+      sums[c][0].add(column, load_one(x + k));
     }
-    const T u = join_lanes<join::halves, T, L>(straight[c][0] + straight[c][1]), v = join_lanes<join::halves, T, L>(crossed[c][0] + crossed[c][1]);
-    dots[c] = {0 + (u.re + u.im), 0 - (v.re - v.im)};
+    dots[c] = (sums[c][0] + sums[c][1]).template joined<true>();
   }
 }
 

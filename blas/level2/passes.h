@@ -59,7 +59,7 @@ template<class R> struct open_sum<complex_value<R>> {
   register_of<complex_value<R>> by_re = {}, by_im = {};
 };
 
-namespace detail {
+// What the passes are made of, for loops that are none.
 
 // One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
 template<class T, bool Conjugate> struct row_factor {
@@ -81,12 +81,8 @@ template<class R, bool Conjugate> struct row_factor<complex_value<R>, Conjugate>
 
 // v is made here: neither made again at its next use nor put off to the last one.
 template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
-template<bool Once, class V> inline V loaded(V v) {
-  if constexpr (Once) settle(v);
-  return v;
-}
 
-template<bool Minus, class V> inline void add(V& sum, const V& term) {
+template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
   if constexpr (Minus) sum = sum - term;
   else sum = sum + term;
 }
@@ -101,6 +97,27 @@ template<int N, class Work> inline __attribute__((always_inline)) void repeat(co
 template<int N, class Work> inline __attribute__((always_inline)) void up_to(int64_t count, const Work& work) {
   const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { ((I < count && (work(I), true)) && ...); };
   all(std::make_integer_sequence<int, N>{});
+}
+
+// A complex dot product as level 1 forms it: the products of like parts and those of unlike ones are summed apart.
+template<class T> struct dot_in_parts {
+  using V = register_of<T>;
+  V like = {}, unlike = {};
+  void add(const V& a, const V& x) { accumulate<false>(like, a * x), accumulate<false>(unlike, swap_parts(a) * x); }
+  template<bool Conjugate> T joined() const {
+    constexpr int L = lanes_per_register<T>;
+    const T u = join_lanes<join::halves, T, L>(like), v = join_lanes<join::halves, T, L>(unlike);
+    if constexpr (Conjugate) return {0 + (u.re + u.im), 0 - (v.re - v.im)};
+    else return {0 + (u.re - u.im), 0 + (v.re + v.im)};
+  }
+  friend dot_in_parts operator+(const dot_in_parts& a, const dot_in_parts& b) { return {a.like + b.like, a.unlike + b.unlike}; }
+};
+
+namespace detail {
+
+template<bool Once, class V> inline V loaded(V v) {
+  if constexpr (Once) settle(v);
+  return v;
 }
 
 struct nothing {};                                   // in place of y: a pass without an update; of x: one without sums
@@ -123,10 +140,10 @@ template<manner M, class T, int K> inline void update_row(register_of<T>& y, con
     V terms = t[0] * a[0];
 #pragma GCC unroll 8
     for (int c = 1; c < K; ++c) terms = terms + t[c] * a[c];
-    add<M.minus>(y, terms);
+    accumulate<M.minus>(y, terms);
   } else {
 #pragma GCC unroll 8
-    for (int c = 0; c < K; ++c) add<M.minus>(y, t[c] * a[c]);
+    for (int c = 0; c < K; ++c) accumulate<M.minus>(y, t[c] * a[c]);
   }
 }
 
@@ -203,7 +220,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
         for (int c = 0; c < K; ++c)
 #pragma GCC unroll 4
           for (int r = 0; r < R; ++r) {
-            add<M.minus>(row[r], factors[c] * load_rows<W>(columns[c], k + r * W));
+            accumulate<M.minus>(row[r], factors[c] * load_rows<W>(columns[c], k + r * W));
             settle(row[r]);
           }
 #pragma GCC unroll 4
@@ -218,8 +235,8 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     const auto collect = [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
 #pragma GCC unroll 8
       for (int c = 0; c < K; ++c) {
-        if constexpr (is_complex<T>) add<M.minus>(total[c].by_re, x.re * column[c]), add<M.minus>(total[c].by_im, x.im * column[c]);
-        else add<M.minus>(total[c].lanes, x * column[c]);
+        if constexpr (is_complex<T>) accumulate<M.minus>(total[c].by_re, x.re * column[c]), accumulate<M.minus>(total[c].by_im, x.im * column[c]);
+        else accumulate<M.minus>(total[c].lanes, x * column[c]);
       }
     };
     for (; k + L <= rows; k += L) rows_at(k, whole, collect);
@@ -233,7 +250,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
       for (; k < end; k += size)
         repeat<size / L>([&](auto v) __attribute__((always_inline)) {
           rows_at(k + v * L, whole, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
-            (add<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
+            (accumulate<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
           });
         });
       ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
@@ -247,10 +264,10 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
       for (; k + W <= rows; k += W)
         rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
           V products[K] = {x * column[C]...};
-          for (int i = 0; i < W; ++i) ((add<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
+          for (int i = 0; i < W; ++i) ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
         });
     for (; k < rows; ++k)
-      rows_at(k, single, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) { (add<M.minus>(total[C], x * column[C]), ...); });
+      rows_at(k, single, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], x * column[C]), ...); });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 }

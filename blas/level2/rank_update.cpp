@@ -152,8 +152,8 @@ template<class T> struct part {
   column_walk<T> a;
 };
 
-// Runs group(j, K) for four columns or two from j on, if there are as many; where it refuses, group(j, 1) for two.
-template<bool Fours, class Group> inline __attribute__((always_inline)) void in_groups(int64_t n, const Group& group) {
+// Offers group(j, K) four columns or two from j on, if there are as many; where it refuses, it gets two one by one.
+template<bool Fours, class Group> inline __attribute__((always_inline)) void offer_groups(int64_t n, const Group& group) {
   constexpr std::integral_constant<int, 2> two;
   constexpr std::integral_constant<int, 1> one;
   for (int64_t j = 0; j < n;) {
@@ -172,8 +172,8 @@ template<int K, bool Upper, class X, int Vectors, class Element>
 inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&x)[Vectors], const Element& element) {
   decltype(load_each<1>(x, 0)) row[K];
   for (int r = 0; r < K; ++r) row[r] = load_each<1>(x, own + r);
-  detail::repeat<K>([&](auto c) __attribute__((always_inline)) {
-    detail::repeat<K>([&](auto r) __attribute__((always_inline)) {
+  repeat<K>([&](auto c) __attribute__((always_inline)) {
+    repeat<K>([&](auto r) __attribute__((always_inline)) {
       if constexpr (Upper ? r <= c : r >= c) element(r, c, row[r]);
     });
   });
@@ -182,7 +182,7 @@ inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&
 template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of<T> alpha, X x, bool skips_zeros) {
   const int64_t n = p.n, outer = p.outer, order = n + outer;
   column_walk<T> a = p.a;
-  in_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
+  offer_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;       // the first row of the square on the diagonal
     columns<k, product_with<T, X>, X, 1> all;
     all.x[0] = x;
@@ -230,7 +230,7 @@ template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(
   const int64_t n = p.n, outer = p.outer, order = n + outer;
   const T alpha = alpha_at;
   column_walk<T> a = p.a;
-  in_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
+  offer_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;
     columns<k, two_products<(pairs && k > 1) ? joins::together : usual, T>, X, 2> all;
     all.x[0] = x, all.x[1] = y;

@@ -62,20 +62,20 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       const V both = N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
       return chosen<Lanes>(both, other);
     } else {
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) {
+      repeat<L>([&](auto q) __attribute__((always_inline)) {
         if constexpr (Lanes >> q & 1) other = _mm_insert_ps(other, v(q), N << 6 | q << 4);
       });
       return other;
     }
   }
   static __attribute__((always_inline)) void join_four(const V (&by_lanes)[4], V (&sum)[registers]) {
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) { sum[i] = joined_each<T>(by_lanes + i * L); });
+    repeat<registers>([&](auto i) __attribute__((always_inline)) { sum[i] = joined_each<T>(by_lanes + i * L); });
   }
 
   // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter stands for
   // into these lanes of `others`.
   template<four_sums S, int I, int First, int End, class Term> static __attribute__((always_inline)) void add_terms(V& total, const Term& term) {
-    detail::repeat<End - First>([&](auto step) __attribute__((always_inline)) {
+    repeat<End - First>([&](auto step) __attribute__((always_inline)) {
       constexpr int at = First + step;
       constexpr auto lanes_of = [](char what) {
         unsigned lanes = 0;
@@ -84,7 +84,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       };
       constexpr unsigned all = (1 << L) - 1;
       V next = (V)broadcast(real_of<T>(-0.));                 // changes no sum
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) {
+      repeat<L>([&](auto q) __attribute__((always_inline)) {
         constexpr char what = S.terms[I * L + q][at];
         constexpr unsigned lanes = lanes_of(what);
         if constexpr (what != ' ' && lanes % (1 << q) == 0) next = term.template operator()<what, I, lanes>(next);
@@ -102,14 +102,14 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
     V a[4][registers], products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
     T t[4];
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) __attribute__((always_inline)) {
       const V own_x = load_rows<L>(x, j + i * L);
-      const detail::row_factor<T, is_complex<T>> by_x(own_x);
+      const row_factor<T, is_complex<T>> by_x(own_x);
       own_t[i] = factor<T>(alpha) * own_x;
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
+      repeat<4>([&](auto c) __attribute__((always_inline)) {
         a[c][i] = load<V>(at[c] + j + i * L), products[c][i] = by_x * a[c][i];
       });
-      detail::repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
+      repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
     });
     const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
       const auto of_column = [&](int c) __attribute__((always_inline)) { return factor<T>(t[c]) * a[c][I]; };
@@ -118,7 +118,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       else if constexpr (What == 's') term = factor<T>(alpha) * sum[I];
       else if constexpr (What == 'd' || What == 'm') {
         V diagonal = a[I * L][I];
-        detail::repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
+        repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
         if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
         term = diagonal * own_t[I];
         if constexpr (What == 'm') term = term + (L == 4 ? chosen<0b1100>(of_column(2), of_column(0)) : of_column(I * L));
@@ -135,7 +135,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       }
     };
     constexpr int rows_wait = B.rows.position('s'), sums_wait = B.sums.position('s');
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) __attribute__((always_inline)) {
       add_terms<B.rows, i, 0, rows_wait>(rows[i], of_row);
       add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
@@ -146,7 +146,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       if constexpr (B.outside == B.one) last_rows<B, 1>(first, 0, outside, t, joined);
       else outside_in_fours<B>(first, end, outside, t, joined);
     }
-    detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) __attribute__((always_inline)) {
       add_terms<B.sums, i, sums_wait, B.sums.length()>(sum[i], of_sum);
       add_terms<B.rows, i, rows_wait, B.rows.length()>(rows[i], of_row);
       store_rows<L>(y, j + i * L, rows[i]);
@@ -167,13 +167,13 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     for (int64_t k = 0; k < rows; k += L) {
       if constexpr (Far)
         if (k % (64 / int(sizeof(T))) == 0) for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
-      const detail::row_factor<T, is_complex<T>> by_x(load_rows<L>(own_x, k));
+      const row_factor<T, is_complex<T>> by_x(load_rows<L>(own_x, k));
       const V old = load_rows<L>(own_y, k);
       V row = old;
-      detail::repeat<4>([&](auto turn) __attribute__((always_inline)) {
+      repeat<4>([&](auto turn) __attribute__((always_inline)) {
         constexpr int c = B.turn[turn];
         V own = load_rows<L>(columns[c], k);
-        detail::settle(own);
+        settle(own);
         lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
       });
@@ -196,9 +196,9 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   template<block_rule B, int Rows>
   __attribute__((always_inline)) void last_rows(int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
     const auto rows_of = [](const T* v) __attribute__((always_inline)) { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
-    const detail::row_factor<T, is_complex<T>> by_x(rows_of(&x[r]));
+    const row_factor<T, is_complex<T>> by_x(rows_of(&x[r]));
     V old = load_one(&y[r]), terms[4], products[4];             // these rows may just have been stored one by one
-    detail::repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
+    repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
     for (int c = 0; c < 4; ++c) {
       const V own = rows_of(a[c] + k);
       terms[c] = factor<T>(t[c]) * own, products[c] = by_x * own;
@@ -208,8 +208,8 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
                                         : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3];
     if constexpr (Rows > 1) store(&y[r], ((f64x2)rows)[0]);
     if constexpr (Rows != 2) store_one(&y[r + Rows - 1], Rows == 1 ? rows : upper_half(rows));
-    detail::repeat<Rows>([&](auto row) __attribute__((always_inline)) {
-      detail::repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<Rows>([&](auto row) __attribute__((always_inline)) {
+      repeat<registers>([&](auto i) __attribute__((always_inline)) {
         s[i] = s[i] + across<row, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return products[i * L + q]; }, V{});
       });
     });
@@ -220,15 +220,15 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   __attribute__((always_inline)) void outside_in_fours(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
     if constexpr (B.order.lanes < L) {                  // strided vectors, row by row
       T sums[4];
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { sums[c] = lane<T, L>(s[c / L], c % L); });
+      repeat<4>([&](auto c) __attribute__((always_inline)) { sums[c] = lane<T, L>(s[c / L], c % L); });
       update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(end - first, a, t, from(y, first), from(x, first), sums);
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(s[c / L], c % L, sums[c]); });
+      repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(s[c / L], c % L, sums[c]); });
       return;
     }
     const int64_t whole = B.outside == B.fill_registers ? end : first + (end - first) / L * L;
     if (first < whole) {
       V lanes[4];
-      detail::repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
+      repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
       rows_outside<B>(first, whole - first, a, t, lanes);
       join_four(lanes, s);
     }
@@ -272,7 +272,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
         T* const own_y = &y[first + whole];
         const V x_rows = load_up_to(&x[first + whole], Rows), old = load_up_to(own_y, Rows);
         V terms[4], products[4];
-        detail::repeat<4>([&](auto c) __attribute__((always_inline)) {
+        repeat<4>([&](auto c) __attribute__((always_inline)) {
           const V column_rows = load_up_to(a[c] + whole, Rows);
           terms[c] = factor<T>(t[c]) * column_rows, products[c] = column_rows * x_rows;
           lanes[c] = lanes[c] + (Rows == 4 && c < 2 ? chosen<0b0011>(products[c], zeros) : Rows == 2 && c >= 2 ? zeros : products[c]);

@@ -104,7 +104,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
       auto sum = load_one(&x[j]);
       if (!unit) sum = load_one(a + j) * sum;
       const int64_t i = first(j);
-      detail::up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + load_one(a + i + k) * load_one(&x[i + k]); });
+      up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + load_one(a + i + k) * load_one(&x[i + k]); });
       store_one(&x[j], sum);
     }
   }
@@ -170,25 +170,19 @@ template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, stri
     return lane<T, L>(sum, 0);
   }
   const T* const x = from_x.first;
-  if (!is_wide<T> && n >= 32) return dot<Conjugate>(n, a, 1, x, 1);
-  V by_re = {}, by_im = {};
+  if (!is_wide<T> && n >= 32) return qor::dot<Conjugate>(n, a, 1, x, 1);
+  dot_in_parts<T> dot;
   int64_t k = 0;
-  const auto add = [](V& by_re, V& by_im, const V& a, const V& x) { by_re = by_re + real_twice(x) * a, by_im = by_im + imag_twice(x) * a; };
   if constexpr (is_wide<T>) {                          // two sums in turn
-    V odd_by_re = {}, odd_by_im = {};
-    for (; k + 2 <= n; k += 2) {
-      add(by_re, by_im, load<V>(a + k), load<V>(x + k));
-      add(odd_by_re, odd_by_im, load<V>(a + k + 1), load<V>(x + k + 1));
-    }
-    if (k < n) add(by_re, by_im, load<V>(a + k), load<V>(x + k));
-    by_re = by_re + odd_by_re, by_im = by_im + odd_by_im;
+    dot_in_parts<T> odd;
+    for (; k + 2 <= n; k += 2) dot.add(load<V>(a + k), load<V>(x + k)), odd.add(load<V>(a + k + 1), load<V>(x + k + 1));
+    if (k < n) dot.add(load<V>(a + k), load<V>(x + k));
+    dot = dot + odd;
   } else {
-    for (; k + L <= n; k += L) add(by_re, by_im, load<V>(a + k), load<V>(x + k));
-    if (k < n) add(by_re, by_im, load_one(a + k), load_one(x + k));
+    for (; k + L <= n; k += L) dot.add(load<V>(a + k), load<V>(x + k));
+    if (k < n) dot.add(load_one(a + k), load_one(x + k));
   }
-  const T u = join_lanes<join::halves, T, L>(by_re), v = join_lanes<join::halves, T, L>(by_im);
-  if constexpr (Conjugate) return {0 + (u.re + v.im), 0 - (u.im - v.re)};
-  else return {0 + (u.re - v.im), 0 + (u.im + v.re)};
+  return dot.template joined<Conjugate>();
 }
 
 template<bool Solves, transposition Op, triangle Stored, class T>

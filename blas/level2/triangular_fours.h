@@ -129,8 +129,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           const int64_t ahead = rows - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
           for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
         }
-        const detail::row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
-        for (int c = 0; c < K; ++c) detail::add<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
+        const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
+        for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
       }
       for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
     }
@@ -149,11 +149,11 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     unit ? multiply_own<OfUnit, true>(g, t, result) : multiply_own<OfStored, false>(g, t, result);
   }
   template<product_order O, bool Unit> static void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) {
-    detail::repeat<4>([&](auto i) {
+    repeat<4>([&](auto i) {
       constexpr int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
       T term[count];
       term[0] = Unit ? t[i] : g(i, i) * t[i];
-      detail::repeat<count - 1>([&](auto d) { term[d + 1] = g(i, i + (d + 1) * away) * t[i + (d + 1) * away]; });
+      repeat<count - 1>([&](auto d) { term[d + 1] = g(i, i + (d + 1) * away) * t[i + (d + 1) * away]; });
       if constexpr (count == 1) result[i] = term[0];
       else if constexpr (count == 2) result[i] = term[0] + term[1];
       else if constexpr (count == 3) result[i] = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
@@ -168,9 +168,9 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
   template<solution_order O, bool Unit> static void solve_own(const group<4>& g, T (&t)[4]) {
     constexpr auto place = [](int turn) { return towards_end ? 3 - turn : turn; };
-    detail::repeat<4>([&](auto turn) {
+    repeat<4>([&](auto turn) {
       constexpr int i = place(turn);
-      detail::repeat<turn>([&](auto q) {
+      repeat<turn>([&](auto q) {
         constexpr int k = place(turn == 3 ? O.three[q] : turn == 2 ? O.two[q % 2] : 0);
         t[i] = t[i] - g(i, k) * t[k];
       });
