@@ -281,6 +281,7 @@ __attribute__((noinline)) void banded(const char*, const int64_t* rows, const in
   with_walks(lenx, x, *incx, leny, y, *incy, [=]<class X>(X x, auto y) __attribute__((always_inline)) {
     scale(leny, *beta, y);
     if (is_zero(alpha)) return;
+    // With fewer terms no sum goes in rounds. Complex columns that reach their rows gain nothing by it.
     constexpr int narrow = !is_complex<T> || (is_wide<T> && conjugates) ? 8 : transposed ? 4 : 0;
     if constexpr (narrow > 0 && std::is_same_v<X, contiguous<const T>>)
       if (std::min(lenx, band.below + band.above + 1) < narrow) return add_narrow_band<Op>(n, alpha, band, x.at, y.at);
