@@ -10,7 +10,7 @@ namespace {
 
 // C := alpha op(A) op(B)' + beta C with B = A, or with conj(alpha) op(B) op(A)' added, on one triangle.
 template<bool Hermitian, bool Two, class T, class S, class R>
-__attribute__((noinline)) void plain_update(const char* uplo, const char* trans, const int64_t* order, const int64_t* depth, const S* factor, const T* a, const int64_t* lda,
+__attribute__((noipa)) void plain_update(const char* uplo, const char* trans, const int64_t* order, const int64_t* depth, const S* factor, const T* a, const int64_t* lda,
                                             const T* b, const int64_t* ldb, const R* scale, T* c, const int64_t* ldc) {
   const int64_t n = *order, k = *depth, la = *lda, lb = *ldb, lc = *ldc;
   const S alpha = *factor, second = conj_if<Hermitian>(alpha);

@@ -8,34 +8,58 @@
 namespace qor {
 namespace {
 
-// W := alpha op(A) op(B)' for a few rows.
-template<bool Hermitian, class T>
-void small_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* w) requires is_complex<T> {
-  const bool turns = Hermitian && !plain;
-  small_operand<T> x, y;
-  x.lay_out(plain, n, k, a, lda, scaled<T>(turns ? conj(alpha) : alpha));
-  y.lay_out(plain, n, k, b, ldb, unchanged<T>{});
-  small_part_of<Hermitian>(false, elements_of::rectangle, n, n, k, +x, +y, w, n, small_ending<T>(T{}, false, turns));
-}
+#define ARGUMENTS(T, S)                                                                                                      \
+  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const T *alpha, const T *a, const int64_t *lda,   \
+      const T *b, const int64_t *ldb, const S *beta, T *c, const int64_t *ldc
+#define PASSED uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc
 
-// The same for real numbers, whose sums in so small a product are straight. Only a transposed A adds the first four rows of
-// the last column, if their number is odd, by lanes.
-template<bool, class R>
-void small_square(bool plain, int64_t n, int64_t k, const R& alpha, const R* a, int64_t lda, const R* b, int64_t ldb, R* w) requires (!is_complex<R>) {
-  using V = register_of<R>;
-  small_operand<R> x, y;
-  x.lay_out(plain, n, k, a, lda, unchanged<R>{});
-  y.lay_out(plain, n, k, b, ldb, scaled<R>(plain ? alpha : 1));
-  const auto part = [&, by = broadcast(plain ? 1 : alpha)](int64_t i, int64_t j, int64_t rows, int64_t columns, adding how) {
-    small_product<false>(elements_of::rectangle, rows, columns, k, x + i, y + j, w + i + j * n, n, how, [by](const V&, const V& sum) { return by * sum; });
-  };
-  const int64_t last = plain ? n : n / 2 * 2;
-  part(0, 0, n, last, adding::straight);
-  if (last < n) part(0, last, 4, 1, adding::by_lanes), part(4, last, n - 4, 1, adding::straight);
-}
+// Orders four to eight, in which decisions and calls would take as long as the products: the compiler knows the order, and the
+// arguments pass through as they came.
+template<class T, bool Hermitian> struct few_rows {
+  template<int N, class S> static void run(ARGUMENTS(T, S)) {
+    (void)n;
+    using V = register_of<T>;
+    constexpr auto all = elements_of::rectangle;
+    const int64_t depth = *k, ld = *ldc;
+    const bool plain = same_letter(*trans, 'N');
+    small_operand<T> x, y;
+    alignas(16) T w[N * N + lanes_per_register<T>];
+    if constexpr (is_complex<T>) {
+      const bool turns = Hermitian && !plain;
+      x.lay_out(plain, N, depth, a, *lda, scaled<T>(turns ? conj(*alpha) : *alpha));
+      y.lay_out(plain, N, depth, b, *ldb, unchanged<T>{});
+      small_part_of<Hermitian, N>(false, all, N, N, depth, +x, +y, w, N, small_ending<T>(T{}, false, turns));
+    } else {
+      // Sums are straight, and alpha enters where a general product has it. Only a transposed A adds the first four rows of the
+      // last column, if their number is odd, by lanes.
+      constexpr bool panels = N >= precision<T>.nr;
+      x.lay_out(plain, N, depth, a, *lda, scaled<T>(panels ? *alpha : 1));
+      y.lay_out(plain, N, depth, b, *ldb, scaled<T>(plain && !panels ? *alpha : 1));
+      const auto by = [f = broadcast(plain || panels ? 1 : *alpha)](const V&, const V& sum) { return f * sum; };
+      small_product<false, adding::straight, N>(all, N, N, depth, +x, +y, w, N, by);
+      if (N % 2 == 1 && !plain) small_product<false, adding::by_lanes, 1>(all, 4, 1, depth, +x, y + (N - 1), w + (N - 1) * N, N, by);
+    }
+    asm("" : "+m"(w));                                            // or the compiler keeps it in registers, of which there are too few
+    const S keep = *beta;
+    const bool clears = is_zero(keep), stays = !is_complex<T> && is_one(keep);
+    const auto add = [&](int i, int j) __attribute__((always_inline)) {
+      T& to = c[i + j * ld];
+      T old = clears ? T{} : stays ? to : keep * to;
+      const T there = w[i + j * N], mirror = conj_if<Hermitian>(w[j + i * N]);
+      if constexpr (Hermitian)
+        if (i == j) return void(to = {old.re + (there.re + there.re), 0});
+      to = (old + there) + mirror;
+    };
+    const bool upper = triangle_of(*uplo) == triangle::upper;
+#pragma GCC unroll 8
+    for (int j = 0; j < N; ++j)
+#pragma GCC unroll 8
+      for (int i = 0; i <= j; ++i) upper ? add(i, j) : add(j, i);
+  }
+};
 
-template<class T, bool Hermitian, class S>
-void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
+template<class T, bool Hermitian, class S> __attribute__((noinline))
+void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
              T* c, int64_t ldc) {
   if (n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta))) return;
   if (is_complex<T> || !is_one(beta)) scale_triangle<Hermitian>(half, n, beta, c, ldc);
@@ -67,11 +91,9 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   const auto product = [&](int64_t rows, int64_t columns, const T& factor, const T* x, int64_t ldx, const T* y, int64_t ldy, const T& keep, T* to, int64_t ld) {
     gemm<T>(&first_letter, &second_letter, rows, columns, k, factor, x, ldx, y, ldy, keep, to, ld);
   };
-  const bool few = small_operand<T>::fits(n, k) && (is_complex<T> ? n <= 8 : n < 8 && (plain || k < 8));
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (few) small_square<Hermitian>(plain, n, k, alpha, a, lda, b, ldb, w);
-    else if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
+    if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;
@@ -89,13 +111,16 @@ void rank_2k(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, co
   }
 }
 
+template<class T, bool Hermitian, class S> void rank_2k(ARGUMENTS(T, S)) {
+  const bool plain = same_letter(*trans, 'N');
+  const bool few = small_operand<T>::fits(*n, *k) && *n <= 8 && (is_complex<T> || *n == 8 || *k < 8 || plain);
+  if (few && !is_zero(*alpha)) with_order<few_rows<T, Hermitian>>(*n, PASSED);
+  else many_rows<T, Hermitian>(triangle_of(*uplo), plain, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+}
+
 }  // namespace
 
-#define UPDATE(name, T, S, Hermitian)                                                                                                        \
-  void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, const T* a,              \
-                           const int64_t* lda, const T* b, const int64_t* ldb, const S* beta, T* c, const int64_t* ldc) {                    \
-    rank_2k<T, Hermitian>(triangle_of(*uplo), same_letter(*trans, 'N'), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                   \
-  }
+#define UPDATE(name, T, S, Hermitian) void qor_blas_ry4_##name(ARGUMENTS(T, S)) { rank_2k<T, Hermitian>(PASSED); }
 #define SYR2K(p, T) UPDATE(x##p##syr2k, T, T, false)
 FOR_ALL(SYR2K)
 UPDATE(xcher2k, cfloat, float, true) UPDATE(xzher2k, cdouble, double, true)

@@ -250,8 +250,8 @@ template<class T> void diagonal_block(const update<T, true>& u) {
     block.beta = 1;
     if (u.rows) {
       const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
-      small_product<true>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc, adding::straight,
-                          [by](const auto& c, const auto& sum) { return c + by * sum; });
+      small_product<true, adding::straight>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc,
+                                            [by](const auto& c, const auto& sum) { return c + by * sum; });
     } else update_panel(block, packed);
     for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
     const int64_t next = j + block.n;
@@ -310,6 +310,14 @@ template<level At, class T, bool Hermitian> void split(const update<T, Hermitian
   last_block(u.block(done, u.n - done));
 }
 
+template<class T> struct real_ending {
+  using V = register_of<T>;
+  V alpha, beta;
+  bool overwrites;
+  real_ending(T alpha, T beta) : alpha(broadcast(alpha)), beta(broadcast(beta)), overwrites(beta == 0) {}
+  V operator()(const V& c, const V& sum) const { return overwrites ? alpha * sum : beta * c + alpha * sum; }
+};
+
 // Few rows of little depth are laid out once for all blocks.
 template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
   small_operand<T> rows;
@@ -320,33 +328,68 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
     u.rows = rows, u.scaled = scaled;
     cut_of(u, outer).count == 1 ? diagonal_block(u) : split<outer>(u);
   } else {
-    using V = register_of<T>;
     rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    const auto ending = [overwrites = u.beta == 0, alpha = broadcast(u.alpha), beta = broadcast(u.beta)](const V& c, const V& sum) {
-      return overwrites ? alpha * sum : beta * c + alpha * sum;
-    };
-    small_product<false>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, u.n == 4 ? adding::first_apart : adding::by_lanes, ending);
+    small_product<false, adding::by_lanes>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, real_ending<T>(u.alpha, u.beta));
   }
 }
 
-template<class T, bool Hermitian> void rank_k(update<T, Hermitian>&& u) {
+// ---- entries
+
+#define ARGUMENTS(T, S)                                                                                                                      \
+  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const S *alpha, const T *a, const int64_t *lda, const S *beta, T *c, const int64_t *ldc
+#define PASSED uplo, trans, n, k, alpha, a, lda, beta, c, ldc
+
+template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_rows(ARGUMENTS(T, S)) {
   constexpr int64_t few = is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);   // more real rows are faster by dot products
+  update<T, Hermitian> u{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc};
   if (u.k == 0) diagonal_block(u);
   else if (u.n <= few && small_operand<T>::fits(u.n, u.k) && !is_zero(u.alpha)) small_rank_k(u);
   else if (u.k > 0) split<outer>(u);
 }
 
+// Up to eight rows, for which decisions and calls would take as long as the products: the compiler knows the order and the
+// triangle, and the arguments pass through as they came.
+template<class T, bool Hermitian, elements_of Which> struct few_rows {
+  template<int N, class S> static void run(ARGUMENTS(T, S)) {
+    (void)uplo, (void)n;
+    const int64_t depth = *k, ld = *ldc;
+    const bool plain = same_letter(*trans, 'N');
+    small_operand<T> rows;
+    if constexpr (!is_complex<T>) {
+      rows.lay_out(plain, N, depth, a, *lda, unchanged<T>{});
+      small_product<false, N == 4 ? adding::first_apart : adding::by_lanes, N>(Which, N, N, depth, +rows, +rows, c, ld, real_ending<T>(*alpha, *beta));
+    } else if constexpr (Hermitian) {
+      using V = register_of<T>;
+      rows.lay_out(plain, N, depth, a, *lda, unchanged<T>{});
+      const V by = broadcast(*alpha), keep = broadcast(*beta);
+      small_product<true, adding::straight, N>(Which, N, N, depth, +rows, +rows, c, ld, [=, by = plain ? by : conj_parts(by), clears = *beta == 0](const V& old, const V& sum) {
+        return (clears ? V{} : keep * old) + by * sum;
+      });
+#pragma GCC unroll 8
+      for (int i = 0; i < N; ++i) c[i * (ld + 1)].im = 0;
+    } else {
+      small_operand<T> scaled;
+      rows.lay_out(plain, N, depth, a, *lda, *alpha, scaled);
+      small_part_of<false, N>(Which == elements_of::upper, Which, N, N, depth, +scaled, +rows, c, ld, small_ending<T>(*beta, is_one(*beta) && plain, false));
+    }
+  }
+};
+
+template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
+  using enum elements_of;
+  if (*n > 8 || !small_operand<T>::fits(*n, *k) || is_zero(*alpha)) many_rows<T, Hermitian>(PASSED);
+  else if (triangle_of(*uplo) == triangle::upper) with_order<few_rows<T, Hermitian, upper>>(*n, PASSED);
+  else with_order<few_rows<T, Hermitian, lower>>(*n, PASSED);
+}
+
 }  // namespace
 
-#define UPDATE(name, T, S, Hermitian, run)                                                                                                   \
-  void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const S* alpha, const T* a,              \
-                           const int64_t* lda, const S* beta, T* c, const int64_t* ldc) {                                                    \
-    run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc});                                                       \
-  }
-#define SYRK(p, T) UPDATE(x##p##syrk, T, T, false, rank_k) UPDATE(p##syrk_pst, T, T, false, diagonal_block)
+#define ENTRY(name, T, S, ...) void qor_blas_ry4_##name(ARGUMENTS(T, S)) { __VA_ARGS__; }
+#define BLOCK(name, T, S, Hermitian, run) ENTRY(name, T, S, run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc}))
+#define SYRK(p, T) ENTRY(x##p##syrk, T, T, rank_k<T, false>(PASSED)) BLOCK(p##syrk_pst, T, T, false, diagonal_block)
 FOR_ALL(SYRK)
-UPDATE(ssyrk_4k, float, float, false, diagonal_four) UPDATE(dsyrk_4k, double, double, false, diagonal_four)
-UPDATE(xcherk, cfloat, float, true, rank_k) UPDATE(cherk_pst, cfloat, float, true, diagonal_block)
-UPDATE(xzherk, cdouble, double, true, rank_k) UPDATE(zherk_pst, cdouble, double, true, diagonal_block)
+BLOCK(ssyrk_4k, float, float, false, diagonal_four) BLOCK(dsyrk_4k, double, double, false, diagonal_four)
+#define HERK(p, T) ENTRY(x##p##herk, T, real_of<T>, rank_k<T, true>(PASSED)) BLOCK(p##herk_pst, T, real_of<T>, true, diagonal_block)
+FOR_COMPLEX(HERK)
 
 }  // namespace qor

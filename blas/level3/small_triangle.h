@@ -60,58 +60,69 @@ template<class T> class small_operand {
   }
 };
 
-// Sums of the first rows of X with the first two of Y, as far as they exist: what lies beyond may be slow to compute with.
-// Complex numbers are added straight, their parts apart; with Conjugate, Y's are conjugated. Real ones are added straight, or
-// by depth modulo the lanes of a register, perhaps after the first product by itself.
+// Sums of some rows of X with one or two of Y. Complex numbers are added straight, their parts apart; with Conjugate, Y's are
+// conjugated. Real ones are added straight, or by depth modulo the lanes of a register, perhaps after the first product by
+// itself.
 enum class adding { straight, by_lanes, first_apart };
-template<class T> struct small_tile {
+template<class T, int Columns, int Registers> struct small_tile { register_of<T> sum[Columns][Registers]; };
+template<bool Conjugate, adding How, int Columns, int Registers, class T>
+inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(const T* x, const T* y, int64_t k) {
   using V = register_of<T>;
-  static constexpr int L = lanes_per_register<T>, registers = std::is_same_v<T, float> ? 1 : 2, rows = L * registers;
-  V sum[2][registers];
-};
-template<bool Conjugate, class T>
-inline __attribute__((always_inline)) small_tile<T> tile_of(const T* x, const T* y, int64_t m, int64_t n, int64_t k, adding how) {
-  using tile = small_tile<T>;
-  using V = register_of<T>;
-  constexpr int L = tile::L, registers = tile::registers;
-  const int64_t down = m > L ? L : 0, right = n > 1, ld = small_operand<T>::most;
-  tile to;
+  constexpr int L = lanes_per_register<T>, count = Columns * Registers;
+  constexpr int64_t ld = small_operand<T>::most;
+  small_tile<T, Columns, Registers> to;
+  const auto rows = [&](int r) __attribute__((always_inline)) -> const V& { return *reinterpret_cast<const V*>(x + r * L); };
   // Four steps at a time: of shorter loops the processor decodes some anew each time.
   int64_t l = 0;
   if constexpr (is_complex<T>) {
     using R = real_of<T>;
-    detail::tile_sums<V> s;
+    V with_re[count] = {}, with_im[count] = {};
     const auto step = [&]() __attribute__((always_inline)) {
-      const R *const p = reinterpret_cast<const R*>(y), *const q = reinterpret_cast<const R*>(y + right);
-      const V &a = *reinterpret_cast<const V*>(x), &b = *reinterpret_cast<const V*>(x + down);
-      if constexpr (sizeof(R) == 8) detail::tile_step(a, b, p, p + 1, q, q + 1, s);
-      else detail::tile_step_unspread(a, b, p, p + 1, q, q + 1, s);
+      if constexpr (count == 4) {
+        const R *const p = reinterpret_cast<const R*>(y), *const q = reinterpret_cast<const R*>(y + 1);
+        detail::tile_sums<V> s{with_re[0], with_im[0], with_re[2], with_im[2], with_re[1], with_im[1], with_re[3], with_im[3]};
+        if constexpr (sizeof(R) == 8) detail::tile_step(rows(0), rows(1), p, p + 1, q, q + 1, s);
+        else detail::tile_step_unspread(rows(0), rows(1), p, p + 1, q, q + 1, s);
+        with_re[0] = s.s0, with_im[0] = s.s1, with_re[2] = s.s2, with_im[2] = s.s3;
+        with_re[1] = s.t0, with_im[1] = s.t1, with_re[3] = s.t2, with_im[3] = s.t3;
+      } else
+#pragma GCC unroll 4
+        for (int c = 0; c < count; ++c) {
+          const T& number = y[c / Registers];
+          with_re[c] += rows(c % Registers) * broadcast(number.re), with_im[c] += rows(c % Registers) * broadcast(number.im);
+        }
       x += ld, y += ld;
     };
     for (; l + 4 <= k; l += 4) step(), step(), step(), step();
     for (; l < k; ++l) step();
-    const auto joined = [](const V& with_re, const V& with_im) {
-      const V crossed = swap_parts(with_im);
-      return Conjugate ? V(with_re + conj_parts(crossed)) : subtract_add(with_re, crossed);
-    };
-    to.sum[0][0] = joined(s.s0, s.s1), to.sum[0][1] = joined(s.t0, s.t1);
-    to.sum[1][0] = joined(s.s2, s.s3), to.sum[1][1] = joined(s.t2, s.t3);
-  } else {
-    V first[2][registers] = {}, lanes[L][2][registers] = {};
-    const auto step = [&](V (&sum)[2][registers]) __attribute__((always_inline)) {
 #pragma GCC unroll 4
-      for (int c = 0; c < 2 * registers; ++c) sum[c / registers][c % registers] += load<V>(x + c % registers * down) * broadcast(y[c / registers * right]);
+    for (int c = 0; c < count; ++c) {
+      const V crossed = swap_parts(with_im[c]);
+      to.sum[c / Registers][c % Registers] = Conjugate ? V(with_re[c] + conj_parts(crossed)) : subtract_add(with_re[c], crossed);
+    }
+  } else {
+    constexpr bool apart = How != adding::straight;
+    V sum[count] = {};
+    const auto step = [&](V (&sums)[count]) __attribute__((always_inline)) {
+#pragma GCC unroll 4
+      for (int c = 0; c < count; ++c) sums[c] += rows(c % Registers) * broadcast(y[c / Registers]);
       x += ld, y += ld;
     };
-    if (how == adding::first_apart) step(first), ++l;
-    for (; l + 4 <= k && how != adding::straight; l += 4) step(lanes[0]), step(lanes[1]), step(lanes[2 % L]), step(lanes[3 % L]);
-    if (L == 2 && l + 2 <= k && how != adding::straight) step(lanes[0]), step(lanes[1]), l += 2;
+    if constexpr (How == adding::first_apart) step(sum), ++l;
+    if constexpr (apart)
+      if (l + L <= k) {
+        V lanes[L][count] = {};
+        do {
 #pragma GCC unroll 4
-    for (int c = 0; c < 2 * registers; ++c) {
-      const auto part = [&](int lane) { return lanes[lane][c / registers][c % registers]; };
-      to.sum[c / registers][c % registers] = first[c / registers][c % registers] + (L == 4 ? (part(0) + part(2 % L)) + (part(1) + part(3 % L)) : part(0) + part(1));
-    }
-    for (; l < k; ++l) step(to.sum);
+          for (int q = 0; q < L; ++q) step(lanes[q]);
+          l += L;
+        } while (l + L <= k);
+#pragma GCC unroll 4
+        for (int c = 0; c < count; ++c) sum[c] += L == 4 ? (lanes[0][c] + lanes[2 % L][c]) + (lanes[1][c] + lanes[3 % L][c]) : lanes[0][c] + lanes[1][c];
+      }
+    for (; l < k; ++l) step(sum);
+#pragma GCC unroll 4
+    for (int c = 0; c < count; ++c) to.sum[c / Registers][c % Registers] = sum[c];
   }
   return to;
 }
@@ -138,47 +149,65 @@ template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& 
   return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit);
 }
 
-// C := ending(C, X Y'), m x n.
-template<bool Conjugate, class T, class Ending>
-void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, adding how, const Ending& ending) {
-  constexpr int L = lanes_per_register<T>;
-  using tile = small_tile<T>;
+// C := ending(C, sum) for the lanes from .. to - 1 of the Count first ones.
+template<int Count, class T, class Ending>
+inline __attribute__((always_inline)) void end_lanes(T* c, const register_of<T>& sum, int64_t from, int64_t to, const Ending& ending) {
   using V = register_of<T>;
-  for (int64_t j = 0; j < n; j += 2)
-    for (int64_t i = rows_of_column(which, m, j).from / L * L, end = rows_of_column(which, m, j + 1).to; i < end; i += tile::rows) {
-      const tile t = tile_of<Conjugate>(x + i, y + j, m - i, n - j, k, how);
+  constexpr int L = lanes_per_register<T>, half = Count / 2;
+  if (from <= 0 && to >= Count) {
+    if constexpr (Count == L) store(c, ending(load<V>(c), sum));
+    else if constexpr (Count == 1) store_one(c, ending(load_one(c), sum));
+    else store(c, f64x2(ending(V(f64x2{load<double>(c)}), sum))[0]);
+  } else if constexpr (Count > 1) {
+    if (from < half) end_lanes<half>(c, sum, from, to, ending);
+    if (to > half) end_lanes<half>(c + half, Count == L ? V(upper_half(sum)) : V(_mm_movehdup_ps((f32x4)sum)), from - half, to - half, ending);
+  }
+}
+
+// C := ending(C, X Y') in one column or two, m x n being all of C.
+template<bool Conjugate, adding How, int Columns, class T, class Ending>
+inline __attribute__((always_inline)) void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+  constexpr int L = lanes_per_register<T>, most = L == 4 && How != adding::straight ? 1 : 2;    // as many sums as there are registers
+  int64_t i = rows_of_column(which, m, j).from / L * L;
+  const int64_t end = rows_of_column(which, m, j + Columns - 1).to;
+  const auto tile = [&]<int Registers>() __attribute__((always_inline)) {
+    const auto t = tile_of<Conjugate, How, Columns, Registers>(x + i, y + j, k);
 #pragma GCC unroll 2
-      for (int q = 0; q < 2; ++q) {
-        if (j + q == n) break;
-        const row_range range = rows_of_column(which, m, j + q);
+    for (int q = 0; q < Columns; ++q) {
+      const row_range range = rows_of_column(which, m, j + q);
 #pragma GCC unroll 2
-        for (int r = 0; r < tile::registers; ++r) {
-          const int64_t row = i + r * L;
-          T* const at = c + row + (j + q) * ldc;
-          const V sum = t.sum[q][r];
-          if (row >= range.from && row + L <= range.to) store(at, ending(load<V>(at), sum));
-          else if constexpr (L > 1)
-#pragma GCC unroll 4
-            for (int lane = 0; lane < L; ++lane)
-              if (row + lane >= range.from && row + lane < range.to) {
-                V one{};
-                set_lane<T, L>(one, 0, qor::lane<T, L>(sum, lane));
-                store_one(at + lane, ending(load_one(at + lane), one));
-              }
-        }
+      for (int r = 0; r < Registers; ++r) {
+        const int64_t row = i + r * L;
+        end_lanes<L>(c + row + (j + q) * ldc, t.sum[q][r], range.from - row, range.to - row, ending);
       }
     }
+    i += Registers * L;
+  };
+  if constexpr (most == 2)
+    while (i + L < end) tile.template operator()<2>();
+  while (i < end) tile.template operator()<1>();
+}
+
+// C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is written out, and nothing is left to decide.
+template<bool Conjugate, adding How, int Order = 0, class T, class Ending>
+inline __attribute__((always_inline)) void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+  const auto from = [&](int64_t j) __attribute__((always_inline)) {
+    if (j + 2 <= n) small_columns<Conjugate, How, 2>(which, m, j, k, x, y, c, ldc, ending);
+    else if (j < n) small_columns<Conjugate, How, 1>(which, m, j, k, x, y, c, ldc, ending);
+  };
+  if constexpr (Order > 0) [&]<int... J>(std::integer_sequence<int, J...>) __attribute__((always_inline)) { (from(2 * J), ...); }(std::make_integer_sequence<int, (Order + 1) / 2>());
+  else for (int64_t j = 0; j < n; j += 2) from(j);
 }
 
 // The same for W = X Y' where C takes W, or W' if `turned`. Single complex rows of W go in pairs: the last of an odd number
 // adds in an order of its own.
-template<bool Conjugate, class T, class Ending>
-void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
-  using V = register_of<T>;
+template<bool Conjugate, int Order = 0, class T, class Ending>
+inline __attribute__((always_inline)) void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = std::is_same_v<T, cfloat> ? rows % 2 : 0;
-  small_product<Conjugate>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, adding::straight, ending);
+  small_product<Conjugate, adding::straight, Order>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, ending);
   if constexpr (std::is_same_v<T, cfloat>) {
     if (!odd) return;
+    using V = register_of<T>;
     constexpr int64_t most = small_operand<T>::most;
     alignas(16) cfloat row[2 * most], last[most];
     const int64_t i = rows - 1, depth = round_up(k, depth_step);
@@ -195,6 +224,13 @@ void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t
       store_one(to, ending(load_one(to), Conjugate && !turned ? conj_parts(sum) : sum));
     }
   }
+}
+
+// Routine::run<N>(arguments) for the order N = n, 4 to 8.
+template<class Routine, class... Arguments> inline void with_order(int64_t n, Arguments... arguments) {
+  using routine = void(Arguments...);
+  static constexpr routine* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>, Routine::template run<8>};
+  by_order[n - 4](arguments...);
 }
 
 }  // namespace qor
