@@ -44,6 +44,8 @@ template<class T, class Routine> void measure(const std::string& name, double fl
   bench::row(name, "100000 x 16", mine, amount, bench::unit::flops, amount / std::max(memory, arithmetic), memory > arithmetic ? "of the limit by memory" : "of the limit by arithmetic");
 }
 
+constexpr double with_diagonal = 17. / 16;             // of the square of 16, twice the elements of a triangle
+
 }  // namespace
 
 #define TRIANGLE(routine, T)                                                                                                    \
@@ -58,7 +60,7 @@ template<class T, class Routine> void measure(const std::string& name, double fl
     measure<T>(#p "symm R", 2, traffic::writes_c, [&](const int64_t& m, const int64_t& n, const T* a, const T* b, T* c) {      \
       qor_blas_ry4_x##p##symm("R", "U", &m, &n, &one, a, &n, b, &m, &zero, c, &m);                                             \
     });                                                                                                                        \
-    measure<T>(#p "syrk T", 1, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {               \
+    measure<T>(#p "syrk T", with_diagonal, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {   \
       qor_blas_ry4_x##p##syrk("U", "T", &n, &m, &one, b, &m, &zero, a, &n);                                                    \
     });                                                                                                                        \
     measure<T>(#p "syr2k T", 2, traffic::reads_both, [&](const int64_t& m, const int64_t& n, T* a, const T* b, const T* c) {   \
@@ -66,7 +68,7 @@ template<class T, class Routine> void measure(const std::string& name, double fl
     });                                                                                                                        \
   }
 #define HERMITIAN(p, T)                                                                                                         \
-  measure<T>(#p "herk C", 1, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {                 \
+  measure<T>(#p "herk C", with_diagonal, traffic::reads_b, [&](const int64_t& m, const int64_t& n, T* a, const T* b, T*) {      \
     const real_of<T> one = 1, zero = 0;                                                                                        \
     qor_blas_ry4_x##p##herk("U", "C", &n, &m, &one, b, &m, &zero, a, &n);                                                      \
   });

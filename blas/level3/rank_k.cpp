@@ -59,101 +59,112 @@ template<class T, bool Hermitian> struct update {
 template<class T> constexpr int64_t panel_columns = std::is_same_v<T, cfloat> ? 16 : std::is_same_v<T, cdouble> ? 8 : 32;
 template<class T> constexpr int64_t panel_depth = is_complex<T> ? 48 : 72;
 
-// sum[j][i]: row i of p times row j of q, conjugated. All dot products run side by side, each in the lanes of one register
-// or, for complex numbers, of two; a function of its own has enough registers for them.
-template<int Rows, int Columns, class T> __attribute__((noinline)) void dot_tile(const T* p, const T* q, int64_t ld, int64_t k, T (&sum)[Columns][Rows]) {
-  constexpr int L = lanes_per_register<T>;
+// Sums of one slice of the depth, which go into C as soon as they are complete.
+template<class T> struct dot_products {
   using V = register_of<T>;
-  V s[Columns][Rows] = {};
-  int64_t l = 0;
-  if constexpr (is_complex<T>) {
-    V crossed[Columns][Rows] = {};
-    const auto step = [&](const auto& load) __attribute__((always_inline)) {
+  static constexpr int L = lanes_per_register<T>;
+  elements_of which;
+  int64_t k;
+  const T* rows;
+  int64_t ld;
+  V alpha, beta;
+  bool overwrites;
+  T* c;
+  int64_t ldc;
+
+  // The lanes of L sums, joined, in a register. Complex ones come as the products of like parts and of unlike ones.
+  static V joined(const V (&s)[L], const V (&crossed)[L]) {
+    if constexpr (std::is_same_v<T, float>) {
+      const V low = _mm_unpacklo_ps(s[0], s[1]) + _mm_unpackhi_ps(s[0], s[1]), high = _mm_unpacklo_ps(s[2], s[3]) + _mm_unpackhi_ps(s[2], s[3]);
+      return _mm_movelh_ps(low, high) + _mm_movehl_ps(high, low);
+    } else if constexpr (std::is_same_v<T, double>) return _mm_unpacklo_pd(s[0], s[1]) + _mm_unpackhi_pd(s[0], s[1]);
+    else if constexpr (std::is_same_v<T, cdouble>) return conj_parts(_mm_unpacklo_pd(s[0], crossed[0])) + _mm_unpackhi_pd(s[0], crossed[0]);
+    else {
+      const V low = _mm_unpacklo_ps(s[0], crossed[0]) + _mm_unpackhi_ps(s[0], crossed[0]), high = _mm_unpacklo_ps(s[1], crossed[1]) + _mm_unpackhi_ps(s[1], crossed[1]);
+      return conj_parts(_mm_movelh_ps(low, high)) + _mm_movehl_ps(high, low);
+    }
+  }
+
+  // Rows i.. times the conjugated rows j..: all dot products run side by side, each in the lanes of one register or, for
+  // complex numbers, of two. A function of its own has enough registers for them.
+  template<int Rows, int Columns> __attribute__((noinline)) void add(int64_t i, int64_t j) const {
+    constexpr int unlike = is_complex<T> ? Rows : 0;
+    const T *const p = rows + i * ld, *const q = rows + j * ld;
+    V s[Columns][Rows] = {}, crossed[Columns][unlike + 1] = {};
+    const auto step = [&](int64_t l, const auto& load) __attribute__((always_inline)) {
+      V columns[Columns];
 #pragma GCC unroll 2
-      for (int j = 0; j < Columns; ++j) {
-        const V y = load(q + j * ld + l), turned = swap_parts(y);
+      for (int y = 0; y < Columns; ++y) columns[y] = load(q + y * ld + l);
+#pragma GCC unroll 4
+      for (int x = 0; x < Rows; ++x) {
+        V row = load(p + x * ld + l);
+        asm("" : "+x"(row));                                     // or the compiler loads it again for each product
 #pragma GCC unroll 2
-        for (int i = 0; i < Rows; ++i) {
-          const V x = load(p + i * ld + l);
-          s[j][i] += x * y, crossed[j][i] += x * turned;
+        for (int y = 0; y < Columns; ++y) {
+          s[y][x] += row * columns[y];
+          if constexpr (is_complex<T>) crossed[y][x] += row * swap_parts(columns[y]);
         }
       }
     };
-    for (; l + L <= k; l += L) step([](const T* at) { return load<V>(at); });
-    if (l < k) step([](const T* at) { return load_one(at); });
-    for (int j = 0; j < Columns; ++j)
-      for (int i = 0; i < Rows; ++i) {
-        const V &a = s[j][i], &b = crossed[j][i];
-        if constexpr (L == 1) store(sum[j] + i, conj_parts(_mm_unpacklo_pd(a, b)) + _mm_unpackhi_pd(a, b));
-        else {
-          const V both = _mm_unpacklo_ps(a, b) + _mm_unpackhi_ps(a, b);
-          store_one(sum[j] + i, V(conj_parts(both) + upper_half(both)));
-        }
-      }
-  } else {
-    for (; l + L <= k; l += L)
+    const auto whole = [](const T* at) { return load<V>(at); };
+    int64_t l = 0;
+    if (k == panel_depth<T>)
+#pragma GCC unroll 6
+      for (; l < panel_depth<T>; l += L) step(l, whole);
+    for (const int64_t last = k - L; l <= last; l += L) step(l, whole);
+    if constexpr (is_complex<T>)
+      if (l < k) step(l, [](const T* at) { return load_one(at); });
+    constexpr int registers = (Rows + L - 1) / L;
+    V sum[Columns][registers];
+#pragma GCC unroll 2
+    for (int y = 0; y < Columns; ++y)
 #pragma GCC unroll 4
-      for (int i = 0; i < Rows; ++i)
+      for (int x = 0; x < registers; ++x) {
+        V some[L], others[L];
+#pragma GCC unroll 4
+        for (int r = 0; r < L; ++r) some[r] = s[y][std::min(x * L + r, Rows - 1)], others[r] = crossed[y][std::min(x * L + r, unlike)];
+        sum[y][x] = joined(some, others);
+      }
+    if constexpr (!is_complex<T>)
+      for (; l < k; ++l)
+#pragma GCC unroll 8
+        for (int t = 0; t < Columns * Rows; ++t) sum[t / Rows][t % Rows / L][t % Rows % L] += p[t % Rows * ld + l] * q[t / Rows * ld + l];
+    const auto finish = [&](bool whole) __attribute__((always_inline)) {
 #pragma GCC unroll 2
-        for (int j = 0; j < Columns; ++j) s[j][i] += load<V>(p + i * ld + l) * load<V>(q + j * ld + l);
-#pragma GCC unroll 2
-    for (int j = 0; j < Columns; ++j)
-      if constexpr (Rows % L == 0)
-#pragma GCC unroll 2
-        for (int i = 0; i < Rows; i += L) {
-          register_tile<T> lanes;
-          std::copy_n(s[j] + i, L, lanes.line);
-          lanes = lanes.transposed();
-          if constexpr (L == 4) store(sum[j] + i, (lanes.line[0] + lanes.line[2]) + (lanes.line[1] + lanes.line[3]));
-          else store(sum[j] + i, lanes.line[0] + lanes.line[1]);
+      for (int y = 0; y < Columns; ++y)
+#pragma GCC unroll 4
+        for (int x = 0; x < registers; ++x) {
+          const int64_t row = i + x * L, column = j + y, from = !whole && which == elements_of::lower ? column - row : 0;
+          const int64_t to = !whole && which == elements_of::upper ? std::min<int64_t>(column + 1 - row, Rows - x * L) : Rows - x * L;
+          end_lanes<L>(c + row + column * ldc, sum[y][x], from, to, [&](const V& old, const V& sum) { return overwrites ? V(sum * alpha) : V(old * beta + sum * alpha); });
         }
-      else
-        for (int i = 0; i < Rows; ++i) sum[j][i] = join_lanes<join::halves, T, L>(s[j][i]);
-    for (; l < k; ++l)
-      for (int j = 0; j < Columns; ++j)
-        for (int i = 0; i < Rows; ++i) sum[j][i] += p[i * ld + l] * q[j * ld + l];
+    };
+    (which == elements_of::upper ? i + Rows <= j + 1 : i + 1 >= j + Columns) ? finish(true) : finish(false);
   }
-}
+};
 
 template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& u, T* packed) {
-  using V = register_of<T>;
-  constexpr int L = lanes_per_register<T>;
   constexpr int64_t slice = panel_depth<T>;
   const bool upper = u.half() == triangle::upper;
-  V alpha = broadcast(u.alpha);
+  dot_products<T> sums{elements_in(u.half()), 0, packed, slice, broadcast(u.alpha), broadcast(u.beta), u.beta == 0, u.c, u.ldc};
   if constexpr (Hermitian)
-    if (!u.plain()) alpha = conj_parts(alpha);                   // the other factor is the conjugated one
+    if (!u.plain()) sums.alpha = conj_parts(sums.alpha);         // the other factor is the conjugated one
   for (int64_t begin = 0; begin < u.k; begin += slice) {
-    const int64_t depth = std::min(slice, u.k - begin), ld = u.plain() ? slice : u.lda;
-    const T* const rows = u.plain() ? packed : u.a + begin;
-    if (u.plain()) transpose_tile(depth, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
-    const real_of<T> keep = begin == 0 ? u.beta : 1;
-    const auto updated = [=, old = broadcast(keep)](const V& c, const V& sum) { return keep == 0 ? sum * alpha : c * old + sum * alpha; };
-    const auto tile = [&]<int Rows, int Columns>(int64_t row, int64_t column) {
-      T sum[Columns][Rows];
-      dot_tile<Rows, Columns>(rows + row * ld, rows + column * ld, ld, depth, sum);
-      const bool whole = upper ? row + Rows - 1 <= column : row >= column + Columns - 1;
-      for (int j = 0; j < Columns; ++j) {
-        T* const c = u.at(row, column + j);
-        if (whole && Rows % L == 0)
-          for (int i = 0; i < Rows; i += L) store(c + i, updated(load<V>(c + i), load<V>(sum[j] + i)));
-        else
-          for (int i = upper ? 0 : std::max<int>(0, column + j - row); i < (upper ? std::min<int>(Rows, column + j - row + 1) : Rows); ++i)
-            store_one(c + i, updated(load_one(c + i), load_one(sum[j] + i)));
-      }
-    };
+    sums.k = std::min(slice, u.k - begin);
+    if (u.plain()) transpose_tile(sums.k, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
+    else sums.rows = u.a + begin, sums.ld = u.lda;
     for (int64_t j = 0; j < u.n; j += 2) {
-      const bool pair = j + 2 <= u.n;
       const int64_t to = upper ? std::min(j + 2, u.n) : u.n;
       int64_t i = upper ? 0 : j;
-      if (pair) {
+      if (j + 2 <= u.n) {
         if constexpr (!is_complex<T>)
-          for (; i + 4 <= to; i += 4) tile.template operator()<4, 2>(i, j);
-        for (; i + 2 <= to; i += 2) tile.template operator()<2, 2>(i, j);
-        if (i < to) tile.template operator()<1, 2>(i, j);
+          for (; i + 4 <= to; i += 4) sums.template add<4, 2>(i, j);
+        for (; i + 2 <= to; i += 2) sums.template add<2, 2>(i, j);
+        if (i < to) sums.template add<1, 2>(i, j);
       } else
-        for (; i < to; ++i) tile.template operator()<1, 1>(i, j);
+        for (; i < to; ++i) sums.template add<1, 1>(i, j);
     }
+    sums.beta = broadcast(real_of<T>(1)), sums.overwrites = false;
   }
 }
 
