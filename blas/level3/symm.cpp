@@ -1,6 +1,9 @@
 // C := alpha A B + beta C or alpha B A + beta C with A symmetric or Hermitian: each diagonal block of A is written out
 // as a full tile; what the triangle stores beside it serves twice, as it is and turned over.
 #include "blas/gemm/gemm.h"
+#include "blas/gemm/precision_table.h"
+#include "blas/gemm/small.h"
+#include "numeric/registers.h"
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
 
@@ -19,9 +22,16 @@ template<class T> struct operands {
   int64_t lda;
   const T* b;
   int64_t ldb;
+  T beta;
   T* c;
   int64_t ldc;
 
+  // Of C the part that belongs to [from, from + count).
+  void scale_part(int64_t from, int64_t count) const {
+    if (is_one(beta)) return;
+    if (left) scale(m, count, beta, c + from * ldc, ldc);
+    else scale(count, n, beta, c + from, ldc);
+  }
   // C += alpha P B or alpha B P: P has rows x columns and begins at (i, k) of A's order; `letter` turns it over.
   // B's part along the inner order begins at k, C's at i; [from, from + count) are the columns or rows of B in use.
   void multiply(const T& factor, char letter, const T* p, int64_t ldp, int64_t i, int64_t k, int64_t outer, int64_t inner, int64_t from, int64_t count) const {
@@ -31,6 +41,78 @@ template<class T> struct operands {
     else gemm<T>(&plain, &letter, count, outer, inner, factor, b + from + k * ldb, ldb, p, ldp, one, c + from + i * ldc, ldc);
   }
 };
+
+// Tall products with a square S of small order, which is laid out once: the rows of B meet it where they lie. Every sum is
+// that of a general product, which takes the last rows.
+template<class T> class tall_product {
+  using R = real_of<T>;
+  using V = register_of<T>;
+  static constexpr int L = lanes_per_register<T>, parts = is_complex<T> ? 2 : 1, columns = 4 / parts, copies = 8 / sizeof(R);
+  static constexpr int64_t most = 32;
+
+ public:
+  static bool fits(int64_t m, int64_t order) { return order >= precision<T>.nr && order <= most && m >= 256; }
+
+  tall_product(int64_t order, const T* s, int64_t ld) : order(order) {
+    R* to = numbers;                                             // four for each step of the depth, floats twice
+    for (int64_t j = 0; j < order; j += columns)
+      for (int64_t l = 0; l < order; ++l)
+        for (int q = 0; q < 4 * copies; ++q) *to++ = reinterpret_cast<const R*>(s + l + std::min(j + q / copies / parts, order - 1) * ld)[q / copies % parts];
+  }
+  // C := alpha B S or, if it `adds`, C + alpha B S; returns the number of rows done. Real numbers know no alpha but 1.
+  int64_t run(int64_t m, const T& alpha, const T* b, int64_t ldb, T* c, int64_t ldc, bool adds) const {
+    constexpr int64_t ahead = 512 / sizeof(T);                   // more columns than the processor would follow by itself
+    const factor<T> by(alpha);
+    V scaled[is_complex<T> ? 2 * most : 1];
+    int64_t i = 0;
+    for (; i + 2 * L + small_limit < m; i += 2 * L) {
+      if constexpr (is_complex<T>)
+        for (int64_t l = 0; l < order; ++l) scaled[2 * l] = by * load<V>(b + i + l * ldb), scaled[2 * l + 1] = by * load<V>(b + i + L + l * ldb);
+      for (int64_t j = 0; j < order; j += columns) {
+        for (int64_t q = j; q < std::min(j + columns, order); ++q) __builtin_prefetch(b + i + ahead + q * ldb), __builtin_prefetch(c + i + ahead + q * ldc, 1);
+        V sum[2][4] = {};
+        const R* number = numbers + j * order * parts * copies;
+        const T* from = is_complex<T> ? reinterpret_cast<const T*>(scaled) : b + i;
+        const int64_t step = is_complex<T> ? 2 * L : ldb;
+#pragma GCC unroll 4
+        for (int64_t l = 0; l < order; ++l, from += step, number += 4 * copies) {
+          const V x = load<V>(from), y = load<V>(from + L);
+#pragma GCC unroll 4
+          for (int q = 0; q < 4; ++q) {
+            V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
+            asm("" : "+x"(f));                                   // or the compiler loads it again
+            sum[0][q] += x * f, sum[1][q] += y * f;
+          }
+        }
+        T* to = c + i + j * ldc;
+#pragma GCC unroll 4
+        for (int q = 0; q < columns; ++q, to += ldc) {
+          if (j + q == order) break;
+#pragma GCC unroll 2
+          for (int r = 0; r < 2; ++r) {
+            V all = sum[r][q * parts];
+            if constexpr (is_complex<T>) all = subtract_add(all, swap_parts(sum[r][q * parts + 1]));
+            store(to + r * L, adds ? all + load<V>(to + r * L) : all);
+          }
+        }
+      }
+    }
+    return i;
+  }
+
+ private:
+  int64_t order;
+  alignas(16) R numbers[most * most * parts * copies];
+};
+
+// The rows [from, from + count) of C, if A is one small tile.
+template<class T> __attribute__((noinline)) void multiply_tall(operands<T> o, T alpha, const T* tile, int64_t ld, int64_t from, int64_t count) {
+  const bool adds = !is_zero(o.beta);
+  if (adds) o.scale_part(from, count);
+  const int64_t done = tall_product<T>(o.n, tile, ld).run(count, alpha, o.b + from, o.ldb, o.c + from, o.ldc, adds);
+  if (!adds) o.scale_part(from + done, count - done);
+  o.multiply(alpha, 'N', tile, ld, 0, 0, o.n, o.n, from + done, count - done);
+}
 
 // Chunk by chunk of B, and for each block of A all that it contributes.
 template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
@@ -42,6 +124,12 @@ template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
   const bool as_stored_above = upper == o.left;
   for (int64_t from = 0; from < across; from += chunk) {
     const int64_t count = std::min(chunk, across - from);
+    if (!o.left && tall_product<T>::fits(count, order)) {
+      expand<false>(o.half, order, o.alpha, o.a, o.lda, tile, order);
+      multiply_tall(o, widened<T>(1), tile, order, from, count);
+      continue;
+    }
+    o.scale_part(from, count);
     for (int64_t l = 0; l < order; l += block) {
       const int64_t nb = std::min(block, order - l), next = l + nb;
       const auto beside = [&](int64_t i, int64_t length, bool as_stored) {
@@ -63,6 +151,11 @@ template<class T> void multiply_hermitian(const operands<T>& o, T* tile) {
   constexpr int64_t block = 128;
   const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
   const bool upper = o.half == triangle::upper;
+  if (!o.left && tall_product<T>::fits(across, order)) {
+    expand<true>(o.half, order, o.alpha, o.a, o.lda, tile, block);
+    return multiply_tall<T>(o, o.alpha, tile, block, 0, across);
+  }
+  o.scale_part(0, across);
   for (int64_t l = 0; l < order; l += block) {
     const int64_t nb = std::min(block, order - l);
     expand<true>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, block);
@@ -94,15 +187,23 @@ template<bool Hermitian, class T> void multiply_without_memory(const operands<T>
   }
 }
 
-template<bool Hermitian, class T> void symmetric_product(const operands<T>& o, const T& beta) {
-  if (o.m <= 0 || o.n <= 0 || (is_zero(o.alpha) && is_one(beta))) return;
-  if (!is_one(beta)) scale(o.m, o.n, beta, o.c, o.ldc);
-  if (is_zero(o.alpha)) return;                        // A and B may hold anything then
+template<bool Hermitian, class T> __attribute__((noinline)) void large_product(operands<T> o) {
   const int64_t order = std::min<int64_t>(o.left ? o.m : o.n, Hermitian ? 128 : 256);
   const work_tile<T> tile(Hermitian ? 128 * order : order * order, name<T, Hermitian>);
-  if (!tile) multiply_without_memory<Hermitian>(o);
+  if (!tile) o.scale_part(0, o.left ? o.n : o.m), multiply_without_memory<Hermitian>(o);
   else if constexpr (Hermitian) multiply_hermitian<T>(o, tile);
   else multiply_symmetric<T>(o, tile);
+}
+
+template<bool Hermitian, class T> void symmetric_product(const operands<T>& o) {
+  if (o.m <= 0 || o.n <= 0) return;
+  const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
+  if (!is_zero(o.alpha) && (o.m > small_limit || o.n > small_limit)) return large_product<Hermitian>(o);
+  o.scale_part(0, across);
+  if (is_zero(o.alpha)) return;                        // A and B may hold anything then
+  T tile[small_limit * small_limit];
+  expand<Hermitian>(o.half, order, o.alpha, o.a, o.lda, tile, order);
+  o.multiply(Hermitian ? o.alpha : widened<T>(1), 'N', tile, order, 0, 0, order, order, 0, across);
 }
 
 }  // namespace
@@ -110,7 +211,7 @@ template<bool Hermitian, class T> void symmetric_product(const operands<T>& o, c
 #define PRODUCT(routine, T, Hermitian)                                                                                                       \
   void qor_blas_ry4_##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, const T* a,            \
                               const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                 \
-    symmetric_product<Hermitian>(operands<T>{side_of(*side) == side::left, triangle_of(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, c, *ldc}, *beta); \
+    symmetric_product<Hermitian>(operands<T>{side_of(*side) == side::left, triangle_of(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}); \
   }
 #define SYMM(p, T) PRODUCT(x##p##symm, T, false)
 #define HEMM(p, T) PRODUCT(x##p##hemm, T, true)
