@@ -72,6 +72,8 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
   alignas(64) T near[on_stack ? order * order : 16 * 1024 / sizeof(T)];
   const int64_t room = k < 256 ? room_for_part<T>(n, k) : order * order;
   const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near)), fits = ld * ld <= int64_t(std::size(near));
+  const bool tall = !plain && k >= 256 && n >= precision<T>.nr && meets_in_place<T>(transposition::none, n);
+  const work_array<T> panel = tall ? take_work<T>(room_for_part<T>(n, k)) : nullptr;
   const work_array<T> far = fits ? nullptr : take_work<T>(ld * ld);
   if (!fits) qor_serv_check_ptr_and_warn(far.get(), std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
   T* const w = small ? near + room : fits ? near : far.get();
@@ -93,7 +95,8 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (small) part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, near);
+    if (small || panel)
+      part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, panel ? panel.get() : near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;

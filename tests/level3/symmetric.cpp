@@ -197,8 +197,8 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
   const S zero{};
   for (const char trans : {'N', turned})
     for (const char uplo : {'U', 'L'})
-      for (const int64_t n : {4, 5, 7, 8, 19})
-        for (const int64_t k : {4, 7, 32}) {
+      for (const int64_t n : {4, 5, 7, 8, 16, 19})
+        for (const int64_t k : {4, 7, 32, 600}) {
           test::inputs in;
           const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
           const char other = trans == 'N' ? turned : 'N';
@@ -241,6 +241,28 @@ TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
   check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k);            \
   check_small_strips<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk), check_small_strips<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk);
   FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
+}
+
+// Many rows of B against a small A on the right: a road of its own again, and the sums of a general product.
+template<class T, class Gemm, class Symm> void check_tall_products(Gemm gemm, Symm symm) {
+  const int64_t m = 301;
+  const T alpha = some<T>(1.25), one{1};
+  for (const int64_t n : {8, 17, 32, 33})
+    for (const T beta : {T{}, some<T>(0.5)}) {
+      test::inputs in;
+      const matrix<T> a(in, n, n), b(in, m, n);
+      matrix<T> whole(in, n, n), c(in, m, n), want = c;
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i < n; ++i) whole(i, j) = alpha * a(std::min(i, j), std::max(i, j));
+      gemm("N", "N", &m, &n, &n, &one, b.data.data(), &b.ld, whole.data.data(), &whole.ld, &beta, want.data.data(), &want.ld);
+      symm("R", "U", &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i < m; ++i) ASSERT_TRUE(test::same(c(i, j), want(i, j))) << "n = " << n << " at " << i << ", " << j;
+    }
+}
+TEST(Symmetric, TallProductsHaveTheSumsOfAGeneralProduct) {
+#define TALL_PRODUCTS(p, T) check_tall_products<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##symm);
+  FOR_ALL(TALL_PRODUCTS)
 }
 
 // A block of up to 32 rows is a triangle of one general product, though only part of that is computed.
