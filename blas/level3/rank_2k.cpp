@@ -117,7 +117,7 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
 template<class T, bool Hermitian, class S> void rank_2k(ARGUMENTS(T, S)) {
   const bool plain = same_letter(*trans, 'N');
   const bool few = small_operand<T>::fits(*n, *k) && *n <= 8 && (is_complex<T> || *n == 8 || *k < 8 || plain);
-  if (few && !is_zero(*alpha)) with_order<few_rows<T, Hermitian>>(*n, PASSED);
+  if (few && !is_zero(*alpha)) of_order<few_rows<T, Hermitian>, void(ARGUMENTS(T, S))>(*n)(PASSED);
   else many_rows<T, Hermitian>(triangle_of(*uplo), plain, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }
 

@@ -388,9 +388,11 @@ template<class T, bool Hermitian, elements_of Which> struct few_rows {
 
 template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
   using enum elements_of;
-  if (*n > 8 || !small_operand<T>::fits(*n, *k) || is_zero(*alpha)) many_rows<T, Hermitian>(PASSED);
-  else if (triangle_of(*uplo) == triangle::upper) with_order<few_rows<T, Hermitian, upper>>(*n, PASSED);
-  else with_order<few_rows<T, Hermitian, lower>>(*n, PASSED);
+  using routine = void(ARGUMENTS(T, S));
+  routine* run = many_rows<T, Hermitian>;
+  if (*n <= 8 && small_operand<T>::fits(*n, *k) && !is_zero(*alpha))
+    run = triangle_of(*uplo) == triangle::upper ? of_order<few_rows<T, Hermitian, upper>, routine>(*n) : of_order<few_rows<T, Hermitian, lower>, routine>(*n);
+  run(PASSED);
 }
 
 }  // namespace

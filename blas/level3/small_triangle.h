@@ -226,11 +226,10 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
   }
 }
 
-// Routine::run<N>(arguments) for the order N = n, 4 to 8.
-template<class Routine, class... Arguments> inline void with_order(int64_t n, Arguments... arguments) {
-  using routine = void(Arguments...);
-  static constexpr routine* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>, Routine::template run<8>};
-  by_order[n - 4](arguments...);
+// Routine::run<N> for the order N = n, 4 to 8.
+template<class Routine, class Signature> inline Signature* of_order(int64_t n) {
+  static constexpr Signature* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>, Routine::template run<8>};
+  return by_order[n - 4];
 }
 
 }  // namespace qor
