@@ -321,6 +321,7 @@ template<level At, class T, bool Hermitian> void split(const update<T, Hermitian
   last_block(u.block(done, u.n - done));
 }
 
+// beta C + alpha sum.
 template<class T> struct real_ending {
   using V = register_of<T>;
   V alpha, beta;
@@ -346,8 +347,9 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
 
 // ---- entries
 
-#define ARGUMENTS(T, S)                                                                                                                      \
-  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const S *alpha, const T *a, const int64_t *lda, const S *beta, T *c, const int64_t *ldc
+#define ARGUMENTS(T, S)                                                                                                      \
+  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const S *alpha, const T *a, const int64_t *lda,   \
+      const S *beta, T *c, const int64_t *ldc
 #define PASSED uplo, trans, n, k, alpha, a, lda, beta, c, ldc
 
 template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_rows(ARGUMENTS(T, S)) {
@@ -372,10 +374,9 @@ template<class T, bool Hermitian, elements_of Which> struct few_rows {
     } else if constexpr (Hermitian) {
       using V = register_of<T>;
       rows.lay_out(plain, N, depth, a, *lda, unchanged<T>{});
-      const V by = broadcast(*alpha), keep = broadcast(*beta);
-      small_product<true, adding::straight, N>(Which, N, N, depth, +rows, +rows, c, ld, [=, by = plain ? by : conj_parts(by), clears = *beta == 0](const V& old, const V& sum) {
-        return (clears ? V{} : keep * old) + by * sum;
-      });
+      const V real = broadcast(*alpha), by = plain ? real : conj_parts(real), keep = broadcast(*beta);
+      const auto ending = [=, clears = *beta == 0](const V& old, const V& sum) { return (clears ? V{} : keep * old) + by * sum; };
+      small_product<true, adding::straight, N>(Which, N, N, depth, +rows, +rows, c, ld, ending);
 #pragma GCC unroll 8
       for (int i = 0; i < N; ++i) c[i * (ld + 1)].im = 0;
     } else {
@@ -391,7 +392,8 @@ template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
   using routine = void(ARGUMENTS(T, S));
   routine* run = many_rows<T, Hermitian>;
   if (*n <= 8 && small_operand<T>::fits(*n, *k) && !is_zero(*alpha))
-    run = triangle_of(*uplo) == triangle::upper ? of_order<few_rows<T, Hermitian, upper>, routine>(*n) : of_order<few_rows<T, Hermitian, lower>, routine>(*n);
+    run = triangle_of(*uplo) == triangle::upper ? of_order<few_rows<T, Hermitian, upper>, routine>(*n)
+                                                : of_order<few_rows<T, Hermitian, lower>, routine>(*n);
   run(PASSED);
 }
 

@@ -101,7 +101,6 @@ inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(
       to.sum[c / Registers][c % Registers] = Conjugate ? V(with_re[c] + conj_parts(crossed)) : subtract_add(with_re[c], crossed);
     }
   } else {
-    constexpr bool apart = How != adding::straight;
     V sum[count] = {};
     const auto step = [&](V (&sums)[count]) __attribute__((always_inline)) {
 #pragma GCC unroll 4
@@ -109,7 +108,7 @@ inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(
       x += ld, y += ld;
     };
     if constexpr (How == adding::first_apart) step(sum), ++l;
-    if constexpr (apart)
+    if constexpr (How != adding::straight)
       if (l + L <= k) {
         V lanes[L][count] = {};
         do {
@@ -166,7 +165,8 @@ inline __attribute__((always_inline)) void end_lanes(T* c, const register_of<T>&
 
 // C := ending(C, X Y') in one column or two, m x n being all of C.
 template<bool Conjugate, adding How, int Columns, class T, class Ending>
-inline __attribute__((always_inline)) void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+inline __attribute__((always_inline))
+void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   constexpr int L = lanes_per_register<T>, most = L == 4 && How != adding::straight ? 1 : 2;    // as many sums as there are registers
   int64_t i = rows_of_column(which, m, j).from / L * L;
   const int64_t end = rows_of_column(which, m, j + Columns - 1).to;
@@ -190,19 +190,23 @@ inline __attribute__((always_inline)) void small_columns(elements_of which, int6
 
 // C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is written out, and nothing is left to decide.
 template<bool Conjugate, adding How, int Order = 0, class T, class Ending>
-inline __attribute__((always_inline)) void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+inline __attribute__((always_inline))
+void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   const auto from = [&](int64_t j) __attribute__((always_inline)) {
     if (j + 2 <= n) small_columns<Conjugate, How, 2>(which, m, j, k, x, y, c, ldc, ending);
     else if (j < n) small_columns<Conjugate, How, 1>(which, m, j, k, x, y, c, ldc, ending);
   };
-  if constexpr (Order > 0) [&]<int... J>(std::integer_sequence<int, J...>) __attribute__((always_inline)) { (from(2 * J), ...); }(std::make_integer_sequence<int, (Order + 1) / 2>());
-  else for (int64_t j = 0; j < n; j += 2) from(j);
+  if constexpr (Order > 0)
+    [&]<int... J>(std::integer_sequence<int, J...>) __attribute__((always_inline)) { (from(2 * J), ...); }(std::make_integer_sequence<int, (Order + 1) / 2>());
+  else
+    for (int64_t j = 0; j < n; j += 2) from(j);
 }
 
 // The same for W = X Y' where C takes W, or W' if `turned`. Single complex rows of W go in pairs: the last of an odd number
 // adds in an order of its own.
 template<bool Conjugate, int Order = 0, class T, class Ending>
-inline __attribute__((always_inline)) void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+inline __attribute__((always_inline))
+void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = std::is_same_v<T, cfloat> ? rows % 2 : 0;
   small_product<Conjugate, adding::straight, Order>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, ending);
   if constexpr (std::is_same_v<T, cfloat>) {
@@ -228,7 +232,8 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
 
 // Routine::run<N> for the order N = n, 4 to 8.
 template<class Routine, class Signature> inline Signature* of_order(int64_t n) {
-  static constexpr Signature* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>, Routine::template run<8>};
+  static constexpr Signature* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>,
+                                            Routine::template run<8>};
   return by_order[n - 4];
 }
 
