@@ -12,14 +12,15 @@ namespace qor {
 // don't lie side by side are brought together in a buffer, whose rows have a distance that compilers know.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
   constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;        // rows apart in the cache too
+  if (b.right) {
+    const int64_t most = 16384 / sizeof(T) / order / line * line;
+    for (int64_t j = 0; j < b.free; j += most) body(b.b + j, b.ld, std::min(most, b.free - j));
+    return;
+  }
   alignas(64) T rows[limit * pitch];
   for (int64_t j = 0, count; j < b.free; j += count) {
     count = std::min(pitch, b.free - j);
     T* const from = b.columns({j, j + count}).b;
-    if (b.right) {
-      body(from, b.ld, count);
-      continue;
-    }
     // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
     const int64_t whole = count / lanes_per_register<T> * lanes_per_register<T>;
     transpose_tile(whole, order, unchanged<T>{}, from, b.ld, rows, pitch);
@@ -192,6 +193,72 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
   return sum;
 }
 
+// Two rows of a triangle that meet four registers of each row of B: a load serves two sums, and a number of E four. The
+// steps are written out, as compilers would load twice.
+template<class V> struct pair_of_rows { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
+#define PAIR_PART(op, p, i)                                                                                                   \
+  "movup" p " %[b" #i "], %[x]\n movaps %[x], %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"                            \
+  op "p" p " %[x], %[s" #i "]\n" op "p" p " %[y], %[t" #i "]\n"
+#define PAIR_STEP(name, R, V, op, p, spread)                                                                                  \
+  inline void name(const void* of_first, const void* of_second, const R* row, pair_of_rows<V>& sum) {                         \
+    V e, f, x, y;                                                                                                             \
+    const V* const b = reinterpret_cast<const V*>(row);                                                                       \
+    asm(spread " %[of_first], %[e]\n" spread " %[of_second], %[f]\n"                                                          \
+        PAIR_PART(op, p, 0) PAIR_PART(op, p, 1) PAIR_PART(op, p, 2)                                                           \
+        "movup" p " %[b3], %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p " %[e], %[s3]\n" op "p" p " %[x], %[t3]" \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
+          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
+        : [of_first] "m"(*(const V*)of_first), [of_second] "m"(*(const V*)of_second), [b0] "m"(b[0]), [b1] "m"(b[1]),         \
+          [b2] "m"(b[2]), [b3] "m"(b[3]));                                                                                    \
+  }
+PAIR_STEP(add_to_pair, float, f32x4, "add", "s", "movaps")
+PAIR_STEP(add_to_pair, double, f64x2, "add", "d", "movddup")
+PAIR_STEP(take_from_pair, float, f32x4, "sub", "s", "movaps")
+PAIR_STEP(take_from_pair, double, f64x2, "sub", "d", "movddup")
+#undef PAIR_STEP
+#undef PAIR_PART
+
+// The pairs of a real triangle's rows. Rows and terms count from the corner where a solution begins.
+template<class T, int64_t limit> struct pairs_of_triangle {
+  using V = register_of<T>;
+  using kept = typename leaf_triangle<T, limit>::kept;
+  static constexpr int L = lanes_per_register<T>, width = 4 * L;
+  const int64_t along, down, step;
+  const kept* const corner;
+  T* const b;
+
+  pairs_of_triangle(const leaf_triangle<T, limit>& e, T* b, int64_t step)
+      : along(e.lower ? 1 : -1), down(along * e.order), step(along * step), corner(e.value + (e.lower ? 0 : e.order * e.order - 1)), b(b + (e.lower ? 0 : (e.order - 1) * step)) {}
+  V number(int64_t s, int64_t q) const {
+    const kept& x = corner[s * down + q * along];
+    if constexpr (sizeof x == 16) return x;
+    else return broadcast(x);
+  }
+
+  // Rows s and s + 1: begin(first register in both rows, sums) sets out, rows 0 .. s-1 add to the sums, or s-1 .. 0 do, and
+  // end(registers in both rows, their sums) puts them away.
+  template<bool Subtract, class Begin, class End>
+  inline __attribute__((always_inline)) void each_strip(int64_t s, int64_t count, bool backwards, const Begin& begin, const End& end) const {
+    const int64_t forward = backwards ? -1 : 1, next = forward * along, far = forward * step, start = backwards ? s - 1 : 0;
+    const kept *const numbers = corner + s * down + start * along, *const last = numbers + s * next;
+    const T* from = b + start * step;
+    for (T *at = b + s * step, *const stop = at + count; at < stop; at += width, from += width) {
+      __builtin_prefetch(at + count), __builtin_prefetch(at + step + count);               // a tall B goes on there
+      pair_of_rows<V> sum;
+      begin(at, at + step, sum);
+      const T* row = from;
+      for (const kept* e = numbers; e != last; e += 2 * next, row += 2 * far)
+        if constexpr (Subtract) take_from_pair(e, e + down, row, sum), take_from_pair(e + next, e + next + down, row + far, sum);
+        else add_to_pair(e, e + down, row, sum), add_to_pair(e + next, e + next + down, row + far, sum);
+      each_register(at, at + step, sum, end);
+    }
+  }
+  template<class Sums, class Work> static inline __attribute__((always_inline)) void each_register(T* first, T* second, Sums& sum, const Work& work) {
+    work(first, second, sum.s0, sum.t0), work(first + L, second + L, sum.s1, sum.t1);
+    work(first + 2 * L, second + 2 * L, sum.s2, sum.t2), work(first + 3 * L, second + 3 * L, sum.s3, sum.t3);
+  }
+};
+
 struct solve_rule {
   sum_order order{};
   bool from_zero = false;             // the terms add up by themselves and are subtracted at once
@@ -202,8 +269,9 @@ struct solve_rule {
 
 // E X = B for strips of W values. All strips take a row before the next one: none waits for its own last unknown, and
 // sums of equal length follow each other.
-template<solve_rule R, int... Widths, class Triangle, class T, class Step> void solve_strips(const Triangle& e, T* b, Step step, int64_t count) {
-  for (int64_t s = 0; s < e.order; ++s) {
+template<solve_rule R, int... Widths, class Triangle, class T, class Step>
+void solve_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t done = 0) {
+  for (int64_t s = done; s < e.order; ++s) {
     const int64_t i = e.lower ? s : e.order - 1 - s;
     const divisor<T> by(e.unit || R.reciprocal ? T{1} : e(i, i));
     each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
@@ -223,6 +291,33 @@ template<solve_rule R, int... Widths, class Triangle, class T, class Step> void 
   }
 }
 
+// The same for a real triangle's pairs of rows, as far as whole strips of them go: returns how many values of a row that is.
+template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
+  using pairs = pairs_of_triangle<T, limit>;
+  using V = register_of<T>;
+  const pairs all(e, b, step);
+  count = count / pairs::width * pairs::width;
+  int64_t s = 0;
+  for (; s + 2 <= e.order; s += 2) {
+    const V upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
+    const auto begin = [](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
+      if constexpr (!R.from_zero) pairs::each_register(first, second, sum, [](T* first, T* second, V& s, V& t) { s = load<V>(first), t = load<V>(second); });
+    };
+    const auto finish = [](T* to, V x, const V& diagonal) {
+      if constexpr (R.from_zero) x = load<V>(to) - x;
+      if constexpr (!unit) x = R.reciprocal ? x * diagonal : x / diagonal;
+      store(to, x);
+      return x;
+    };
+    all.template each_strip<!R.from_zero>(s, count, false, begin, [&](T* first, T* second, const V& s, const V& t) __attribute__((always_inline)) {
+      const V x = finish(first, s, upper) * between;
+      finish(second, R.from_zero ? t + x : t - x, lower);
+    });
+  }
+  solve_strips<R, pairs::width>(e, b, step, count, s);
+  return count;
+}
+
 struct multiply_rule {
   sum_order order{};
   bool diagonal_first = true;
@@ -232,8 +327,9 @@ struct multiply_rule {
 };
 
 // B := E B for strips of W values, row by row too.
-template<multiply_rule R, int... Widths, class Triangle, class T, class Step> void multiply_strips(const Triangle& e, T* b, Step step, int64_t count) {
-  for (int64_t others = e.order - 1; others >= 0; --others) {
+template<multiply_rule R, int... Widths, class Triangle, class T, class Step>
+void multiply_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t last = 0) {
+  for (int64_t others = e.order - 1; others >= last; --others) {
     const int64_t i = e.lower ? others : e.order - 1 - others, first = e.lower ? 0 : i + 1;
     each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
       constexpr int W = width;
@@ -254,6 +350,35 @@ template<multiply_rule R, int... Widths, class Triangle, class T, class Step> vo
       detail::put_row<W>(strip + i * step, x);
     });
   }
+}
+
+// The same by pairs of rows, as for a solution.
+template<multiply_rule R, bool unit, class T, int64_t limit> int64_t multiply_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
+  using pairs = pairs_of_triangle<T, limit>;
+  using V = register_of<T>;
+  const pairs all(e, b, step);
+  const bool away = R.away || !e.lower, by_position = !R.diagonal_first && e.lower;
+  count = count / pairs::width * pairs::width;
+  int64_t s = e.order / 2 * 2;
+  multiply_strips<R, pairs::width>(e, b, step, count, s);
+  while ((s -= 2) >= 0) {
+    const V upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
+    const auto own = [](const T* x, const V& diagonal) { return unit ? load<V>(x) : load<V>(x) * diagonal; };
+    const auto begin = [&](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
+      pairs::each_register(first, second, sum, [&](T* first, T* second, V& s, V& t) __attribute__((always_inline)) {
+        if (by_position) return void(s = t = -V{});                                // leaves every sum as it is
+        s = own(first, upper), t = own(second, lower);
+        if (R.pairs) s = V{} + s;
+        if (away) t += load<V>(first) * between;
+      });
+    };
+    all.template each_strip<false>(s, count, away, begin, [&](T* first, T* second, V s, V t) __attribute__((always_inline)) {
+      if (!away) t += load<V>(first) * between;
+      if (by_position) s += own(first, upper), t += own(second, lower);
+      store(first, s), store(second, t);
+    });
+  }
+  return count;
 }
 
 // The triangle of a call, from its letters.

@@ -22,6 +22,11 @@ template<solve_rule R, class T> void solve_few(const triangular<T>& e, const pan
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
+    if constexpr (!is_complex<T> && R.order.lanes == 1)
+      if (e.lower || !R.ascending) {
+        const int64_t done = e.unit ? solve_by_pairs<R, true>(e, rows, step, count) : solve_by_pairs<R, false>(e, rows, step, count);
+        rows += done, count -= done;
+      }
     if constexpr (L > 1) solve_strips<R, 8 * L, 2 * L, L, 1>(e, rows, step, count);
     else solve_strips<R, 4, 1>(e, rows, step, count);
   });
@@ -156,7 +161,7 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
-  if (few(e, all)) return solve_leaf(e, all, transposes, letter);
+  if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
