@@ -64,9 +64,10 @@ template<class E> inline E unless_zero(const E& old, const E& x, const E& instea
 }  // namespace detail
 
 // alpha E laid out row by row for a leaf, conjugated already. Single precision would spend an instruction on spreading
-// each value over a register, and has it done.
+// each real number over a register, and has it stand twice: one load then does the rest.
 template<class T, int64_t limit> struct leaf_triangle {
-  using kept = std::conditional_t<std::is_same_v<T, float>, f32x4, T>;
+  static constexpr bool twice = std::is_same_v<real_of<T>, float>;
+  using kept = std::conditional_t<twice, f32x4, T>;
   int64_t order;
   bool lower, unit;
   alignas(16) kept value[limit * limit];
@@ -94,19 +95,23 @@ template<class T, int64_t limit> struct leaf_triangle {
     else rows([&](const T& x) { return alpha * conj(x); });
   }
   static kept keep(const T& x) {
-    if constexpr (std::is_same_v<T, float>) return broadcast(x);
-    else return x;
+    if constexpr (!twice) return x;
+    else if constexpr (is_complex<T>) return kept{x.re, x.re, x.im, x.im};
+    else return broadcast(x);
   }
   T operator()(int64_t i, int64_t k) const {
-    if constexpr (std::is_same_v<T, float>) return value[i * order + k][0];
-    else return value[i * order + k];
+    const kept& x = value[i * order + k];
+    if constexpr (!twice) return x;
+    else if constexpr (is_complex<T>) return {x[0], x[2]};
+    else return x[0];
   }
-  factor<T> spread(int64_t i, int64_t k) const {
-    if constexpr (std::is_same_v<T, float>) {
-      factor<T> f;
-      f.value = value[i * order + k];
-      return f;
-    } else return factor<T>(value[i * order + k]);
+  factor<T> spread(int64_t i, int64_t k) const { return spread(value[i * order + k]); }
+  static factor<T> spread(const kept& x) {
+    const auto half = [&](int i) { return register_of<T>(broadcast(load<double>(reinterpret_cast<const char*>(&x) + 8 * i))); };
+    factor<T> f;
+    if constexpr (is_complex<T>) f.re = half(0), f.im = half(1);
+    else f.value = half(0);
+    return f;
   }
   void invert_diagonal() {
     for (int64_t i = 0; !unit && i < order; ++i) value[i * (order + 1)] = keep(quotient(T{1}, (*this)(i, i)));
@@ -194,31 +199,56 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
 }
 
 // Two rows of a triangle that meet four registers of each row of B: a load serves two sums, and a number of E four. The
-// steps are written out, as compilers would load twice.
+// steps are written out, as compilers would load twice. Numbers come as a leaf_triangle keeps them.
+typedef double eight_bytes __attribute__((may_alias));
 template<class V> struct pair_of_rows { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
 #define PAIR_PART(op, p, i)                                                                                                   \
-  "movup" p " %[b" #i "], %[x]\n movaps %[x], %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"                            \
+  "movup" p " %[b" #i "], %[x]\n movaps %[x], %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"                           \
   op "p" p " %[x], %[s" #i "]\n" op "p" p " %[y], %[t" #i "]\n"
-#define PAIR_STEP(name, R, V, op, p, spread)                                                                                  \
+#define PAIR_STEP(name, R, V, op, p)                                                                                          \
   inline void name(const void* of_first, const void* of_second, const R* row, pair_of_rows<V>& sum) {                         \
     V e, f, x, y;                                                                                                             \
     const V* const b = reinterpret_cast<const V*>(row);                                                                       \
-    asm(spread " %[of_first], %[e]\n" spread " %[of_second], %[f]\n"                                                          \
+    asm("movddup %[of_first], %[e]\n movddup %[of_second], %[f]\n"                                                            \
         PAIR_PART(op, p, 0) PAIR_PART(op, p, 1) PAIR_PART(op, p, 2)                                                           \
         "movup" p " %[b3], %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p " %[e], %[s3]\n" op "p" p " %[x], %[t3]" \
         : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
           [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
-        : [of_first] "m"(*(const V*)of_first), [of_second] "m"(*(const V*)of_second), [b0] "m"(b[0]), [b1] "m"(b[1]),         \
-          [b2] "m"(b[2]), [b3] "m"(b[3]));                                                                                    \
+        : [of_first] "m"(*(const eight_bytes*)of_first), [of_second] "m"(*(const eight_bytes*)of_second), [b0] "m"(b[0]),     \
+          [b1] "m"(b[1]), [b2] "m"(b[2]), [b3] "m"(b[3]));                                                                    \
   }
-PAIR_STEP(add_to_pair, float, f32x4, "add", "s", "movaps")
-PAIR_STEP(add_to_pair, double, f64x2, "add", "d", "movddup")
-PAIR_STEP(take_from_pair, float, f32x4, "sub", "s", "movaps")
-PAIR_STEP(take_from_pair, double, f64x2, "sub", "d", "movddup")
+PAIR_STEP(add_to_pair, float, f32x4, "add", "s")
+PAIR_STEP(add_to_pair, double, f64x2, "add", "d")
+PAIR_STEP(take_from_pair, float, f32x4, "sub", "s")
+PAIR_STEP(take_from_pair, double, f64x2, "sub", "d")
 #undef PAIR_STEP
 #undef PAIR_PART
 
-// The pairs of a real triangle's rows. Rows and terms count from the corner where a solution begins.
+// Complex numbers of E: a product crosses a register's parts, which it shares with the other row.
+#define PAIR_COPIES "movaps %[e], %[x]\n movaps %[f], %[y]\n"
+#define PAIR_PART(p, swap, i, e, f)                                                                                           \
+  "movup" p " 16*" #i "(%[b]), %[u]\n" swap ", %[u], %[v]\n mulp" p " %[u], %[" #e "]\n mulp" p " %[v], %[" #f "]\n"          \
+  "mulp" p " %[g], %[u]\n mulp" p " %[h], %[v]\n addsubp" p " %[" #f "], %[" #e "]\n addsubp" p " %[v], %[u]\n"               \
+  "addp" p " %[" #e "], %[s" #i "]\n addp" p " %[u], %[t" #i "]\n"
+#define PAIR_STEP(R, V, p, swap)                                                                                              \
+  inline void add_to_pair(const void* of_first, const void* of_second, const complex_value<R>* row, pair_of_rows<V>& sum) {   \
+    struct line { char bytes[64]; };                                                                                          \
+    V e, f, g, h, u, v, x, y;                                                                                                 \
+    asm("movddup (%[first]), %[e]\n movddup 8(%[first]), %[f]\n movddup (%[second]), %[g]\n movddup 8(%[second]), %[h]\n"     \
+        PAIR_COPIES PAIR_PART(p, swap, 0, x, y) PAIR_COPIES PAIR_PART(p, swap, 1, x, y) PAIR_COPIES PAIR_PART(p, swap, 2, x, y) PAIR_PART(p, swap, 3, e, f) \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
+          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [g] "=&x"(g), [h] "=&x"(h), [u] "=&x"(u),         \
+          [v] "=&x"(v), [x] "=&x"(x), [y] "=&x"(y)                                                                            \
+        : [first] "r"(of_first), [second] "r"(of_second), [b] "r"(row), "m"(*(const V*)of_first), "m"(*(const V*)of_second),  \
+          "m"(*(const line*)row));                                                                                            \
+  }
+PAIR_STEP(float, f32x4, "s", "pshufd $0xb1")
+PAIR_STEP(double, f64x2, "d", "pshufd $0x4e")
+#undef PAIR_STEP
+#undef PAIR_PART
+#undef PAIR_COPIES
+
+// The pairs of a triangle's rows. Rows and terms count from the corner where a solution begins.
 template<class T, int64_t limit> struct pairs_of_triangle {
   using V = register_of<T>;
   using kept = typename leaf_triangle<T, limit>::kept;
@@ -229,11 +259,7 @@ template<class T, int64_t limit> struct pairs_of_triangle {
 
   pairs_of_triangle(const leaf_triangle<T, limit>& e, T* b, int64_t step)
       : along(e.lower ? 1 : -1), down(along * e.order), step(along * step), corner(e.value + (e.lower ? 0 : e.order * e.order - 1)), b(b + (e.lower ? 0 : (e.order - 1) * step)) {}
-  V number(int64_t s, int64_t q) const {
-    const kept& x = corner[s * down + q * along];
-    if constexpr (sizeof x == 16) return x;
-    else return broadcast(x);
-  }
+  factor<T> number(int64_t s, int64_t q) const { return leaf_triangle<T, limit>::spread(corner[s * down + q * along]); }
 
   // Rows s and s + 1: begin(first register in both rows, sums) sets out, rows 0 .. s-1 add to the sums, or s-1 .. 0 do, and
   // end(registers in both rows, their sums) puts them away.
@@ -299,18 +325,18 @@ template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs
   count = count / pairs::width * pairs::width;
   int64_t s = 0;
   for (; s + 2 <= e.order; s += 2) {
-    const V upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
+    const factor<T> upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
     const auto begin = [](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
       if constexpr (!R.from_zero) pairs::each_register(first, second, sum, [](T* first, T* second, V& s, V& t) { s = load<V>(first), t = load<V>(second); });
     };
-    const auto finish = [](T* to, V x, const V& diagonal) {
+    const auto finish = [](T* to, V x, const factor<T>& diagonal) {
       if constexpr (R.from_zero) x = load<V>(to) - x;
-      if constexpr (!unit) x = R.reciprocal ? x * diagonal : x / diagonal;
+      if constexpr (!unit) x = R.reciprocal ? diagonal * x : x / diagonal.value;
       store(to, x);
       return x;
     };
     all.template each_strip<!R.from_zero>(s, count, false, begin, [&](T* first, T* second, const V& s, const V& t) __attribute__((always_inline)) {
-      const V x = finish(first, s, upper) * between;
+      const V x = between * finish(first, s, upper);
       finish(second, R.from_zero ? t + x : t - x, lower);
     });
   }
@@ -362,23 +388,76 @@ template<multiply_rule R, bool unit, class T, int64_t limit> int64_t multiply_by
   int64_t s = e.order / 2 * 2;
   multiply_strips<R, pairs::width>(e, b, step, count, s);
   while ((s -= 2) >= 0) {
-    const V upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
-    const auto own = [](const T* x, const V& diagonal) { return unit ? load<V>(x) : load<V>(x) * diagonal; };
+    const factor<T> upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
+    const auto own = [](const T* x, const factor<T>& diagonal) { return unit ? load<V>(x) : diagonal * load<V>(x); };
     const auto begin = [&](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
       pairs::each_register(first, second, sum, [&](T* first, T* second, V& s, V& t) __attribute__((always_inline)) {
         if (by_position) return void(s = t = -V{});                                // leaves every sum as it is
         s = own(first, upper), t = own(second, lower);
         if (R.pairs) s = V{} + s;
-        if (away) t += load<V>(first) * between;
+        if (away) t += between * load<V>(first);
       });
     };
     all.template each_strip<false>(s, count, away, begin, [&](T* first, T* second, V s, V t) __attribute__((always_inline)) {
-      if (!away) t += load<V>(first) * between;
+      if (!away) t += between * load<V>(first);
       if (by_position) s += own(first, upper), t += own(second, lower);
       store(first, s), store(second, t);
     });
   }
   return count;
+}
+
+// A complex triangle of two blocks of eight rows on the right side, as far as whole strips of them go: returns how many rows
+// of B that is. What comes of one block is added to the other as in a general product, but nothing is copied. Only where
+// sums aren't finite, infinite values must spread to both of their parts, as they do on their way to that one.
+template<task What, class T> void give(const triangular<T>& e, range rest, range r, const panel<T>& b) {
+  using V = register_of<T>;
+  using R = real_of<T>;
+  using leaf = leaf_triangle<T, 8>;
+  constexpr int64_t fine = 8, L = lanes_per_register<T>, width = 4 * L;
+  typename leaf::kept numbers[fine][fine];
+  for (int64_t i = 0; i < fine; ++i)
+    for (int64_t k = 0; k < fine; ++k) numbers[i][k] = leaf::keep(e(rest.begin + i, r.begin + k));
+  for (int64_t j = 0; j < b.free; j += width) {
+    alignas(16) R spread[fine * width * 2];
+    const R* from = reinterpret_cast<const R*>(b.rows(r).b + j);
+    int64_t step = 2 * b.ld;
+    for (int64_t i = 0; i < fine; ++i) {
+      pair_of_rows<V> sum;
+      const auto add_up = [&]() __attribute__((always_inline)) {
+#pragma GCC unroll 8
+        for (int64_t k = 0; k < fine; ++k) {
+          const char* const re = reinterpret_cast<const char*>(&numbers[i][k]);
+          What == task::solve ? take_from_pair(re, re + 8, from + k * step, sum) : add_to_pair(re, re + 8, from + k * step, sum);
+        }
+      };
+      add_up();
+      if (const V all = (sum.s0 + sum.s1) + (sum.s2 + sum.s3); i == 0 && _mm_movemask_ps(f32x4(all - all == V{})) != 15) {
+        for (int64_t k = 0; k < fine; ++k)
+          for (int64_t q = 0; q < width; ++q) store(spread + 2 * (k * width + q), T{1} * load<T>(from + k * step + 2 * q));
+        from = spread, step = 2 * width, sum = {};
+        add_up();
+      }
+      T* const to = b.b + j + (rest.begin + i) * b.ld;
+      if (What == task::solve) __builtin_prefetch(to + b.free), __builtin_prefetch(to + b.free + (r.begin - rest.begin) * b.ld);
+      const auto put = [&](int q, const V& s, const V& t) { store(to + q * L, subtract_add(s, swap_parts(t)) + load<V>(to + q * L)); };
+      put(0, sum.s0, sum.t0), put(1, sum.s1, sum.t1), put(2, sum.s2, sum.t2), put(3, sum.s3, sum.t3);
+    }
+  }
+}
+template<task What, class T, class Leaf> int64_t two_blocks(const triangular<T>& e, const panel<T>& b, const Leaf& leaf) {
+  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;        // fewer rows add up in another order
+  const int64_t whole = b.free % width == 0 ? b.free : b.free - few;
+  if (b.free < few || whole < width) return 0;
+  const panel<T> done = b.columns({0, whole / width * width});
+  by_pieces(done, 2048 / sizeof(T), [&](const panel<T>& piece) {
+    for_each_block<What>(e, 8, [&](range r, range rest) {
+      if (What == task::solve) leaf(e.block(r), piece.rows(r));
+      if (rest.size() > 0) give<What>(e, rest, r, piece);
+      if (What == task::multiply) leaf(e.block(r), piece.rows(r));
+    });
+  });
+  return done.free;
 }
 
 // The triangle of a call, from its letters.

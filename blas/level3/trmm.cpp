@@ -10,7 +10,7 @@ namespace {
 template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
-    if constexpr (!is_complex<T> && R.order.lanes == 1 && !R.skips_zeros) {
+    if constexpr (R.order.lanes == 1 && !R.skips_zeros) {
       const int64_t done = e.unit ? multiply_by_pairs<R, true>(e, rows, step, count) : multiply_by_pairs<R, false>(e, rows, step, count);
       rows += done, count -= done;
     }
@@ -90,8 +90,11 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   }
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left && !is_complex<T> && n <= 16) return right_leaf(e, alpha, all);
+  int64_t done = 0;
+  if constexpr (is_complex<T>)
+    if (!left && n == 16 && is_one(alpha)) done = two_blocks<task::multiply>(e, all, [](const triangular<T>& block, const panel<T>& rows) { right_leaf(block, T{1}, rows); });
   if (!left)
-    return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {
+    return by_pieces(all.columns({done, m}), rows_at_once(n, m), [&](const panel<T>& piece) {
       walk<task::multiply>(e, piece, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
     });
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);

@@ -22,7 +22,7 @@ template<solve_rule R, class T> void solve_few(const triangular<T>& e, const pan
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
-    if constexpr (!is_complex<T> && R.order.lanes == 1)
+    if constexpr (R.order.lanes == 1 && !is_complex<T> && !R.neighbour_first)
       if (e.lower || !R.ascending) {
         const int64_t done = e.unit ? solve_by_pairs<R, true>(e, rows, step, count) : solve_by_pairs<R, false>(e, rows, step, count);
         rows += done, count -= done;
@@ -166,7 +166,10 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_leaf(block, rows, transposes, letter); };
-  if (!left && !std::is_same_v<T, double>) return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
+  int64_t done = 0;
+  if constexpr (is_complex<T>)
+    if (!left && n == 16) done = two_blocks<task::solve>(e, all, [&](const triangular<T>& block, const panel<T>& rows) { leaf(block, rows, T{1}); });
+  if (!left && !std::is_same_v<T, double>) return by_pieces(all.columns({done, m}), rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
   const int64_t width = left ? 1000 : 512;
   for (int64_t j = 0; j < all.free; j += width)
     walk<task::solve>(e, all.columns({j, std::min(all.free, j + width)}), T{1}, letter, blocks, leaf);

@@ -2,6 +2,7 @@
 // one term at a time. And diagonals whose reciprocals overflow.
 #include <numeric>
 
+#include "blas/gemm/gemm.h"
 #include "core/test_control.h"
 #include "numeric/options.h"
 #include "triangular_routines.h"
@@ -277,6 +278,39 @@ TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
           EXPECT_TRUE(*trans == 'C' || std::signbit(x.re) == plain) << side << uplo << trans;
         }
       }
+}
+
+// On the right side blocks of eight rows meet in general products, which infinite values reach in both of their parts.
+TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProducts) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const int64_t n = 16, half = 8;
+    const T one{1};
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const char diag : {'N', 'U'})
+          for (const int64_t m : {16, 19, 27, 600}) {
+            const triangle<T> e('R', uplo, trans, diag, n);
+            const int64_t first = e.lower ? 0 : half, rest = half - first;        // in the order of a solution
+            inputs in{unsigned(m)};
+            auto b = in.vector<T>(m * n);
+            b[m - 1 + (first + 2) * m].im = std::numeric_limits<real_of<T>>::infinity();
+            const auto whole = [&](const auto routine) {
+              auto x = b;
+              routine("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
+              return x;
+            };
+            const auto block = [&](const auto routine, std::vector<T>& x, int64_t at) { routine("R", &uplo, &trans, &diag, &m, &half, &one, &e.a[at * (n + 1)], &n, &x[at * m], &m); };
+            const auto beside = [&](const T& f, std::vector<T>& x) {
+              gemm("N", &trans, m, half, half, f, &x[first * m], m, &e.a[trans == 'N' ? first + rest * n : rest + first * n], n, one, &x[rest * m], m);
+            };
+            auto product = b, solution = b;
+            block(routines<T>::trmm, product, rest), beside(one, product), block(routines<T>::trmm, product, first);
+            block(routines<T>::trsm, solution, first), beside(-one, solution), block(routines<T>::trsm, solution, rest);
+            ASSERT_TRUE(same(whole(routines<T>::trmm), product)) << "product " << uplo << trans << diag << ' ' << m;
+            ASSERT_TRUE(same(whole(routines<T>::trsm), solution)) << "solution " << uplo << trans << diag << ' ' << m;
+          }
+  }
 }
 
 // A complex triangle's values pass through products with 1 or -1 on their way to other blocks of rows.
