@@ -5,6 +5,7 @@
 #include "blas/gemm/block_product.h"
 #include "blas/gemm/small.h"
 #include "triangle_tools.h"
+#include "triangular_walk.h"
 
 namespace qor {
 
@@ -138,8 +139,7 @@ template<class T> struct small_ending {
 // Which elements of C: all, or those of a triangle.
 enum class elements_of { rectangle, upper, lower };
 inline elements_of elements_in(triangle half) { return half == triangle::upper ? elements_of::upper : elements_of::lower; }
-struct row_range { int64_t from, to; };
-inline row_range rows_of_column(elements_of which, int64_t m, int64_t j) {
+inline range rows_of_column(elements_of which, int64_t m, int64_t j) {
   return {which == elements_of::lower ? j : 0, which == elements_of::upper ? std::min(j + 1, m) : m};
 }
 
@@ -168,17 +168,17 @@ template<bool Conjugate, adding How, int Columns, class T, class Ending>
 inline __attribute__((always_inline))
 void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   constexpr int L = lanes_per_register<T>, most = L == 4 && How != adding::straight ? 1 : 2;    // as many sums as there are registers
-  int64_t i = rows_of_column(which, m, j).from / L * L;
-  const int64_t end = rows_of_column(which, m, j + Columns - 1).to;
+  int64_t i = rows_of_column(which, m, j).begin / L * L;
+  const int64_t end = rows_of_column(which, m, j + Columns - 1).end;
   const auto tile = [&]<int Registers>() __attribute__((always_inline)) {
     const auto t = tile_of<Conjugate, How, Columns, Registers>(x + i, y + j, k);
 #pragma GCC unroll 2
     for (int q = 0; q < Columns; ++q) {
-      const row_range range = rows_of_column(which, m, j + q);
+      const range rows = rows_of_column(which, m, j + q);
 #pragma GCC unroll 2
       for (int r = 0; r < Registers; ++r) {
         const int64_t row = i + r * L;
-        end_lanes<L>(c + row + (j + q) * ldc, t.sum[q][r], range.from - row, range.to - row, ending);
+        end_lanes<L>(c + row + (j + q) * ldc, t.sum[q][r], rows.begin - row, rows.end - row, ending);
       }
     }
     i += Registers * L;
