@@ -32,7 +32,7 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
     const divisor<T> by(e.unit ? T{1} : e(i, i));
     each_strip([&](const strip& b) __attribute__((always_inline)) {
       const E x = sum(b);
-      e.unit ? b.put(i, x) : put_quotients(b.b + i * step, x, by);
+      e.unit ? b.put(i, x) : put_quotients<W>(b.b + i * step, x, by);
     });
   }
 

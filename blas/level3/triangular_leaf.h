@@ -42,18 +42,25 @@ template<int... Widths, class T, class Body> inline __attribute__((always_inline
 
 namespace detail {
 template<class T, int W> constexpr bool in_registers = W >= lanes_per_register<T>;
-template<class T, int W> using strip_value = std::conditional_t<in_registers<T, W>, neighbours<T, W>, T>;
+// A single complex value in half a register is quicker than its two parts by themselves.
+template<class T, int W> constexpr bool half_filled = std::is_same_v<T, cfloat> && W == 1;
+template<class T, int W> using strip_value = std::conditional_t<in_registers<T, W> || half_filled<T, W>, neighbours<T, half_filled<T, W> ? 2 : W>, T>;
 template<int W, class T> inline strip_value<T, W> row_at(const T* x) {
-  if constexpr (in_registers<T, W>) return neighbours<T, W>::load_from(x);
+  if constexpr (half_filled<T, W>) return {load_one(x)};
+  else if constexpr (in_registers<T, W>) return neighbours<T, W>::load_from(x);
   else return *x;
 }
 template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
-  if constexpr (in_registers<T, W>) v.store_to(x);
+  if constexpr (half_filled<T, W>) store_one(x, v.part[0]);
+  else if constexpr (in_registers<T, W>) v.store_to(x);
   else *x = v;
 }
 // E(i, k) times a row, as the next term of a sum; or less it.
 template<int W, bool Subtracted = false, class Triangle, class T> inline auto times_row(const Triangle& e, int64_t i, int64_t k, const T* x) {
-  if constexpr (in_registers<T, W>) return multiple<T, Subtracted>{e.spread(i, k), x};
+  if constexpr (half_filled<T, W>) {
+    const auto product = e.spread(i, k) * row_at<W>(x);
+    return Subtracted ? -product : product;
+  } else if constexpr (in_registers<T, W>) return multiple<T, Subtracted>{e.spread(i, k), x};
   else return Subtracted ? -(e(i, k) * *x) : e(i, k) * *x;
 }
 // x, but `instead` where `old` is zero.
@@ -168,12 +175,10 @@ template<class T, int W> inline neighbours<T, W> operator/(const neighbours<T, W
 }
 template<class T> inline T operator/(const T& x, const divisor<T>& by) { return quotient(x, by.value); }
 
-template<class T, int W> inline void put_quotients(T* to, const neighbours<T, W>& x, const divisor<T>& by) { (x / by).store_to(to); }
-template<int W> inline void put_quotients(cdouble* to, const neighbours<cdouble, W>& x, const divisor<cdouble>& by) {
-  x.store_to(to);
-  by.divide(W, to);
+template<int W, class T> inline void put_quotients(T* to, const detail::strip_value<T, W>& x, const divisor<T>& by) {
+  if constexpr (std::is_same_v<T, cdouble>) x.store_to(to), by.divide(W, to);
+  else detail::put_row<W>(to, x / by);
 }
-template<class T> inline void put_quotients(T* to, const T& x, const divisor<T>& by) { *to = x / by; }
 
 // start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other:
 // side by side they wouldn't fit into the registers.
@@ -311,7 +316,7 @@ void solve_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t don
       if constexpr (R.from_zero) x = x - sum_of_rows<R.order, E>(s, term, E{});
       else x = sum_of_rows<R.order, E>(s, term, x);
       if constexpr (R.reciprocal) x = e.unit ? x : E(e(i, i) * x);
-      else if (!e.unit) return put_quotients(strip + i * step, x, by);
+      else if (!e.unit) return put_quotients<W>(strip + i * step, x, by);
       detail::put_row<W>(strip + i * step, x);
     });
   }

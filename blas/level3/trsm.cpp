@@ -59,9 +59,9 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
     if (few(e, b)) {
-      solve_few<rule>(e, b.columns({0, fours}));
-      if (fours == b.free) return;
-      return transposes ? solve_few<solve_rule{}>(e, b.columns({fours, b.free})) : solve_few<solve_rule{{}, false, false, true}>(e, b.columns({fours, b.free}));
+      const panel<double> alone = b.columns({fours, b.free});              // first: their quotients wait for each other
+      if (alone.free > 0) transposes ? solve_few<solve_rule{}>(e, alone) : solve_few<solve_rule{{}, false, false, true}>(e, alone);
+      return solve_few<rule>(e, b.columns({0, fours}));
     }
     leaf_triangle<double, limit> t(e);
     solve_plainly(t, transposes, false, b.columns({fours, b.free}));
@@ -71,10 +71,11 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
   if (few(e, b)) {
+    const panel<double> alone = b.columns({columns, b.free});
+    if (alone.free > 0) transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone) : solve_few<solve_rule{}>(e, alone);
     if (transposes) few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
     else few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
-    const panel<double> alone = b.columns({columns, b.free});
-    return transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone) : solve_few<solve_rule{}>(e, alone);
+    return;
   }
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
