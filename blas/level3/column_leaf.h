@@ -186,7 +186,7 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
   for_each_block<What>(e, fine, [&](range r, range rest) { blocks[count++].lay_out(e, What == task::solve, r, rest); });
   alignas(64) T rows[limit * pitch];
   for (int64_t j = 0; j < b.free; j += most) {
-    const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, wide = grouped / Group * Group, padded = (columns + tile - 1) / tile * tile;
+    const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, padded = (columns + tile - 1) / tile * tile;
     T* const from = b.b + j * b.ld;
     // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
     transpose_tile(grouped, e.order, unchanged<T>{}, from, b.ld, rows, pitch);
@@ -197,10 +197,14 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
       if (What == task::multiply) blocks[q].template give<pitch>(rows, padded);
       const auto& own = blocks[q].own;
       T* const at = rows + blocks[q].r.begin * pitch;
-      if (wide > 0) body(column_leaf<Group, pitch, T, fine>{own, at, wide});
-      if constexpr (Group > 4)
-        if (wide < grouped) body(column_leaf<4, pitch, T, fine>{own, at + wide, grouped - wide});
-      if (grouped < columns) body(column_leaf<1, pitch, T, fine>{own, at + grouped, columns - grouped});
+      int64_t done = 0;
+      const auto strips = [&]<int W>(int64_t end) __attribute__((always_inline)) {
+        if (done < end / W * W) body(column_leaf<W, pitch, T, fine>{own, at + done, end / W * W - done}), done = end / W * W;
+      };
+      strips.template operator()<Group>(grouped);
+      if constexpr (Group > 8) strips.template operator()<8>(grouped);
+      if constexpr (Group > 4) strips.template operator()<4>(grouped);
+      strips.template operator()<1>(columns);
       if (What == task::solve) blocks[q].template give<pitch>(rows, padded);
     }
     transpose_tile(e.order, grouped, unchanged<T>{}, rows, pitch, from, b.ld);

@@ -180,8 +180,8 @@ template<int W, class T> inline void put_quotients(T* to, const detail::strip_va
   else detail::put_row<W>(to, x / by);
 }
 
-// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other:
-// side by side they wouldn't fit into the registers.
+// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other
+// unless they fit into the registers side by side.
 template<sum_order O, class E, class Terms> inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term, E sum) {
   constexpr int L = O.lanes;
   int64_t whole = 0;
@@ -192,7 +192,11 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
       return all;
     };
     if (whole && L == 2) sum = lane(0, sum) + lane(1, E{});
-    if (whole && L == 4) {
+    if (whole && L == 4 && E::registers <= 2) {
+      E part[4] = {sum};
+      for (int64_t q = 0; q < whole; q += 4) part[0] = part[0] + term(q), part[1] = part[1] + term(q + 1), part[2] = part[2] + term(q + 2), part[3] = part[3] + term(q + 3);
+      sum = (part[0] + part[2]) + (part[1] + part[3]);
+    } else if (whole && L == 4) {
       sum = lane(0, sum) + lane(2, E{});
       const E odd = lane(1, E{});
       sum = sum + (odd + lane(3, E{}));
