@@ -416,9 +416,9 @@ template<multiply_rule R, bool unit, class T, int64_t limit> int64_t multiply_by
   return count;
 }
 
-// A complex triangle of two blocks of eight rows on the right side, as far as whole strips of them go: returns how many rows
-// of B that is. What comes of one block is added to the other as in a general product, but nothing is copied. Only where
-// sums aren't finite, infinite values must spread to both of their parts, as they do on their way to that one.
+// B(rest) += E(rest, r) B(r), or less it after a solution, for blocks of eight rows of a complex triangle on the right side.
+// Sums are those of a general product, but nothing is copied. Only where they aren't finite, infinite values of B must
+// spread to both of their parts, as they do on their way to that one.
 template<task What, class T> void give(const triangular<T>& e, range rest, range r, const panel<T>& b) {
   using V = register_of<T>;
   using R = real_of<T>;
@@ -454,8 +454,9 @@ template<task What, class T> void give(const triangular<T>& e, range rest, range
     }
   }
 }
+// A triangle of two such blocks and all rows of B that fill strips; returns how many they are.
 template<task What, class T, class Leaf> int64_t two_blocks(const triangular<T>& e, const panel<T>& b, const Leaf& leaf) {
-  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;        // fewer rows add up in another order
+  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;        // fewer rows would add up in another order
   const int64_t whole = b.free % width == 0 ? b.free : b.free - few;
   if (b.free < few || whole < width) return 0;
   const panel<T> done = b.columns({0, whole / width * width});
