@@ -48,7 +48,11 @@ template<int W, int N, class T> struct few_rows_of {
       for (int i = 0; i < W; ++i) store(row + i * next, v.part[i]);
   }
   static V times(const T& f, const V& v) {
-    if constexpr (alone) return f * v;
+    if constexpr (alone && !is_complex<T>) {
+      V product = f * v;
+      asm("" : "+x"(product));                     // compilers would pair them in memory, and wait for that
+      return product;
+    } else if constexpr (alone) return f * v;
     else return factor<T>(f) * v;
   }
   V term(int64_t s, int64_t q) const { return times(e(s, q), x[q]); }
