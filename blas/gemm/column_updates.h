@@ -90,13 +90,19 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
   V v[Steps];
-  const bool long_columns = rows * sizeof(T) > 4096;           // of C, which may come from memory
+  // Few steps wait for C, many for the columns of X, where these are long and may come from memory.
+  constexpr bool few = Steps < 4;
+  const bool asks = (few || Steps == 8) && rows * sizeof(T) > (few ? 4096 : 8192);
+  const detail::asking_ahead<T, few ? Columns : Steps> ahead(rows, few ? Columns * ldc : Steps * ldx);
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
   int64_t i = 0;
   for (; i + L <= rows; i += L) {
-    if constexpr (Steps < 4)
-      if (long_columns)
-        for (int q = 0; q < Columns; ++q) __builtin_prefetch(c + i + 512 / sizeof(T) + q * ldc, 1);
+    if (asks && i % ahead.line == 0) {
+      if constexpr (few)
+        for (int q = 0; q < Columns; ++q) __builtin_prefetch(c + ahead.of(i) + q * ldc, 1);
+      else
+        for (int l = 0; l < Steps; ++l) __builtin_prefetch(x + ahead.of(i) + l * ldx);
+    }
 #pragma GCC unroll 8
     for (int l = 0; l < Steps; ++l) v[l] = change(load_as<T>(x + i + l * ldx));
 #pragma GCC unroll 4
@@ -216,13 +222,14 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
             for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
       };
       each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
+      const detail::asking_ahead<T, Groups * Lanes> ahead(depth, Groups * Lanes * ldb);
       const auto add = [&]<int Steps>(int64_t l) {
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;
           if constexpr (Steps * sizeof(T) >= 64)                 // lines of each column
             for (int q = 0; q < Lanes; ++q)
-              for (int i = 0; i < Steps; i += 64 / sizeof(T)) __builtin_prefetch(from + 512 / sizeof(T) + i + q * ldb);
+              for (int i = 0; i < Steps; i += ahead.line) __builtin_prefetch(from - l + ahead.of(l) + i + q * ldb);
           V v[Steps];
           if constexpr (Lanes == L && Steps % L == 0)
 #pragma GCC unroll 8

@@ -173,15 +173,17 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           const V product = by * sum(q, v);
           return Joins == joins::overwriting ? product : old * before + product;
         };
+        const detail::asking_ahead<T, Columns> ahead(rows, Columns * ld);
         V v[Steps];
         int64_t i = 0;
         for (; i + L <= rows; i += L, to += L, from += L) {
+          if (i % ahead.line == 0)
+            for (int q = 0; q < Columns; ++q) __builtin_prefetch(to - i + ahead.of(i) + q * ld, 1);
           for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
           V results[Columns], all{};
 #pragma GCC unroll 4
           for (int q = 0; q < Columns; ++q) {
             T* const at = to + q * ld;
-            __builtin_prefetch(at + 512 / sizeof(T), 1);
             if constexpr (Joins == joins::unscaled) all += results[q] = load<V>(at) + sum(q, v);
             else store(at, result(q, load<V>(at), v));
           }

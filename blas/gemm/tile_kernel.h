@@ -124,6 +124,50 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
   }
 }
 
+// Which row some columns ask memory for while they are at row i: one that is 16 KB of all of them away, or near their end one
+// of the first that the next columns need, which lie `distance` from these.
+template<class T, int Columns> struct asking_ahead {
+  static constexpr int64_t line = 64 / sizeof(T);
+  int64_t reach, turn, next;
+  asking_ahead(int64_t rows, int64_t distance)
+      : reach(std::min<int64_t>(16384 / (Columns * sizeof(T)), rows)), turn(rows - reach), next(distance - rows) {}
+  int64_t of(int64_t i) const { return i + reach + (i < turn ? 0 : next); }
+};
+
+// So few steps that the numbers of some columns stay in registers while the strips of A pass.
+template<class T, bool Add, int Depth, int Columns, class Numbers>
+void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b, int first, T* c, int64_t ldc) {
+  using V = raw<T>;
+  constexpr int mr = precision<T>.mr, parts = detail::parts<T>;
+  V number[Columns * parts][Depth];
+  for (int q = 0; q < Columns * parts; ++q)
+    for (int l = 0; l < Depth; ++l) number[q][l] = spread_number(b, l, first * parts + q);
+  const asking_ahead<T, Columns> ahead(m, Columns * ldc);
+  const auto strip = [&](T* to) __attribute__((always_inline)) {
+    const V* const x = reinterpret_cast<const V*>(a);
+#pragma GCC unroll 2
+    for (int j = 0; j < Columns; ++j) {
+      V sum[parts];
+#pragma GCC unroll 2
+      for (int p = 0; p < parts; ++p) {
+        sum[p] = V{};
+#pragma GCC unroll 8
+        for (int l = 0; l < Depth; ++l) sum[p] += number[j * parts + p][l] * x[l];
+      }
+      put_column<T, Add>(column_of<T>(sum[0], sum[parts - 1]), to + j * ldc);
+    }
+    a += a_stride;
+  };
+  c += first * ldc;
+  int64_t i = 0;
+  for (; i + ahead.line <= m; i += ahead.line) {
+    for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + ahead.of(i) + j * ldc, 1);
+#pragma GCC unroll 4
+    for (int q = 0; q < ahead.line; q += mr) strip(c + i + q);
+  }
+  for (; i < m; i += mr) strip(c + i);
+}
+
 // All whole strips of A times a tile's columns.
 template<class T, bool Add, class Numbers>
 void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, int columns, T* c, int64_t ldc) {
@@ -132,6 +176,19 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
   if (columns * parts<T> == 2) return multiply_narrow<T, Add, 2>(m, depth, a, a_stride, b, c, ldc);
   if constexpr (!is_complex<T>)
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
+  if (constexpr int full = 4 / parts<T>; columns == full) {
+    const auto shallow = [&]<int Depth>() {
+      constexpr int some = Depth == 4 ? full / 2 : 1;
+      for (int j = 0; j < full; j += some) multiply_shallow<T, Add, Depth, some>(m, a, a_stride, b, j, c, ldc);
+    };
+    if (depth == 4) return shallow.template operator()<4>();
+    if (depth == 5) return shallow.template operator()<5>();
+    if (depth == 6) return shallow.template operator()<6>();
+    if constexpr (!is_complex<T>) {
+      if (depth == 7) return shallow.template operator()<7>();
+      if (depth == 8) return shallow.template operator()<8>();
+    }
+  }
   const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
   // A shallow product waits for C: it comes from memory where columns are long.
   const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
