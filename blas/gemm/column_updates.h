@@ -93,7 +93,7 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   // Few steps wait for C, many for the columns of X, where these are long and may come from memory.
   constexpr bool few = Steps < 4;
   const bool asks = (few || Steps == 8) && rows * sizeof(T) > (few ? 4096 : 8192);
-  const detail::asking_ahead<T, few ? Columns : Steps> ahead(rows, few ? Columns * ldc : Steps * ldx);
+  const asking_ahead<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
   int64_t i = 0;
   for (; i + L <= rows; i += L) {
@@ -222,7 +222,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
             for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
       };
       each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
-      const detail::asking_ahead<T, Groups * Lanes> ahead(depth, Groups * Lanes * ldb);
+      const asking_ahead<T, Groups * Lanes> ahead(0, depth, ldb);
       const auto add = [&]<int Steps>(int64_t l) {
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {

@@ -173,7 +173,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           const V product = by * sum(q, v);
           return Joins == joins::overwriting ? product : old * before + product;
         };
-        const detail::asking_ahead<T, Columns> ahead(rows, Columns * ld);
+        const asking_ahead<T, Columns> ahead(0, rows, ld);
         V v[Steps];
         int64_t i = 0;
         for (; i + L <= rows; i += L, to += L, from += L) {

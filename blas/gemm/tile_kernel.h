@@ -2,6 +2,7 @@
 // strips meet four real numbers of B at a time, each spread over a register: eight sums that need no shuffling.
 // Complex numbers of B come as their two parts, and only part ways when the sums are written back.
 #pragma once
+#include "blas/asking_ahead.h"
 #include "panels.h"
 
 namespace qor {
@@ -124,16 +125,6 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
   }
 }
 
-// Which row some columns ask memory for while they are at row i: one that is 16 KB of all of them away, or near their end one
-// of the first that the next columns need, which lie `distance` from these.
-template<class T, int Columns> struct asking_ahead {
-  static constexpr int64_t line = 64 / sizeof(T);
-  int64_t reach, turn, next;
-  asking_ahead(int64_t rows, int64_t distance)
-      : reach(std::min<int64_t>(16384 / (Columns * sizeof(T)), rows)), turn(rows - reach), next(distance - rows) {}
-  int64_t of(int64_t i) const { return i + reach + (i < turn ? 0 : next); }
-};
-
 // So few steps that the numbers of some columns stay in registers while the strips of A pass.
 template<class T, bool Add, int Depth, int Columns, class Numbers>
 void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b, int first, T* c, int64_t ldc) {
@@ -142,7 +133,7 @@ void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b,
   V number[Columns * parts][Depth];
   for (int q = 0; q < Columns * parts; ++q)
     for (int l = 0; l < Depth; ++l) number[q][l] = spread_number(b, l, first * parts + q);
-  const asking_ahead<T, Columns> ahead(m, Columns * ldc);
+  const asking_ahead<T, Columns> ahead(0, m, ldc);
   const auto strip = [&](T* to) __attribute__((always_inline)) {
     const V* const x = reinterpret_cast<const V*>(a);
 #pragma GCC unroll 2

@@ -9,6 +9,7 @@
 // sums<leading<T>, trailing<T>>. A sum starts from what s holds and so runs on over several passes.
 // What else a pass may do differently stands in a `manner`, given first: update<manner{.minus = true}>(...).
 #pragma once
+#include "blas/asking_ahead.h"
 #include "numeric/ordered_sum.h"
 #include "vectors.h"
 
@@ -26,16 +27,6 @@ struct manner {
 // Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there and
 // costs 10 % in cache.
 template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
-
-// Which row K columns ask for while they are at row k: one that they need soon, or near their end one of the first that the
-// next K columns need. They work on rows first .. end-1; `distance` leads from one column to the next.
-template<class T, int K> struct asking_ahead {
-  int64_t reach = 0, turn = 0, next = 0;
-  asking_ahead() = default;
-  asking_ahead(int64_t first, int64_t end, int64_t distance)
-      : reach(std::min<int64_t>(end - first, 8192 / (K * sizeof(T)))), turn(end - reach), next(K * distance - (end - first)) {}
-  int64_t of(int64_t k) const { return k + reach + (k < turn ? 0 : next); }
-};
 
 // The orders of the long sums, by the company in which a column is summed.
 template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
