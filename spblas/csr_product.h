@@ -45,10 +45,12 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     constexpr int distance = 4096 / sizeof(T);
     __builtin_prefetch(entries.values + k + distance), __builtin_prefetch(entries.columns + k + distance);
   }
-  row asked_ahead(int64_t r) const {
-    const row entries = a[r];
-    if (sizeof(T) > 4) ask_ahead(entries);
-    return entries;
+  auto rows_asked_ahead() const {
+    return [rows = a.rows()](int64_t r) {
+      const row entries = rows(r);
+      if (sizeof(T) > 4) ask_ahead(entries);
+      return entries;
+    };
   }
 
   // The terms of a row.
@@ -153,9 +155,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // The transpose spreads each row, times its element of x.
   void spread_rows(int64_t first, int64_t last) const {
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
-      if (entries.size == 0) continue;
+      const row entries = rows(r);
+      if (entries.size <= 0) continue;
       const E t = alpha * x(r + K.base);
       each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
     }
@@ -163,24 +166,27 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   void sum_triangle(int64_t first, int64_t last) const {
     constexpr sum_order O = order_of(K, step::triangle);
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
+      const row entries = rows(r);
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const auto entry = [&](int64_t k) { return own(entries.values[k]) * x(entries.columns[k]); };
       E total = K.unit() ? x(at) : E{};
-      if constexpr (O.lanes > 1) total = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? entry(k) : E{}; }, total);
+      if (O.lanes > 1 && entries.size >= O.block) total = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? entry(k) : E{}; }, total);
       else
         each_entry<E>(entries.size, [&](int64_t k) {
           if (inside.holds(entries.columns[k])) total = total + entry(k);
+          else if (O.lanes > 1 && K.unit()) total = total + E{};        // as in long rows, where -0 doesn't stay
         });
       y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
     }
   }
 
   void spread_triangle(int64_t first, int64_t last) const {
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
+      const row entries = rows(r);
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
@@ -197,8 +203,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   // One stored triangle stands for both: an entry of it adds to its own row and to its mirror's.
   void mirror_triangle(int64_t first, int64_t last) const {
     constexpr bool unit_last = K.unit() && Y::row_major;
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
+      const row entries = rows(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E value = x(at), t = alpha * value;
@@ -220,8 +227,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void correct_rows(int64_t first, int64_t last) const {
     constexpr bool skew = K.kind == 'a';
     constexpr sum_order O = order_of(K, step::whole_row);
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
+      const row entries = rows(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
@@ -243,8 +251,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // The same with alpha applied once, to the negative of what is left.
   void correct_negated(int64_t first, int64_t last) const {
+    const auto rows = rows_asked_ahead();
     for (int64_t r = first; r < last; ++r) {
-      const row entries = asked_ahead(r);
+      const row entries = rows(r);
       const int64_t at = r + K.base;
       const column_range inside = strict_triangle(at);
       const E t = alpha * x(at);
