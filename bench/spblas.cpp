@@ -231,43 +231,61 @@ BENCH(spblas_products_dense) {
 
 namespace {
 
-// L y = y, U y = y and L' y = y
+// L y = y, U y = y and L' y = y. A row may lack its diagonal, which then counts as one.
 template<class T, class Int> __attribute__((noipa)) void plain_lower(const csr_sample<T, Int>& a, T* y) {
   for (Int r = 0; r < a.rows; ++r) {
     T sum{};
     Int k = a.begin[r];
-    for (; a.columns[k] < r; ++k) sum += a.values[k] * y[a.columns[k]];
-    y[r] = quotient(y[r] - sum, a.values[k]);
+    const Int end = a.begin[r + 1];
+    for (; k < end && a.columns[k] < r; ++k) sum += a.values[k] * y[a.columns[k]];
+    y[r] = k < end ? quotient(y[r] - sum, a.values[k]) : y[r] - sum;
   }
 }
 template<class T, class Int> __attribute__((noipa)) void plain_upper(const csr_sample<T, Int>& a, T* y) {
   for (Int r = a.rows - 1; r >= 0; --r) {
     T sum{};
     Int k = a.begin[r];
-    while (a.columns[k] < r) ++k;
-    const T d = a.values[k];
-    for (++k; k < a.begin[r + 1]; ++k) sum += a.values[k] * y[a.columns[k]];
+    const Int end = a.begin[r + 1];
+    while (k < end && a.columns[k] < r) ++k;
+    const T d = k < end ? a.values[k] : one<T>;
+    for (++k; k < end; ++k) sum += a.values[k] * y[a.columns[k]];
     y[r] = quotient(y[r] - sum, d);
   }
 }
 template<class T, class Int> __attribute__((noipa)) void plain_lower_transposed(const csr_sample<T, Int>& a, T* y) {
   for (Int r = a.rows - 1; r >= 0; --r) {
+    const Int begin = a.begin[r];
     Int k = a.begin[r + 1] - 1;
-    while (a.columns[k] > r) --k;
-    const T x = y[r] = quotient(y[r], a.values[k]);
-    for (--k; k >= a.begin[r]; --k) y[a.columns[k]] -= a.values[k] * x;
+    while (k >= begin && a.columns[k] > r) --k;
+    const T x = y[r] = k >= begin ? quotient(y[r], a.values[k]) : y[r];
+    for (--k; k >= begin; --k) y[a.columns[k]] -= a.values[k] * x;
   }
 }
-// L C = C, n columns by rows
+// L C = C and U C = C, n columns by rows
 template<class T, class Int> __attribute__((noipa)) void plain_lower_rows(const csr_sample<T, Int>& a, int64_t n, T* c) {
   for (Int r = 0; r < a.rows; ++r) {
     T* const to = c + r * n;
     Int k = a.begin[r];
-    for (; a.columns[k] < r; ++k) {
+    const Int end = a.begin[r + 1];
+    for (; k < end && a.columns[k] < r; ++k) {
       const T v = a.values[k], *const from = c + a.columns[k] * n;
       for (int64_t j = 0; j < n; ++j) to[j] -= v * from[j];
     }
-    const T d = quotient(one<T>, a.values[k]);
+    const T d = k < end ? quotient(one<T>, a.values[k]) : one<T>;
+    for (int64_t j = 0; j < n; ++j) to[j] = d * to[j];
+  }
+}
+template<class T, class Int> __attribute__((noipa)) void plain_upper_rows(const csr_sample<T, Int>& a, int64_t n, T* c) {
+  for (Int r = a.rows - 1; r >= 0; --r) {
+    T* const to = c + r * n;
+    Int k = a.begin[r];
+    const Int end = a.begin[r + 1];
+    while (k < end && a.columns[k] < r) ++k;
+    const T d = k < end ? quotient(one<T>, a.values[k]) : one<T>;
+    for (++k; k < end; ++k) {
+      const T v = a.values[k], *const from = c + a.columns[k] * n;
+      for (int64_t j = 0; j < n; ++j) to[j] -= v * from[j];
+    }
     for (int64_t j = 0; j < n; ++j) to[j] = d * to[j];
   }
 }
@@ -285,7 +303,8 @@ template<class T, class Int, class Plain> void solve_rows(const char* name, vect
     row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours));
   }
 }
-template<class T, class Int> void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T, Int>* columns, int64_t entries) {
+template<class T, class Int, class PlainRows, class PlainColumn>
+void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T, Int>* columns, const PlainRows& plain_rows, const PlainColumn& plain_column, int64_t entries) {
   for (const auto& sample : all_samples<T, Int>(entries))
     for (const Int n : {4, 32}) {
       const auto a = solvable(sample);
@@ -294,14 +313,16 @@ template<class T, class Int> void solve_dense_rows(const char* name, dense_solve
         const Int first = 1;
         kernel(&first, &n, &a.rows, &n, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), c.data(), &ld, &shift);
       };
-      const auto [by_rows, by_columns, plain] =
-          side_by_side([&] { solve(rows, n, 0); }, [&] { solve(columns, a.rows, 1); }, [&] { plain_lower_rows(a, n, c.data()); });
+      const auto [by_rows, by_columns, rows_plain, columns_plain] =
+          side_by_side([&] { solve(rows, n, 0); }, [&] { solve(columns, a.rows, 1); }, [&] { plain_rows(a, n, c.data()); }, [&] {
+            for (int64_t j = 0; j < n; ++j) plain_column(a, c.data() + j * a.rows);
+          });
       const std::string size = std::string(a.name) + ", n = " + std::to_string(n);
-      const auto show = [&](const char* layout, double ours) {
+      const auto show = [&](const char* layout, double ours, double plain) {
         row(std::string(name) + layout, size, ours, flops_an_entry<T> / 2 * double(a.entries()) * n, unit::flops, peak<T>(), times(plain, ours));
       };
-      show(" by rows", by_rows);
-      show(" by columns", by_columns);
+      show(" by rows", by_rows, rows_plain);
+      show(" by columns", by_columns, columns_plain);
     }
 }
 
@@ -314,6 +335,8 @@ BENCH(spblas_solves) {
   solve_rows<float, int32_t>("solve upper s", qor_spblas_lp64_ry4_scsr0ntunc__svout_seq, plain_upper<float, int32_t>, in_cache);
   solve_rows<cfloat, int32_t>("solve lower c", qor_spblas_lp64_ry4_ccsr0ntlnc__svout_seq, plain_lower<cfloat, int32_t>, in_cache);
   solve_rows<cdouble, int32_t>("solve lower z", qor_spblas_lp64_ry4_zcsr0ntlnc__svout_seq, plain_lower<cdouble, int32_t>, in_cache);
-  solve_dense_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__smout_par, qor_spblas_lp64_ry4_dcsr1ntlnf__smout_par, in_cache);
-  solve_dense_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__smout_par, qor_spblas_lp64_ry4_dcsr1ntunf__smout_par, in_cache);
+  solve_dense_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__smout_par, qor_spblas_lp64_ry4_dcsr1ntlnf__smout_par, plain_lower_rows<double, int32_t>,
+                                    plain_lower<double, int32_t>, in_cache);
+  solve_dense_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__smout_par, qor_spblas_lp64_ry4_dcsr1ntunf__smout_par, plain_upper_rows<double, int32_t>,
+                                    plain_upper<double, int32_t>, in_cache);
 }
