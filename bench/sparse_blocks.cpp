@@ -33,6 +33,19 @@ template<class T, class Vector, class Dense, class Sweep> void measure(const cha
               for (int64_t j = 0; j < n; ++j)
                 y[(i * size + r) * row + j * column] += alpha * values[p * size * size + (by_rows ? r * size + c : c * size + r)] * x[((columns[p] - base) * size + c) * row + j * column];
     };
+    const auto plain_sweep = [&] {
+      for (int64_t i = 0; i < m; ++i) {
+        T* const x = &solved[i * size];
+        for (int64_t p = begin[i] - base; p < end[i] - base && columns[p] - base <= i; ++p) {
+          const int64_t from = columns[p] - base;
+          const auto element = [&](int64_t r, int64_t c) { return values[p * size * size + (by_rows ? r * size + c : c * size + r)]; };
+          for (int64_t r = 0; r < size; ++r) {
+            for (int64_t c = 0; c < (from < i ? size : r); ++c) x[r] -= element(r, c) * solved[from * size + c];
+            if (from == i) x[r] = quotient(x[r], element(r, r));
+          }
+        }
+      }
+    };
     const auto show = [&](const char* what, int64_t n, const auto& times) {
       char remark[64];
       std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
@@ -41,7 +54,7 @@ template<class T, class Vector, class Dense, class Sweep> void measure(const cha
     show(" times vector", 1, bench::side_by_side([&] { vector(&one, &m, &m, &size, &alpha, values.data(), columns.data(), begin.data(), end.data(), x.data(), &beta, y.data()); }, [&] { plain(1); }));
     const int64_t ld = by_rows ? n : m * size;
     show(" times 8 columns", n, bench::side_by_side([&] { dense(&one, &m, &n, &size, &alpha, values.data(), columns.data(), begin.data(), end.data(), x.data(), &ld, y.data(), &ld, &shift); }, [&] { plain(n); }));
-    show(" sweep", 1, bench::side_by_side([&] { std::copy_n(x.data(), m * size, solved.data()); sweep(&one, &one, &m, &one, &size, values.data(), columns.data(), begin.data(), end.data(), solved.data(), &ld, &shift); }, [&] { plain(1); }));
+    show(" sweep", 1, bench::side_by_side([&] { std::copy_n(x.data(), m * size, solved.data()); sweep(&one, &one, &m, &one, &size, values.data(), columns.data(), begin.data(), end.data(), solved.data(), &ld, &shift); }, [&] { std::copy_n(x.data(), m * size, solved.data()); plain_sweep(); }));
   }
 }
 

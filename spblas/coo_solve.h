@@ -28,7 +28,7 @@ template<kernel K, class Int> class coo_triangle {
 
  public:
   coo_triangle(const coo_matrix<T, Int>& a, int64_t m)
-      : a(a), m(m), begin(take_work<Int>(m + 2)), diagonal(K.unit() ? nullptr : take_work<T>(m)), positions(take_work<Int>(a.size)), sorted(begin && (diagonal || K.unit()) && positions) {
+      : a(a), m(m), begin(take_work<Int>(m + 3)), diagonal(K.unit() ? nullptr : take_work<T>(m)), positions(take_work<Int>(a.size)), sorted(begin && (diagonal || K.unit()) && positions) {
     if (sorted) sort();
   }
 
@@ -62,21 +62,26 @@ template<kernel K, class Int> class coo_triangle {
   T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
   bool inside(int64_t p) const {              // the triangle, and the matrix: negative numbers count as large ones
     const uint64_t r = row(p), c = column(p), order = m;
-    return lower ? c < r && r < order : r < c && c < order;
+    return lower ? (c < r) & (r < order) : (r < c) & (c < order);
   }
 
+  // Entries come in any order, which no processor foresees: those outside the triangle count as a last row, m, so that
+  // nothing branches.
   void sort() {
-    std::fill_n(begin.get(), m + 2, Int{});
-    if (!K.unit()) std::fill_n(diagonal.get(), m, T{1});
-    for (int64_t p = 0; p < a.size; ++p) {
-      const int64_t r = row(p);
-      if (inside(p)) ++begin[r + 2];
-      else if (!K.unit() && column(p) == r && 0 <= r && r < m) diagonal[r] = value(p);
-    }
-    for (int64_t r = 2; r <= m; ++r) begin[r] += begin[r - 1];
+    std::fill_n(begin.get(), m + 3, Int{});
+    const auto row_inside = [&](int64_t p) { return inside(p) ? row(p) : m; };
+    for (int64_t p = 0; p < a.size; ++p) ++begin[row_inside(p) + 2];
+    for (int64_t r = 2; r <= m + 1; ++r) begin[r] += begin[r - 1];
     for (int64_t i = 0; i < a.size; ++i) {    // upper rows are added up from their last entry back
       const int64_t p = lower ? i : a.size - 1 - i;
-      if (inside(p)) positions[begin[row(p) + 1]++] = Int(p);      // what counts up ends as the beginning of the next row
+      positions[begin[row_inside(p) + 1]++] = Int(p);      // what counts up ends as the beginning of the next row
+    }
+    if constexpr (K.unit()) return;
+    std::fill_n(diagonal.get(), m, T{1});
+    const int64_t others = begin[m];
+    for (int64_t i = others; i < a.size; ++i) {
+      const int64_t p = positions[lower ? i : others + a.size - 1 - i], r = row(p);
+      if (column(p) == r && 0 <= r && r < m) diagonal[r] = value(p);
     }
   }
 
@@ -84,7 +89,7 @@ template<kernel K, class Int> class coo_triangle {
   const int64_t m;
   const work_array<Int> begin;                   // of each row among them
   const work_array<T> diagonal;
-  const work_array<Int> positions;               // of the triangle's entries, row after row
+  const work_array<Int> positions;               // of the triangle's entries, row after row, then the others
   const bool sorted;
 };
 

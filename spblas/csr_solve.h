@@ -51,28 +51,10 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // One vector: complex numbers stay in registers, and what was solved last needn't come back from memory.
-  using number = std::conditional_t<is_complex<T>, register_of<T>, T>;
-  static number loaded(const T* v) {
-    if constexpr (is_complex<T>) return load_one(v);
-    else return *v;
-  }
-  static number term(const row& row, int64_t p, const number& x) {
-    const number v = loaded(row.values + p);
-    if constexpr (!is_complex<T>) return v * x;
-    else return multiply<T>(K.conjugates() ? conj_parts(v) : v, x);
-  }
-  number term(const row& row, int64_t p) const { return term(row, p, loaded(y + row.columns[p])); }
-  number put_solved(int64_t r, const number& sum, const T* diagonal) const {      // null: one
-    const number rest = loaded(y + r) - sum;
-    T solved;
-    if constexpr (is_complex<T>) solved = T{rest[0], rest[1]};
-    else solved = rest;
-    if (!K.unit() && diagonal) solved = divided(solved, value(*diagonal));
-    y[r] = solved;
-    if constexpr (is_complex<T>) return register_of<T>{solved.re, solved.im};
-    else return solved;
-  }
+  // A real row waits for the one solved last, which needn't come back from memory. Long rows have other work meanwhile, and
+  // so have complex quotients.
+  static constexpr bool remembers = !Many && !is_complex<T>;
+  static constexpr int64_t long_row = 32;
 
   // A row, less what its entries from .. to-1 make of solved ones. One vector divides; many columns multiply by a
   // reciprocal.
@@ -88,43 +70,50 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     });
   }
   void lower(int64_t m) const {
-    [[maybe_unused]] number newest{};
+    [[maybe_unused]] T newest{};
     for (int64_t r = base; r < m + base; ++r) {
       const auto row = a[r - base];
       if constexpr (Many) {
         const found f = find(row, r);
         solve_row<sum_order{}, 4>(row, r, 0, f.at, f.diagonal);
       } else {                                // the search adds up what it passes
-        number sum{};
+        T sum{};
         int64_t p = 0;
         const auto add_while = [&](auto inside) {
-          for (; inside() && row.columns[p] < r - 1; ++p) sum = sum + term(row, p);
-          if (!inside() || row.columns[p] != r - 1) return;
-          sum = sum + term(row, p++, newest);
-          for (; inside() && row.columns[p] < r; ++p) sum = sum + term(row, p);
+          const int64_t before = remembers && row.size < long_row ? r - 1 : r;
+#pragma GCC unroll 2                          // as in each_entry
+          for (; inside() && row.columns[p] < before; ++p) sum = sum + value(row.values[p]) * y[row.columns[p]];
+          if constexpr (remembers) {
+            if (!inside() || row.columns[p] != r - 1) return;
+            sum = sum + row.values[p++] * newest;
+            for (; inside() && row.columns[p] < r; ++p) sum = sum + row.values[p] * y[row.columns[p]];
+          }
         };
         if (row.size > 0 && row.columns[row.size - 1] >= r) add_while([] { return true; });      // it stops there at the latest
         else add_while([&] { return p < row.size; });
-        newest = put_solved(r, sum, p < row.size ? row.values + p : nullptr);
+        const T rest = y[r] - sum;
+        y[r] = newest = K.unit() || p == row.size ? rest : divided(rest, value(row.values[p]));
       }
     }
   }
   void upper(int64_t m) const {
-    [[maybe_unused]] number newest{};
+    [[maybe_unused]] T newest{};
     for (int64_t r = m - 1 + base; r >= base; --r) {
       const auto row = a[r - base];
       const found f = find(row, r);
       int64_t p = K.unit() && !f.on_diagonal ? f.at : std::min(f.at + 1, row.size);
-      constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;
-      if (Many || row.size - p >= round) {
-        solve_row<O, column_registers(O)>(row, r, p, row.size, f.diagonal);
-        if constexpr (!Many) newest = loaded(y + r);
-      } else if constexpr (!Many) {           // too short for partial sums
-        number sum{};
-        if (p < row.size && row.columns[p] == r + 1) sum = sum + term(row, p++, newest);
-        for (; p < row.size; ++p) sum = sum + term(row, p);
-        newest = put_solved(r, sum, f.at < row.size ? row.values + f.at : nullptr);
+      if constexpr (remembers) {
+        if (row.size - p < O.block) {         // too short for partial sums
+          T sum{};
+          if (p < row.size && row.columns[p] == r + 1) sum = sum + row.values[p++] * newest;
+          for (; p < row.size; ++p) sum = sum + row.values[p] * y[row.columns[p]];
+          newest = y[r] - sum;
+          y[r] = newest = K.unit() ? newest : divided(newest, f.diagonal);
+          continue;
+        }
       }
+      solve_row<O, column_registers(O)>(row, r, p, row.size, f.diagonal);
+      if constexpr (remembers) newest = y[r];
     }
   }
 

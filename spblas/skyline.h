@@ -75,14 +75,16 @@ template<class T, class Int> void skyline_solve(bool transposed, bool unit, int6
       x[i] = solved(x[i], row);
       add_multiple(row.size - 1, -x[i], row.values, x + row.first);
     }
-  else
+  else {
+    T newest{};                               // comes last and needn't come back from memory: nothing else waits for it
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];
       const int64_t solved_before = row.size - 1;
-      if (solved_before > 0)                  // the newest solution comes last: nothing else waits for it
-        x[i] = x[i] - sum_of_products(solved_before - 1, row.values, x + row.first) - row.values[solved_before - 1] * x[i - 1];
-      x[i] = solved(x[i], row);
+      T rest = x[i];
+      if (solved_before > 0) rest = rest - sum_of_products(solved_before - 1, row.values, x + row.first) - row.values[solved_before - 1] * newest;
+      x[i] = newest = solved(rest, row);
     }
+  }
 }
 
 }  // namespace qor::sparse
