@@ -42,39 +42,48 @@ template<class T> T* new_twiddles(int64_t n1, int64_t n2) {
   return table;
 }
 
-template<class T> void multiply_column(const dft_four_step_plan* plan, bool forward, int64_t c, const T* from, T* to) {
-  const int64_t n1 = plan->len1, size = twiddles_in(n1, plan->len2);
-  const T *turn = static_cast<const T*>(plan->twiddles) + plan->len2, *turn_back = turn;
-  (forward ? turn : turn_back) += c, (forward ? turn_back : turn) -= c;
-  const auto product = [=](int64_t i, const auto& load) {
-    const auto x = load(from + i), y = load(turn + i) * x + load(turn + size + i) * swap_parts(x);
-    return load(turn_back + i) * y - load(turn_back + size + i) * swap_parts(y);
-  };
-  constexpr int W = lanes_per_register<T>;
-  int64_t i = 0;
-  for (; i + W <= n1; i += W) store(to + i, product(i, [](const T* at) { return load<register_of<T>>(at); }));
-  for (; i < n1; ++i) store_one(to + i, product(i, [](const T* at) { return load_one(at); }));
-}
+// Elements times the root of unity for their column and row: backwards, that for the opposite column.
+template<class T> struct turned {
+  using V = register_of<T>;
+  const T* middle;
+  int64_t size, way;
+
+  turned(const dft_four_step_plan* plan, bool forward)
+      : middle(static_cast<const T*>(plan->twiddles) + plan->len2), size(twiddles_in(plan->len1, plan->len2)), way(forward ? 1 : -1) {}
+  V operator()(V x, int64_t column, int64_t row) const {
+    const T *const turn = middle + row + way * column, *const back = middle + row - way * column;
+    const V y = load<V>(turn) * x + load<V>(turn + size) * swap_parts(x);
+    return load<V>(back) * y - load<V>(back + size) * swap_parts(y);
+  }
+};
 
 // The first two steps for columns first, first+1, ...
 template<class T>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
                           dft_node_kernel kernel, void* rows, void* work) {
+  const turned<T> turn(plan, forward);
   int64_t c = first;
-  return run_lines(in, out, count, rows, [&](void* from, void* to) {
-    if (const int32_t status = kernel(from, from, plan->inner1, work)) return status;
-    multiply_column(plan, forward, c++, static_cast<const T*>(from), static_cast<T*>(to));
+  return run_lines(in, out, count, rows, [&](void* row, void* target) {
+    if (const int32_t status = kernel(row, row, plan->inner1, work)) return status;
+    const T* const from = static_cast<const T*>(row);
+    T* const to = static_cast<T*>(target);
+    constexpr int W = lanes_per_register<T>;
+    int64_t i = 0;
+    for (; i + W <= in.length; i += W) store(to + i, turn(load<register_of<T>>(from + i), c, i));
+    for (; i < in.length; ++i) store_one(to + i, turn(load_one(from + i), c, i));
+    ++c;
     return int32_t(dft_ok);
   });
 }
 
-template<class T>
-int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, real_of<T> scale, dft_node_kernel kernel, dft_descriptor* inner, void* rows, void* work) {
+template<class T, class... Moving>
+int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, real_of<T> scale, dft_node_kernel kernel, dft_descriptor* inner, void* rows, void* work,
+                       const Moving&... moving) {
   return run_lines(in, out, count, rows, [&](void* from, void* to) {
     const int32_t status = kernel(from, to, inner, work);
     if (!status && scale != 1) dft_scale(2 * in.length, scale, static_cast<real_of<T>*>(to), 1);
     return status;
-  });
+  }, moving...);
 }
 
 void release_plan(dft_descriptor* node) {
@@ -119,16 +128,20 @@ class work_matrix {
   dft_four_step_plan* plan;
 };
 
-// Columns become rows of `between`, whose columns are the rows of the matrix.
+// Columns become rows of `between`, whose columns are the rows of the matrix. These meet the roots of unity as they are gathered,
+// which costs less than a pass of its own.
 template<class T, direction Way> int32_t through(const lines<T>& columns, T* between, T* out, dft_descriptor* node) {
   using R = real_of<T>;
   const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
   const int64_t n1 = plan->len1, n2 = plan->len2;
-  const work_area rows(rows_bytes<T>(n2)), work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
+  constexpr int64_t at_once = 2 * bytes_together;    // memory likes longer pieces better than the second cache likes fewer rows
+  const work_area rows(at_once / bytes_together * rows_bytes<T>(n2)), work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
   if (rows.missing || work.missing) return dft_no_memory;
-  const int32_t status = transform_columns<T>(columns, {between, n1, 1, n1}, n2, plan, 0, Way, slots<R>::complex_kernel(plan->inner1, Way), rows.get(), work.get());
-  return status ? status : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way),
-                                             slots<R>::complex_kernel(plan->inner2, Way), plan->inner2, rows.get(), work.get());
+  const dft_node_kernel kernel1 = slots<R>::complex_kernel(plan->inner1, Way), kernel2 = slots<R>::complex_kernel(plan->inner2, Way);
+  const int32_t status = run_lines<T, T>(columns, {between, n1, 1, n1}, n2, rows.get(),
+                                         [&](void* from, void* to) { return kernel1(from, to, plan->inner1, work.get()); }, at_once);
+  return status ? status : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way), kernel2, plan->inner2,
+                                             rows.get(), work.get(), at_once, turned<T>(plan, Way));
 }
 
 template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
