@@ -1,5 +1,7 @@
 // What a commit decides, the line that describes a descriptor, pieces called as a driver would call them, and many
 // threads at once.
+#include <cstdlib>
+#include <memory>
 #include <thread>
 
 #include "dft/dim_list.h"
@@ -202,6 +204,26 @@ TEST(Threads, MayCommitAndComputeAtOnce) {
     });
   for (std::thread& t : threads) t.join();
   EXPECT_EQ(wrong, 0);
+}
+
+// Rows that lie far apart are written past the caches, where they stand on 16 bytes. Pages that nobody touches cost nothing.
+TEST(Pieces, ScatterOverMoreThanTheCachesHold) {
+  constexpr int64_t length = 5, count = 11, pitch = 8, far = 1 << 22;
+  test::inputs random;
+  const auto rows = random.vector<cfloat>(count * pitch);
+  const std::unique_ptr<cfloat, void (*)(void*)> array(static_cast<cfloat*>(std::calloc(length * (far + 1) + 2, sizeof(cfloat))), std::free);
+  ASSERT_NE(array, nullptr);
+  for (const int64_t stride : {far, far + 1})
+    for (const int64_t begins : {1, 2}) {
+      cfloat* const to = array.get() + begins;
+      qor_dft_ry4_scatter_c_c(length, count, rows.data(), pitch, to, stride, 1);
+      for (int64_t i = 0; i < length; ++i) {
+        for (int64_t j = 0; j < count; ++j) ASSERT_TRUE(test::same(to[i * stride + j], rows[j * pitch + i])) << stride << ' ' << begins << ' ' << i << ' ' << j;
+        ASSERT_TRUE(test::same(to[i * stride - 1], cfloat{})) << "before row " << i;
+        ASSERT_TRUE(test::same(to[i * stride + count], cfloat{})) << "after row " << i;
+        std::fill_n(to + i * stride, count, cfloat{});
+      }
+    }
 }
 
 }  // namespace
