@@ -81,7 +81,6 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
         int64_t p = 0;
         const auto add_while = [&](auto inside) {
           const int64_t before = remembers && row.size < long_row ? r - 1 : r;
-#pragma GCC unroll 2                          // as in each_entry
           for (; inside() && row.columns[p] < before; ++p) sum = sum + value(row.values[p]) * y[row.columns[p]];
           if constexpr (remembers) {
             if (!inside() || row.columns[p] != r - 1) return;
