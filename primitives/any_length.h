@@ -24,7 +24,7 @@ template<class T> class any_length {
   // False for lengths whose convolution would be too long.
   bool choose(int64_t n) {
     length = n;
-    const bool own_kernel = has_codelet(n) || (in_double && has_small_kernel(n)) || find_grid_kernel<T>(n);
+    const bool own_kernel = has_codelet(n) || quick_kernel(n) || find_grid_kernel<T>(n);
     chirped = !own_kernel && !plan.factor(n, largest_prime);
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
@@ -57,7 +57,7 @@ template<class T> class any_length {
   void run(const T* in, T* out, T* buffer, bool inverse) const {
     if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
     if constexpr (in_double)
-      if (has_small_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
+      if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
     const int64_t m = plan.length;
     T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
@@ -80,6 +80,8 @@ template<class T> class any_length {
 
  private:
   using V = register_of<T>;
+  // That of 59 is four convolutions inside another, which outgrow the instruction cache: a pass takes half as long.
+  static constexpr bool quick_kernel(int64_t n) { return in_double && n != 59 && has_small_kernel(n); }
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
