@@ -243,19 +243,21 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
   const sum_order order = rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k)).order;
   inputs in(8);
   const int64_t m = 121, n = vector ? 1 : widest;
-  const sample<T, Int> a(in, m, k.base);
-  const T alpha = in.next<T>();
-  const auto b = in.vector<T>(m * n);
-  auto got = b;
-  call(Int(m), Int(n), k.row_major() ? Int(n) : Int(m), alpha, a, got.data());
-  for (int64_t j = 0; j < n; ++j) {
-    const auto place = [&](int64_t i) { return k.row_major() ? i * n + j : i + j * m; };
-    std::vector<T> y(m);
-    for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
-    solve(k, order, vector, alpha, a, y);
-    for (int64_t i = 0; i < m; ++i)
-      ASSERT_TRUE(got[place(i)] == y[i]) << name << (k.wide ? "" : " (32-bit)") << ", row " << i << " column " << j << ": got " << written(got[place(i)])
-                                         << ", want " << written(y[i]);
+  for (const int64_t few : {3, 15}) {                  // long rows and short ones
+    const sample<T, Int> a(in, m, k.base, few);
+    const T alpha = in.next<T>();
+    const auto b = in.vector<T>(m * n);
+    auto got = b;
+    call(Int(m), Int(n), k.row_major() ? Int(n) : Int(m), alpha, a, got.data());
+    for (int64_t j = 0; j < n; ++j) {
+      const auto place = [&](int64_t i) { return k.row_major() ? i * n + j : i + j * m; };
+      std::vector<T> y(m);
+      for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
+      solve(k, order, vector, alpha, a, y);
+      for (int64_t i = 0; i < m; ++i)
+        ASSERT_TRUE(got[place(i)] == y[i]) << name << (k.wide ? "" : " (32-bit)") << ", one place in " << few << ", row " << i << " column " << j
+                                           << ": got " << written(got[place(i)]) << ", want " << written(y[i]);
+    }
   }
 }
 

@@ -28,12 +28,12 @@ template<class T, class Int> struct sample {
     }
   }
 
-  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it.
-  sample(inputs& in, int64_t order, int base) : rows(order), columns(order) {
+  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it; one place in a few is filled.
+  sample(inputs& in, int64_t order, int base, int64_t few = 3) : rows(order), columns(order) {
     for (int64_t r = 0; r < order; ++r) {
       begin.push_back(values.size() + 7);
       for (int64_t c = 0; c < order; ++c)
-        if (c == r || in.integer(0, 2) == 0) {
+        if (c == r || in.integer(1, few) == 1) {
           const T v = in.next<T>();
           values.push_back(c == r ? T{2} + v * real_of<T>(.5) : v * real_of<T>(.1)), column.push_back(c + base), row_of.push_back(r);
         }
