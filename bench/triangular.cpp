@@ -31,4 +31,4 @@ template<class T, class Routine> void measure(const char* name, const Routine& r
         measure<T>(#p "trmm", qor_blas_ry4_x##p##trmm, side, trans, order, order);                                   \
         measure<T>(#p "trsm", qor_blas_ry4_x##p##trsm, side, trans, order, order);                                   \
       }
-BENCH(triangular) { FOR_ALL(EACH) }
+BENCH(triangular_matrix) { FOR_ALL(EACH) }
