@@ -69,6 +69,7 @@ int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count
     T* const to = static_cast<T*>(target);
     constexpr int W = lanes_per_register<T>;
     int64_t i = 0;
+#pragma GCC unroll 2
     for (; i + W <= in.length; i += W) store(to + i, turn(load<register_of<T>>(from + i), c, i));
     for (; i < in.length; ++i) store_one(to + i, turn(load_one(from + i), c, i));
     ++c;

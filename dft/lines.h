@@ -33,9 +33,9 @@ int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, voi
   const int64_t together = lies && lands ? 1 : bytes_at_once / int64_t(std::max(sizeof(In), sizeof(Out)));
   const int64_t pitch = row_pitch(std::max(in.length * int64_t(sizeof(In)), out.length * int64_t(sizeof(Out))));
   const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
-  // Blocks of adjacent vectors end with a cache line of the array.
+  // Blocks of adjacent vectors end with a cache line of the array, unless they are so few that another, narrow one costs more.
   const auto begun = [](const auto& side) { return side.stride == 1 || side.distance != 1 ? 0 : int64_t(reinterpret_cast<uintptr_t>(side.start) % 64 / sizeof *side.start); };
-  int64_t now = together - (lands ? begun(in) : begun(out));
+  int64_t now = together - (count < 4 * together ? 0 : lands ? begun(in) : begun(out));
   for (int64_t j = 0; j < count; j += now, now = together) {
     now = std::min(now, count - j);
     In* from = in.start + j * in.distance;
