@@ -25,15 +25,15 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
     return;
   }
   // Adjacent vectors: squares of registers, whole cache lines of the array at a time. No hardware fetches lines ahead
-  // that lie so far apart.
-  constexpr int64_t ahead = 16, line = 64 / sizeof(E);
-  const bool fetches = Way != move::scatter_past_caches && length * stride * int64_t(sizeof(E)) > 1 << 20;
+  // that lie so far apart. Of what is written past the caches one line is fetched, and its page with it.
+  constexpr int64_t ahead = 12, line = 64 / sizeof(E);
+  const int64_t fetched = Way == move::scatter_past_caches ? 1 : length * stride * int64_t(sizeof(E)) > 1 << 20 ? count : 0;
   const int64_t whole = count - count % W;
   int64_t i = 0;
   for (; i + W <= length; i += W) {
-    if (fetches && i + ahead + W <= length)
+    if (fetched && i + ahead + W <= length)
       for (int k = 0; k < W; ++k)
-        for (int64_t j = 0; j < count; j += line) __builtin_prefetch(array + (i + ahead + k) * stride + j, 0, 2);   // to the second cache
+        for (int64_t j = 0; j < fetched; j += line) __builtin_prefetch(array + (i + ahead + k) * stride + j, 0, 2);   // to the second cache
 #pragma GCC unroll 4
     for (int64_t j = 0; j < whole; j += W) {
       f32x4 square[W];
