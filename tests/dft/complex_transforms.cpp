@@ -89,7 +89,7 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
 TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
   struct { int32_t workspace, threads; } const settings[] = {{dft_avoid, 1}, {dft_avoid, 8}, {dft_allow, 8}};
   for (const auto& [workspace, threads] : settings)
-    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259, int64_t(1) << 22})
+    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259, int64_t(3) * 257 * 257, int64_t(1) << 22})
       for (const bool in_place : {true, false}) {
         if (n > 1 << 20 && (in_place || workspace == dft_allow)) continue;
         const std::string what = std::to_string(n) + (in_place ? " in place, " : ", ") + std::to_string(threads) + (workspace == dft_avoid ? " threads, avoid" : " threads");
@@ -124,6 +124,23 @@ TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
         ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, spectrum.data(), x.data()), 0);
         for (int64_t j = 0; j < n; ++j) ASSERT_NEAR(x[j].re, before[j].re, 1e-11) << what;
       }
+}
+
+// Where no workspace is wanted, a length of twice a square makes do with what a square needs.
+TEST(ComplexTransforms, FourStepsInPlaceNeedNoMatrixForPowersOfTwo) {
+  const auto requests = [](int64_t n) {
+    const transform_case c{.lengths = {n}};
+    const test::layout l = test::filled({}, c.lengths);
+    test::descriptor d;
+    EXPECT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
+    d->workspace = dft_avoid;
+    EXPECT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+    std::vector<cdouble> x(n);
+    const int64_t before = core::qor_test_allocations();
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data()), 0);
+    return core::qor_test_allocations() - before;
+  };
+  EXPECT_EQ(requests(1 << 17), requests(1 << 16));
 }
 
 TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {
