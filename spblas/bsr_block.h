@@ -51,11 +51,12 @@ template<class T, entry_use Use = entry_use{}> struct scaled_products {
   }
 };
 
-// body(count, l) for the lines of a block, four of them abreast while there are so many.
+// body(count, l) for the lines of a block, four of them abreast while there are so many, then two.
 template<class Body> inline void by_lines(int64_t n, const Body& body) {
   int64_t l = 0;
   for (; l + 4 <= n; l += 4) body(std::integral_constant<int, 4>(), l);
-  for (; l < n; ++l) body(std::integral_constant<int, 1>(), l);
+  if (l + 2 <= n) body(std::integral_constant<int, 2>(), l), l += 2;
+  if (l < n) body(std::integral_constant<int, 1>(), l);
 }
 
 // y[l] += sum along line l of (alpha a) x. Flat, since what a call returns would go through memory.

@@ -60,7 +60,7 @@ template<class T, class Int, class X> struct block_sweep {
     const int64_t size = a.size;
     T* out = x.place(i * size);
     if constexpr (Base == 0) {
-      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>;
+      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : std::is_same_v<T, float> ? sum_order{2, 1, 2} : in_pairs<T>;   // pairs of floats move together
       const bool five = !is_complex<T> && size == 5;
       by_lines(size, [&](auto count, int64_t r) {
         abreast<T, count> sums{};
@@ -72,17 +72,17 @@ template<class T, class Int, class X> struct block_sweep {
         for (int q = 0; q < count; ++q) out[r + q] = out[r + q] - sums.each[q];
       });
     } else {
-      constexpr int64_t portion = 8;          // rows whose sums are kept at a time
-      for (int64_t r = 0; r < size; r += portion) {
-        const int64_t count = std::min(portion, size - r);
-        T sum[portion] = {};
+      by_strips<T, 4>(size, [&](auto width, int64_t r) {
+        using View = dense_view<const T, width, true>;
+        const dense_view<T, width, true> rows{out + r, size};
+        typename View::value sum{};
         for (int64_t p = first; p < last; ++p) {
-          const T *block = a.block(p) + r, *in = x.place(a.column(p) * size);
-          for (int64_t c = 0; c < size; ++c)
-            for (int64_t k = 0; k < count; ++k) sum[k] = sum[k] + block[c * size + k] * in[c];
+          const View block{a.block(p) + r, size};
+          const T* const in = x.place(a.column(p) * size);
+          for (int64_t c = 0; c < size; ++c) sum = sum + in[c] * block(c);
         }
-        for (int64_t k = 0; k < count; ++k) out[r + k] = out[r + k] - sum[k];
-      }
+        rows.put(0, rows(0) - sum);
+      });
     }
   }
 
