@@ -96,12 +96,18 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   };
   template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
   template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
-    const products<O, FromMemory> terms{entries, x};
-    constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
-    if constexpr (one_column && (is_complex<T> || round > 4)) {
-      const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
-      return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
-    } else return sum<O>(entries.size, terms);
+    if constexpr (std::is_same_v<X, dense_view<const T, 1, false, true>>) {      // here neighbouring entries fill a register
+      using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
+      const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta, lower}.template sum_row<O>(entries);
+      return {load_one(&total)};
+    } else {
+      const products<O, FromMemory> terms{entries, x};
+      constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
+      if constexpr (one_column && (is_complex<T> || round > 4)) {
+        const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
+        return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
+      } else return sum<O>(entries.size, terms);
+    }
   }
 
   // op(A) row by row: out = beta out + alpha sum.
@@ -228,6 +234,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     constexpr bool skew = K.kind == 'a';
     constexpr sum_order O = order_of(K, step::whole_row);
     const auto rows = rows_asked_ahead();
+    [[maybe_unused]] const factor<T> by(alpha);
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       const int64_t at = r + K.base;
@@ -239,7 +246,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         if (inside.holds(column)) {
           const E term = mirrored(entries.values[k]) * t;
           y.put(column, skew ? y(column) - term : y(column) + term);
-        } else back = back + (alpha * own(entries.values[k])) * x(column);
+        } else if constexpr (one_column) back = back + (alpha * own(entries.values[k])) * x(column);
+        else {
+          const auto value = load_one(entries.values + k);
+          back = back + E{multiply<T>(by * (conj_own ? conj_parts(value) : value), x(column).part[0])};
+        }
       };
       if (O.rest == leftover::one_by_one && entries.size < O.block)
         each_entry<E>(entries.size, [&](int64_t k) { whole = whole + own(entries.values[k]) * x(entries.columns[k]), correct(k); });
@@ -348,8 +359,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 template<kernel K, class Int>
 void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
   using T = value_of<K>;
-  using X = dense_view<const T, 1, false>;
-  using Y = dense_view<T, 1, false>;
+  constexpr bool in_registers = is_complex<T> && (K.kind != 'g' || K.transposes());
+  using X = dense_view<const T, 1, false, in_registers>;
+  using Y = dense_view<T, 1, false, in_registers>;
   // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
   constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
   const int64_t shift = K.base + (windowed ? first - 1 : 0);

@@ -114,9 +114,10 @@ template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, i
 
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
-// A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns.
-template<class T, int W, bool RowMajor> struct dense_view {
-  using element = std::conditional_t<W == 1, T, dense_columns<std::remove_const_t<T>, W>>;
+// A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns, the latter in registers. The
+// elements of a complex vector may stand there too, one in each: products take fewer instructions.
+template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense_view {
+  using element = std::conditional_t<InRegisters, dense_columns<std::remove_const_t<T>, std::max(W, lanes_per_register<std::remove_const_t<T>>)>, T>;
   using value = std::remove_const_t<element>;
   static constexpr bool row_major = RowMajor;
   T* at;
@@ -126,7 +127,8 @@ template<class T, int W, bool RowMajor> struct dense_view {
   T* place(int64_t row) const { return at + (RowMajor ? row * ld : row); }
   value operator()(int64_t row) const {
     const T* x = place(row);
-    if constexpr (W == 1) return *x;
+    if constexpr (!InRegisters) return *x;
+    else if constexpr (W == 1) return {load_one(x)};
     else if constexpr (RowMajor) return value::each([&](int i) { return load<register_of<std::remove_const_t<T>>>(x + i * L); });
     else return value::each([&](int i) {
       register_of<std::remove_const_t<T>> v;
@@ -137,7 +139,8 @@ template<class T, int W, bool RowMajor> struct dense_view {
   }
   void put(int64_t row, const value& v) const {
     T* x = place(row);
-    if constexpr (W == 1) *x = v;
+    if constexpr (!InRegisters) *x = v;
+    else if constexpr (W == 1) store_one(x, v.part[0]);
     else
 #pragma GCC unroll 8
       for (int i = 0; i < value::registers; ++i) {
