@@ -36,17 +36,15 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     bool on_diagonal;
   };
   template<bool FromRight = false> found find(const row& row, int64_t r) const {
-    int64_t p = row.size - 1;
-    if constexpr (FromRight)
-      while (p >= 0 && row.columns[p] > r) --p;
-    else p = entries_before(row.columns, row.size, r);
+    const int64_t p = search<FromRight>(row.columns, row.size, r);
     const bool inside = p >= 0 && p < row.size;
     return {p, inside ? value(row.values[p]) : T{1}, inside && row.columns[p] == r};
   }
 
   void diagonal(int64_t m, const T& alpha) const {
+    const auto rows = a.rows();
     for (int64_t r = base; r < m + base; ++r) {
-      const T factor = divided(alpha, find(a[r - base], r).diagonal);
+      const T factor = divided(alpha, find(rows(r - base), r).diagonal);
       strips<4>([&](const auto& y) { y.put(r, factor * y(r)); });
     }
   }
@@ -70,9 +68,10 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     });
   }
   void lower(int64_t m) const {
+    const auto rows = a.rows();
     [[maybe_unused]] T newest{};
     for (int64_t r = base; r < m + base; ++r) {
-      const auto row = a[r - base];
+      const auto row = rows(r - base);
       if constexpr (Many) {
         const found f = find(row, r);
         solve_row<sum_order{}, 4>(row, r, 0, f.at, f.diagonal);
@@ -91,16 +90,17 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
         if (row.size > 0 && row.columns[row.size - 1] >= r) add_while([] { return true; });      // it stops there at the latest
         else add_while([&] { return p < row.size; });
         const T rest = y[r] - sum;
-        y[r] = newest = K.unit() || p == row.size ? rest : divided(rest, value(row.values[p]));
+        y[r] = newest = K.unit() || p >= row.size ? rest : divided(rest, value(row.values[p]));
       }
     }
   }
   void upper(int64_t m) const {
+    const auto rows = a.rows();
     [[maybe_unused]] T newest{};
     for (int64_t r = m - 1 + base; r >= base; --r) {
-      const auto row = a[r - base];
+      const auto row = rows(r - base);
       const found f = find(row, r);
-      int64_t p = K.unit() && !f.on_diagonal ? f.at : std::min(f.at + 1, row.size);
+      int64_t p = K.unit() && !f.on_diagonal ? f.at : f.at + 1;
       if constexpr (remembers) {
         if (row.size - p < O.block) {         // too short for partial sums
           T sum{};
@@ -111,7 +111,10 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
           continue;
         }
       }
-      solve_row<O, column_registers(O)>(row, r, p, row.size, f.diagonal);
+      // Rows too short for partial sums leave their registers to more columns.
+      constexpr int64_t shortest_sum = O.rest == leftover::one_by_one ? O.block : O.lanes;
+      if (Many && column_registers(O) < 4 && row.size - p < shortest_sum) solve_row<sum_order{}, 4>(row, r, p, row.size, f.diagonal);
+      else solve_row<O, column_registers(O)>(row, r, p, row.size, f.diagonal);
       if constexpr (remembers) newest = y[r];
     }
   }
@@ -125,15 +128,25 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     });
   }
   void lower_transposed(int64_t m) const {
+    const auto rows = a.rows();
+    [[maybe_unused]] T newest{};
+    [[maybe_unused]] bool known = false;
     for (int64_t r = m - 1 + base; r >= base; --r) {
-      const auto row = a[r - base];
+      const auto row = rows(r - base);
       const found f = find<true>(row, r);
-      reach(row, r, f, 0, K.unit() && !f.on_diagonal ? f.at + 1 : f.at);
+      const int64_t to = K.unit() && !f.on_diagonal ? f.at + 1 : f.at;
+      if constexpr (remembers) {
+        T x = known ? newest : y[r];
+        if constexpr (!K.unit()) y[r] = x = divided(x, f.diagonal);
+        for (int64_t k = 0; k < to; ++k) y[row.columns[k]] = newest = y[row.columns[k]] - row.values[k] * x;
+        known = to > 0 && row.columns[to - 1] == r - 1;
+      } else reach(row, r, f, 0, to);
     }
   }
   void upper_transposed(int64_t m) const {
+    const auto rows = a.rows();
     for (int64_t r = base; r < m + base; ++r) {
-      const auto row = a[r - base];
+      const auto row = rows(r - base);
       const found f = find(row, r);
       reach(row, r, f, K.unit() && !f.on_diagonal ? f.at : f.at + 1, row.size);
     }
