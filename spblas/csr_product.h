@@ -289,22 +289,35 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     const int64_t at = r + K.base;
     if (entries.size > 0) y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_entries{*this, entries}, y(at)));
   }
-  void dense_triangle(int64_t m) const {
+  template<sum_order Whole> void add_triangle_row(const row& entries, int64_t at) const {
     constexpr sum_order O = order_of(K, step::dense_taken_back);
+    const column_range inside = triangle(at);
+    const scaled_entries term{*this, entries};
+    E back{};
+    const auto either = [&](int64_t k) {                    // what is taken back one by one is formed only once
+      const E v = term(k);
+      if (O.lanes == 1 && !inside.holds(entries.columns[k])) back = back + v;
+      return v;
+    };
+    const E whole = sum<Whole>(entries.size, either, scaled(y, at, beta));
+    if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
+    y.put(at, (K.unit() ? whole + alpha * x(at) : whole) - back);
+  }
+  void dense_triangle(int64_t m) const {
+    constexpr sum_order O = order_of(K, step::dense_whole_row);
+    constexpr int at_once = column_registers(O) * lanes_per_register<T>;
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
-      const int64_t at = r + K.base;
-      const column_range inside = triangle(at);
-      const scaled_entries term{*this, entries};
-      E back{};
-      const auto either = [&](int64_t k) {                  // what is taken back one by one is formed only once
-        const E v = term(k);
-        if (O.lanes == 1 && !inside.holds(entries.columns[k])) back = back + v;
-        return v;
-      };
-      const E whole = sum<order_of(K, step::dense_whole_row)>(entries.size, either, scaled(y, at, beta));
-      if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
-      y.put(at, (K.unit() ? whole + alpha * x(at) : whole) - back);
+      // Rows too short for partial sums take all columns at once, others as many as leave room for the sums.
+      if constexpr (sizeof(E) / sizeof(T) > at_once) {
+        if (entries.size < O.block) add_triangle_row<sum_order{}>(entries, r + K.base);
+        else
+          for (int j = 0; j < int(sizeof(E) / sizeof(T)); j += at_once) {
+            const auto from = x.template strip<at_once>(j);
+            const auto to = y.template strip<at_once>(j);
+            csr_product<K, Int, std::remove_const_t<decltype(from)>, std::remove_const_t<decltype(to)>>{a, from, to, alpha, beta, lower}.template add_triangle_row<O>(entries, r + K.base);
+          }
+      } else add_triangle_row<O>(entries, r + K.base);
     }
   }
   void dense_skew(int64_t m) const {
@@ -443,7 +456,8 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
                                              const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
   using T = value_of<K>;
   constexpr bool mirrors = K.mirrors(), spreads = K.transposes() && !mirrors, sums = K.kind == 'a' || (K.kind == 't' && !spreads);
-  constexpr int registers = sums ? column_registers(order_of(K, step::dense_whole_row)) : 4;
+  constexpr bool splits = K.type == 'd' && K.kind == 't' && !K.row_major();        // its strips by itself
+  constexpr int registers = sums && !splits ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
   const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {
     const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta, lower};

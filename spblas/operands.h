@@ -129,6 +129,7 @@ template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense
   int64_t ld;
 
   dense_view shifted(int64_t rows) const { return {at - (RowMajor ? rows * ld : rows), ld}; }   // row number `rows` is the first
+  template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const { return {at + (RowMajor ? first : first * ld), ld}; }
   T* place(int64_t row) const { return at + (RowMajor ? row * ld : row); }
   value operator()(int64_t row) const {
     const T* x = place(row);
@@ -179,6 +180,7 @@ template<class T, int W> struct columns_side_by_side {
   element* at;
 
   columns_side_by_side shifted(int64_t rows) const { return {at - rows * row_size}; }
+  template<int Columns> dense_view<T, Columns, true> strip(int64_t first) const requires(!apart) { return {at + first, row_size}; }
   value operator()(int64_t row) const {
     auto x = reinterpret_cast<const register_of<T>*>(at + row * row_size);
     asm("" : "+r"(x));                          // one address for the whole row: the compiler would form one for each register
