@@ -60,9 +60,6 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       y.put(at, sum);
     }
   }
-  void add_unit_diagonal(int64_t m) const {
-    for (int64_t r = K.base; r < m + K.base; ++r) add(r, alpha * x(r));
-  }
 
   // How two neighbouring entries of one row join it.
   enum class merge { second_first, together, scaled_together };
@@ -93,7 +90,7 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   const coo_product<K, false, Int, X, Y> product{a, X{x, 1}.shifted(K.base), Y{y, 1}.shifted(K.base), alpha, lower};
   constexpr bool piece = K.mirrors() || (K.kind == 'g' && K.base == 1);
   if (K.kind != 'd' || !K.unit()) product.add_entries(piece ? first - 1 : 0, piece ? last : a.size);
-  if (K.unit()) product.add_unit_diagonal(m);
+  if (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
 // C := beta C + alpha op(A) B for the dense columns first .. last.
@@ -117,7 +114,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
         return product.template add_pairs<merge::together>();
       }
     if (K.kind != 'd' || !K.unit()) product.add_entries(0, a.size);
-    if (K.unit()) product.add_unit_diagonal(m);
+    if (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major())
     by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);

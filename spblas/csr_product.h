@@ -362,9 +362,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       });
     }
   }
-  void add_identity(int64_t m) const {
-    for (int64_t r = K.base; r < m + K.base; ++r) y.put(r, y(r) + alpha * x(r));
-  }
 };
 
 // y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
@@ -387,7 +384,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     scale_rows(Y{y, 1}, 0, k, beta);
-    if constexpr (K.kind == 'd') K.unit() ? p.add_identity(last) : p.add_diagonal(last);
+    if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
     else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
     else if constexpr (K.kind == 't') p.spread_triangle(first - 1, last);
     else if constexpr (K.kind == 'a' || (K.base == 0 && K.unit())) p.correct_rows(first - 1, last);
@@ -464,7 +461,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     if constexpr (K.kind == 't' && !spreads) p.dense_triangle(m);
     else {
       scale_rows(y, 0, scaled, beta);
-      if constexpr (K.kind == 'd') K.unit() ? p.add_identity(m) : p.add_diagonal(m);
+      if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, m, alpha) : p.add_diagonal(m);
       else if constexpr (K.kind == 'g') p.spread_rows(0, m);
       else if constexpr (K.kind == 't') p.dense_triangle_transposed(m);
       else if constexpr (K.kind == 'a') p.dense_skew(m);

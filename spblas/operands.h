@@ -232,8 +232,12 @@ template<class T, bool Conjugate> struct entry_times_row {
 template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
   return is_zero(beta) ? typename View::value{} : beta * y(row);
 }
-template<class T, class View> void scale_rows(const View& y, int64_t first, int64_t count, const T& beta) {
+// What many kernels do once to all rows is compiled once for them: y := beta y, and y += alpha x for a diagonal of ones.
+template<class T, class View> __attribute__((noinline)) void scale_rows(const View y, int64_t first, int64_t count, const T beta) {
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
+}
+template<class T, class X, class Y> __attribute__((noinline)) void add_rows(const Y y, const X x, int64_t first, int64_t count, const T alpha) {
+  for (int64_t r = first; r < first + count; ++r) y.put(r, y(r) + alpha * x(r));
 }
 
 // W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
