@@ -183,5 +183,37 @@ TEST(SparseBlockOrders, SmallSymmetricBlocks) {
 #undef CHECK
 }
 
+// Sweeps add up what the blocks beside the diagonal take from a row, and subtract it once.
+template<class T, class Kernel> void check_sweep(Kernel& run, int base, const sum_order& within) {
+  for (int64_t size = 1; size <= 17; ++size) {
+    inputs in(size);
+    const int64_t lower = 1, nonunit = 0, m = 3, n = 1, shift = 0, column[] = {0, 0, 1, 0, 1, 2}, begin[] = {0, 1, 3}, end[] = {1, 3, 6};
+    std::vector<int64_t> columns(column, column + 6);
+    for (int64_t& c : columns) c += base;
+    const auto values = in.vector<T>(6 * size * size);
+    auto x = in.vector<T>(m * size), want = x;
+    run(&lower, &nonunit, &m, &n, &size, values.data(), columns.data(), begin, end, x.data(), nullptr, &shift);
+
+    const auto at = [&](int64_t block, int64_t r, int64_t c) { return values[(block * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)]; };
+    const sum_order order = base == 1 || (!is_complex<T> && size == 5) ? sum_order{} : within;
+    for (int64_t i = 0; i < m; ++i)
+      for (int64_t r = 0; r < size; ++r) {
+        T sum{}, &own = want[i * size + r];
+        for (int64_t p = begin[i]; p < end[i] - 1; ++p)
+          sum = naive_sum<T>(order, size, [&](int64_t c) { return at(p, r, c) * want[column[p] * size + c]; }, sum);
+        own = own - sum;
+        for (int64_t c = 0; c < r; ++c) own = own - at(end[i] - 1, r, c) * want[i * size + c];
+      }
+    EXPECT_TRUE(same(x, want)) << "columns from " << base << ", blocks of " << size;
+  }
+}
+TEST(SparseBlockOrders, Sweeps) {
+  const sum_order pairs{1, 2, 2}, in_turn{1, 4, 4, join::in_order};
+  check_sweep<float>(qor_spblas_ry4_sbsr_cspblas_gauss, 0, pairs), check_sweep<float>(qor_spblas_ry4_sbsr_gauss, 1, pairs);
+  check_sweep<double>(qor_spblas_ry4_dbsr_cspblas_gauss, 0, pairs), check_sweep<double>(qor_spblas_ry4_dbsr_gauss, 1, pairs);
+  check_sweep<cfloat>(qor_spblas_ry4_cbsr_cspblas_gauss, 0, pairs), check_sweep<cfloat>(qor_spblas_ry4_cbsr_gauss, 1, pairs);
+  check_sweep<cdouble>(qor_spblas_ry4_zbsr_cspblas_gauss, 0, in_turn), check_sweep<cdouble>(qor_spblas_ry4_zbsr_gauss, 1, in_turn);
+}
+
 }  // namespace
 }  // namespace qor

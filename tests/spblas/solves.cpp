@@ -1,5 +1,6 @@
 #include "qor_spblas_csr.h"
 #include "sample.h"
+#include "spblas/operands.h"
 
 namespace qor {
 namespace {
@@ -86,6 +87,28 @@ TEST(SparseSolves, RowsWithoutDiagonal) {
   qor_spblas_ry4_dcsr0ttunc__svout_seq(&m, &alpha, value, column, begin, end, z);
   EXPECT_EQ(z[0], 2);
   EXPECT_EQ(z[1], 10);
+}
+
+// Searches in registers stop where a plain loop does, in sorted rows and in others.
+template<class Int> void check_searches() {
+  inputs in(8);
+  for (int64_t n = 0; n <= 40; ++n)
+    for (const bool sorted : {true, false}) {
+      std::vector<Int> columns(n);
+      for (Int& column : columns) column = Int(20 + 20 * in.next<double>());
+      if (sorted) std::sort(columns.begin(), columns.end());
+      for (int64_t column = -1; column <= 41; ++column) {
+        int64_t left = 0, right = n - 1;
+        while (left < n && columns[left] < column) ++left;
+        while (right >= 0 && columns[right] > column) --right;
+        ASSERT_EQ(sparse::search(columns.data(), n, column), left) << n << " columns, " << column;
+        ASSERT_EQ(sparse::search<true>(columns.data(), n, column), right) << n << " columns, " << column;
+      }
+    }
+}
+TEST(SparseSolves, DiagonalsAreFoundFromBothEnds) {
+  check_searches<int32_t>();
+  check_searches<int64_t>();
 }
 
 TEST(SparseProducts, OutsideTheFamily) {
