@@ -80,8 +80,7 @@ template<class T> class any_length {
 
  private:
   using V = register_of<T>;
-  // That of 59 is four convolutions inside another, which outgrow the instruction cache: a pass takes half as long.
-  static constexpr bool quick_kernel(int64_t n) { return in_double && n != 59 && has_small_kernel(n); }
+  static constexpr bool quick_kernel(int64_t n) { return in_double && has_quick_kernel(n); }
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "dft/small/small_kernels.h"
 #include "small_dft.h"
 
 namespace qor {
@@ -11,7 +12,8 @@ namespace {
 // Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a factor.
 struct priced_radix { int radix, cost; };
 constexpr priced_radix kernels[] = {{2, 62},   {3, 66},   {4, 61},   {5, 88},   {6, 80},   {7, 109},  {8, 84},   {9, 130},
-                                    {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133}, {16, 106}, {22, 171}};
+                                    {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133}, {16, 106}, {21, 155},
+                                    {22, 171}, {26, 205}, {30, 160}};
 constexpr int largest_own = 150;
 
 constexpr bool has_kernel(int r) { return std::ranges::count(kernels, r, &priced_radix::radix); }
@@ -59,19 +61,39 @@ template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neig
   each<R - 1>([&](auto k) { store_lanes<T, Half>(out + stride * (k + 1), Last ? y[k + 1].v : turn[k] * y[k + 1].v); });
 }
 
+// The last transform of a group and the first of the next: where groups are odd, no half of a register stays empty.
+template<int R, class T> FLATTEN __attribute__((noinline)) void transform_between_groups(const T* in, int64_t step, T* out, int64_t stride, const T* w) {
+  packed<T> x[R], y[R];
+  each<R>([&](auto k) { x[k].v = load<f32x4>(in + step * k); });
+  quick_dft<R>(x, y);
+  each<R>([&](auto k) {
+    if constexpr (k > 0) y[k].v = multiply<T>(two_values(w + k - 1, w + k + R - 2), y[k].v);
+    store_lanes<T, true>(out + stride * k, y[k].v), store_lanes<T, true>(out + stride * (R - 1 + k) + 1, upper_half(y[k].v));
+  });
+}
+
 template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
   constexpr int W = lanes_per_register<T>;
   const int64_t s = p.stride, step = (p.reversed ? -s : s) * p.groups;
   const T* w = p.twiddles;
+  int64_t taken = 0;                     // transforms of a group that the one before it has done
   for (int64_t g = 0; g < p.groups; ++g, w += R - 1) {
     rotation<T> turn[R];
     if constexpr (!Last) each<R - 1>([&](auto k) { turn[k].set(w[k]); });
     const T *first = p.row(g), *in = p.reversed ? p.in + (p.length - g) * s : first;
     T* out = p.out + R * g * s;
-    int64_t q = 0;
+    int64_t q = taken;
+    taken = 0;
     for (; q + W <= s; q += W) transform_neighbours<R, T, false, Last>(first + q, in + q, step, out + q, s, turn);
     if constexpr (W == 2)
-      if (q < s) transform_neighbours<R, T, true, Last>(first + q, in + q, step, out + q, s, turn);
+      if (q < s) {
+        if constexpr (!Last)
+          if (g + 1 < p.groups) {
+            transform_between_groups<R, T>(in + q, step, out + q, s, w), taken = 1;
+            continue;
+          }
+        transform_neighbours<R, T, true, Last>(first + q, in + q, step, out + q, s, turn);
+      }
   }
 }
 
@@ -118,43 +140,79 @@ template<int R, class T> void run_pass(const pass<T>& p) {
   else run_groups<R, T, false>(p);
 }
 
+// Where transform i of a pass of radix r finds and leaves its values.
+template<class T> struct place {
+  const T *first, *others, *turns;
+  T* results;
+  int64_t step, stride;
+  place(const pass<T>& p, int r, int64_t i) : step((p.reversed ? -p.stride : p.stride) * p.groups), stride(p.stride) {
+    const int64_t g = i / stride, q = i % stride;
+    first = p.row(g) + q, others = p.reversed ? p.in + (p.length - g) * stride + q : first;
+    turns = p.last ? nullptr : p.twiddles + g * (r - 1) - 1, results = p.out + g * r * stride + q;
+  }
+  const T* in(int j) const { return others + j * step; }       // but for j = 0
+  T* out(int k) const { return results + k * stride; }
+};
+
 // Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four results at a time hide the
-// latency of their additions.
-template<class T> void run_odd_pass(int r, const pass<T>& p) {
+// latency of their additions. `a` and `b` share a register in single precision, and are one in double.
+template<class T> void transform_odd(int r, const real_of<T>* roots, const place<T>& a, const place<T>& b) {
   constexpr int together = 4;
-  constexpr bool half = lanes_per_register<T> == 2;
   const int h = r / 2;
-  const real_of<T> *const cosine = p.roots, *const sine = cosine + r;
-  const T* w = p.twiddles;
-  for (int64_t g = 0; g < p.groups; ++g, w += p.last ? 0 : r - 1)
-    for (int64_t q = 0; q < p.stride; ++q) {
-      packed<T> sum[largest_own / 2], difference[largest_own / 2];
-      const packed<T> x0{load_lanes<T, half>(p.row(g) + q)};
-      packed<T> all = x0;
-      for (int j = 1; j <= h; ++j) {
-        const packed<T> a{load_lanes<T, half>(p.row(g + j * p.groups) + q)}, b{load_lanes<T, half>(p.row(g + (r - j) * p.groups) + q)};
-        sum[j - 1] = a + b, difference[j - 1] = a - b, all = all + sum[j - 1];
+  const real_of<T> *const cosine = roots, *const sine = cosine + r;
+  const auto get = [](const T* x, const T* y) {
+    if constexpr (lanes_per_register<T> == 1) return packed<T>{load<f64x2>(x)};
+    else return packed<T>{two_values(x, y)};
+  };
+  const auto put = [&](int k, register_of<T> v) {
+    if (a.turns && k) v = multiply<T>(get(a.turns + k, b.turns + k).v, v);
+    store_one(a.out(k), v);
+    if constexpr (lanes_per_register<T> == 2) store_one(b.out(k), upper_half(v));
+  };
+  packed<T> sum[largest_own / 2], difference[largest_own / 2];
+  const packed<T> x0 = get(a.first, b.first);
+  packed<T> all = x0;
+  for (int j = 1; j <= h; ++j) {
+    const packed<T> x = get(a.in(j), b.in(j)), y = get(a.in(r - j), b.in(r - j));
+    sum[j - 1] = x + y, difference[j - 1] = x - y, all = all + sum[j - 1];
+  }
+  put(0, all.v);
+  for (int k = 1; k <= h; k += together) {
+    packed<T> even[together], odd[together];
+    int at[together];
+    for (int i = 0; i < together; ++i) even[i] = x0, odd[i] = packed<T>{}, at[i] = k + i;
+    for (int j = 0; j < h; ++j)
+      for (int i = 0; i < together; ++i) {
+        even[i] = even[i] + cosine[at[i]] * sum[j], odd[i] = odd[i] + sine[at[i]] * difference[j];
+        at[i] += k + i;
+        if (at[i] >= r) at[i] -= r;
       }
-      T* const out = p.out + r * g * p.stride + q;
-      store_lanes<T, half>(out, all.v);
-      for (int k = 1; k <= h; k += together) {
-        packed<T> even[together], odd[together];
-        int at[together];
-        for (int i = 0; i < together; ++i) even[i] = x0, odd[i] = packed<T>{}, at[i] = k + i;
-        for (int j = 0; j < h; ++j)
-          for (int i = 0; i < together; ++i) {
-            even[i] = even[i] + cosine[at[i]] * sum[j], odd[i] = odd[i] + sine[at[i]] * difference[j];
-            at[i] += k + i;
-            if (at[i] >= r) at[i] -= r;
-          }
-        for (int i = 0; i < together && k + i <= h; ++i) {
-          const packed<T> turned = odd[i].times_minus_i();
-          register_of<T> low = (even[i] + turned).v, high = (even[i] - turned).v;
-          if (!p.last) low = multiply<T>(load_lanes<T, half>(w + k + i - 1), low), high = multiply<T>(load_lanes<T, half>(w + r - k - i - 1), high);
-          store_lanes<T, half>(out + (k + i) * p.stride, low), store_lanes<T, half>(out + (r - k - i) * p.stride, high);
-        }
-      }
+    for (int i = 0; i < together && k + i <= h; ++i) {
+      const packed<T> turned = odd[i].times_minus_i();
+      put(k + i, (even[i] + turned).v), put(r - k - i, (even[i] - turned).v);
     }
+  }
+}
+
+// Kernels of short transforms, which there are in double precision, do it up to twice as fast.
+inline void transform_by_kernel(int r, const place<cdouble>& a) {
+  f64x2 x[64];
+  cdouble* const values = reinterpret_cast<cdouble*>(x);
+  x[0] = load<f64x2>(a.first);
+  for (int j = 1; j < r; ++j) x[j] = load<f64x2>(a.in(j));
+  dft_z_small_transforms[r - 2](values, values, 1, forward);
+  store(a.out(0), x[0]);
+  for (int k = 1; k < r; ++k) store(a.out(k), a.turns ? multiply<cdouble>(load<f64x2>(a.turns + k), x[k]) : x[k]);
+}
+
+template<class T> void run_odd_pass(int r, const pass<T>& p) {
+  const int64_t count = p.groups * p.stride;
+  if constexpr (std::is_same_v<T, cdouble>)
+    if (has_quick_kernel(r)) {
+      for (int64_t i = 0; i < count; ++i) transform_by_kernel(r, {p, r, i});
+      return;
+    }
+  for (int64_t i = 0; i < count; i += lanes_per_register<T>) transform_odd<T>(r, p.roots, {p, r, i}, {p, r, std::min(i + 1, count - 1)});
 }
 
 template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::index_sequence<I...>) {
@@ -173,7 +231,7 @@ template<class T> struct cheapest {
     for (int i = from; i < int(std::size(kernels)); ++i) {
       const auto [r, price] = kernels[i];
       // Rows that lie a multiple of 4 KB apart meet in one set of the cache, which has no room for more than eight.
-      const bool crowded = r > 8 && length / r * sizeof(T) % 4096 == 0;
+      const bool crowded = r * std::gcd(length / r * int64_t(sizeof(T)), int64_t(4096)) > 8 * 4096;
       if (left % r == 0) tried[depth] = int16_t(r), search(left / r, i, spent + (crowded ? 2 * price : price), depth + 1);
     }
   }
@@ -194,12 +252,10 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   best.search(served, 0, 0, 0);
   std::copy(best.radix, best.radix + best.count, radix + passes), passes += best.count;
   std::sort(radix, radix + passes);
-  if constexpr (lanes_per_register<T> == 2) {
-    // The first pass finds its neighbours in other groups: the more it does the better. It makes all later rows even, if it can.
-    const auto goes_first = [&](int r) { return r % 2 == 0 || length % 2; };
-    const auto first = std::find_if(std::reverse_iterator(radix + passes), std::reverse_iterator(radix), goes_first);
-    if (first.base() != radix) std::rotate(radix, first.base() - 1, first.base());
-  }
+  // First comes a large radix, but none that outgrows the registers, and an even one if it can be: all later rows are even then.
+  const auto merit = [&](int r) { return r % 2 > length % 2 || !has_kernel(r) ? 0 : r <= 16 ? r : 6; };
+  int16_t* const first = std::max_element(radix, radix + passes, [&](int a, int b) { return merit(a) < merit(b); });
+  std::rotate(radix, first, first + 1);
   return true;
 }
 
