@@ -11,8 +11,21 @@ template<class T> struct turned_triangle {
   int64_t down, along;
   bool lower, unit;
   real_of<T> im_sign;
-  explicit turned_triangle(const triangular<T>& e) : a(e.a), down(e.as_stored ? 1 : e.ld), along(e.as_stored ? e.ld : 1), lower(e.lower), unit(e.unit), im_sign(e.conjugates ? -1 : 1) {
+  register_of<T> signs;                            // of imaginary parts
+  explicit turned_triangle(const triangular<T>& e)
+      : a(e.a), down(e.as_stored ? 1 : e.ld), along(e.as_stored ? e.ld : 1), lower(e.lower), unit(e.unit), im_sign(e.conjugates ? -1 : 1), signs(broadcast(e.conjugates ? -real_of<T>(0) : real_of<T>(0))) {
     if (!lower) a += (e.order - 1) * (e.ld + 1), down = -down, along = -along;
+  }
+  factor<T> spread(int64_t s, int64_t q) const { return spread(a + s * down + q * along); }
+  factor<T> spread(const T* number) const {
+    factor<T> f;
+    if constexpr (!is_complex<T>) f = factor<T>(*number);
+    else if constexpr (sizeof(T) == 16) f.re = _mm_loaddup_pd(&number->re), f.im = _mm_xor_pd(_mm_loaddup_pd(&number->im), signs);
+    else {
+      const register_of<T> both = register_of<T>(_mm_loaddup_pd(reinterpret_cast<const double*>(number)));
+      f.re = real_twice(both), f.im = _mm_xor_ps(imag_twice(both), signs);
+    }
+    return f;
   }
   T operator()(int64_t s, int64_t q) const {
     const T x = a[s * down + q * along];
@@ -55,7 +68,10 @@ template<int W, int N, class T> struct few_rows_of {
     } else if constexpr (alone) return f * v;
     else return factor<T>(f) * v;
   }
-  V term(int64_t s, int64_t q) const { return times(e(s, q), x[q]); }
+  V term(int64_t s, int64_t q) const {
+    if constexpr (alone && !is_complex<T>) return times(e(s, q), x[q]);
+    else return e.spread(s, q) * x[q];
+  }
   V own(int s) const { return e.unit ? x[s] : term(s, s); }
   V divided(int s, const V& v) const {
     if (e.unit) return v;

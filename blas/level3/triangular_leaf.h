@@ -131,19 +131,26 @@ template<class T> struct divisor {
   explicit divisor(T d) : value(d) {}
   register_of<T> operator()(register_of<T> v) const { return v / broadcast(value); }
 };
-template<> struct divisor<cfloat> {                          // a value fills a register of doubles
+// In single precision a value fills a register of doubles, and two products with reciprocals that are a little too small
+// and too large come sooner than a quotient: it lies between them, and nearly always all three are rounded to the same.
+template<> struct divisor<cfloat> {
   cfloat value;
-  f64x2 straight, crossed, square;
+  f64x2 straight, crossed, square, low, high;
   explicit divisor(cfloat d) : value(d) {
-    const double re = d.re, im = d.im;
-    straight = broadcast(re), crossed = f64x2{im, -im}, square = broadcast(re * re + im * im);
+    const double re = d.re, im = d.im, size = re * re + im * im, reciprocal = 1 / size;
+    straight = broadcast(re), crossed = f64x2{im, -im}, square = broadcast(size);
+    low = broadcast(reciprocal * (1 - 0x1p-51)), high = broadcast(reciprocal * (1 + 0x1p-51));
   }
   f32x4 operator()(f32x4 v) const {
-    const auto half = [&](f32x4 v) {
+    const auto numerators = [&](f32x4 v) {
       const f64x2 w = _mm_cvtps_pd(v);
-      return f32x4(_mm_cvtpd_ps((w * straight + swap_parts(w) * crossed) / square));
+      return w * straight + swap_parts(w) * crossed;
     };
-    return _mm_movelh_ps(half(v), half(upper_half(v)));
+    const auto rounded = [](f64x2 first, f64x2 second) { return f32x4(_mm_movelh_ps(_mm_cvtpd_ps(first), _mm_cvtpd_ps(second))); };
+    const f64x2 first = numerators(v), second = numerators(upper_half(v));
+    const f32x4 quotients = rounded(first * low, second * low);
+    if (_mm_movemask_ps(quotients == rounded(first * high, second * high)) == 15) [[likely]] return quotients;
+    return rounded(first / square, second / square);
   }
 };
 template<> struct divisor<cdouble> {

@@ -1,7 +1,7 @@
 // B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general products
 // by what lies beside them.
 #include "column_leaf.h"
-#include "few_by_few.h"
+#include "complex_rows.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -62,7 +62,14 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  if (few(e, b) && is_one(alpha)) return few_by_few<is_complex<T> ? 4 : lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
+  if constexpr (is_complex<T>)
+    if (is_one(alpha)) {
+      const int64_t whole = whole_strips(b);
+      if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}));
+      if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
+      return;
+    }
+  if (few(e, b) && is_one(alpha)) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
   const leaf_triangle<T, 16> t(e, alpha);
   if (e.order <= 8) multiply<in_place>(t, b);
   else if (e.lower && e.as_stored) multiply<outwards>(t, b);
@@ -84,6 +91,8 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
+  if constexpr (is_complex<T>)
+    if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
   if (few(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);

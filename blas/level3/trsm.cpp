@@ -3,7 +3,7 @@
 #include <cfloat>
 
 #include "column_leaf.h"
-#include "few_by_few.h"
+#include "complex_rows.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -122,27 +122,37 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
   by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
 
+// On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
+template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
+  if (e.order > 5 || b.free > 8 || (!e.unit && b.free > 4)) return by_strips_of_rows<task::solve>(e, b);
+  const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
+  if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
+  if (usual < b.free) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
+}
+
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int64_t limit = 16;
   if (!b.right) return solve_on_the_left(e, b, transposes, letter);
   const bool troubled = troubles(e);
-  if (few(e, b) && !troubled && (!is_complex<T> || e.unit || b.free <= 4)) {
-    const int64_t usual = !(is_complex<T> && e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-    solve_few<solve_rule{}>(e, b.columns({0, usual}));
-    if constexpr (is_complex<T>) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
-    return;
+  if constexpr (is_complex<T>) {
+    if (troubled) return solve_plainly(leaf_triangle<T, limit>(e), transposes, e.conjugates, b);
+    const int64_t whole = whole_strips(b);
+    if (whole > 0) {
+      const leaf_triangle<T, limit> t(e);
+      const panel<T> strips = b.columns({0, whole});
+      if (std::is_same_v<T, cdouble> && e.unit && e.lower && e.order >= 4) solve<solve_rule{{}, false, false, false, true}>(t, strips);
+      else solve<solve_rule{}>(t, strips);
+    }
+    if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
+  } else {
+    if (few(e, b) && !troubled) return solve_few<solve_rule{}>(e, b);
+    leaf_triangle<T, limit> t(e);
+    if (troubled) return solve_plainly(t, transposes, false, b);
+    if (e.order <= 8) return solve<solve_rule{}>(t, b);
+    t.invert_diagonal();
+    if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}>(t, b);
+    else solve<solve_rule{{}, false, true}>(t, b);
   }
-  leaf_triangle<T, limit> t(e);
-  if (troubled) return solve_plainly(t, transposes, e.conjugates, b);
-  if (is_complex<T> && e.unit && e.lower && e.order >= 4) {     // single precision: only a last row without a partner
-    const int64_t usual = std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-    solve<solve_rule{}>(t, b.columns({0, usual}));
-    return solve<solve_rule{{}, false, false, false, true}>(t, b.columns({usual, b.free}));
-  }
-  if (e.order <= 8 || is_complex<T>) return solve<solve_rule{}>(t, b);
-  t.invert_diagonal();
-  if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}>(t, b);
-  else solve<solve_rule{{}, false, true}>(t, b);
 }
 
 constexpr int coarse = -1;             // 128 columns, 256 from order 2000 on
@@ -162,6 +172,8 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
+  if constexpr (is_complex<T>)
+    if (fit_strips(e, all) && !troubles(e)) return solve_strips_of_rows(e, all);
   if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);

@@ -206,7 +206,7 @@ std::vector<int64_t> up_to(int64_t n) {
 TYPED_TEST(SmallTriangles, SolveInTheirOrder) {
   using T = TypeParam;
   const auto test = [](const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& lines) { compare(sides, orders, lines, T{1}, routines<T>::trsm, solve<T>); };
-  test("R", up_to(is_complex<T> ? 8 : is_double<T> ? 32 : 16), {1, 2, 5, 18, 19});
+  test("R", up_to(is_complex<T> ? 8 : is_double<T> ? 32 : 16), {1, 2, 5, 18, 19, 37});
   if (is_double<T>) test("L", {1, 2, 3, 4, 5, 6, 7, 8, 12, 32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
   else test("L", up_to(is_cfloat<T> ? 8 : 16), {1, 2, 5, 18, 39});
 }
@@ -217,7 +217,7 @@ TYPED_TEST(SmallTriangles, MultiplyInTheirOrder) {
     compare(sides, orders, lines, alpha, routines<T>::trmm, [&](const triangle<T>& e, std::vector<T>& x, int64_t line, int64_t count) { multiply(e, alpha, x, line, count); });
   };
   const T alpha = inputs{}.next<T>();
-  test("R", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 19}, alpha);
+  for (const T& f : {alpha, T{1}}) test("R", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 19, 37}, f);
   if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {12, 16, 32}, {4, 20, 23}, T{1}), test("L", {9, 31}, {1, 3}, T{1});
   else test("L", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 18, 39}, T{1});
 }
@@ -280,36 +280,48 @@ TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
       }
 }
 
-// On the right side blocks of eight rows meet in general products, which infinite values reach in both of their parts.
+// On the right side blocks of eight rows meet in general products, which infinite values reach in both of their parts. In
+// single precision two solved blocks go on together.
 TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProducts) {
   using T = TypeParam;
   if constexpr (is_complex<T>) {
-    const int64_t n = 16, half = 8;
     const T one{1};
     for (const char uplo : {'U', 'L'})
       for (const char trans : {'N', 'T', 'C'})
         for (const char diag : {'N', 'U'})
-          for (const int64_t m : {16, 19, 27, 600}) {
-            const triangle<T> e('R', uplo, trans, diag, n);
-            const int64_t first = e.lower ? 0 : half, rest = half - first;        // in the order of a solution
-            inputs in{unsigned(m)};
-            auto b = in.vector<T>(m * n);
-            b[m - 1 + (first + 2) * m].im = std::numeric_limits<real_of<T>>::infinity();
-            const auto whole = [&](const auto routine) {
+          for (const int64_t n : {9, 11, 13, 16, 21, 32})
+            for (const int64_t m : {4, 9, 10, 11, 16, 19, 27, 600}) {
+              const triangle<T> e('R', uplo, trans, diag, n);
+              const auto place = [&](int64_t from, int64_t to) { return e.lower ? from : n - to; };        // rows count in the order of a solution
+              inputs in{unsigned(m)};
+              auto b = in.vector<T>(m * n);
+              b[m - 1 + place(2, 3) * m].im = std::numeric_limits<real_of<T>>::infinity();
+              const auto block = [&](const auto routine, std::vector<T>& x, int64_t from, int64_t to) {
+                const int64_t at = place(from, to), order = to - from;
+                routine("R", &uplo, &trans, &diag, &m, &order, &one, &e.a[at * (n + 1)], &n, &x[at * m], &m);
+              };
+              const auto give = [&](bool solves, std::vector<T>& x, int64_t from, int64_t to, int64_t last) {
+                if (to == last) return;
+                const int64_t at = place(from, to), rest = place(to, last);
+                const T* const a = &e.a[trans == 'N' ? at + rest * n : rest + at * n];
+                if (solves) gemm_blocked("N", &trans, m, last - to, to - from, -one, &x[at * m], m, a, n, one, &x[rest * m], m, 2);
+                else gemm("N", &trans, m, last - to, to - from, one, &x[at * m], m, a, n, one, &x[rest * m], m);
+              };
+              auto product = b, solution = b;
+              for (int64_t to = n, from; to > 0; to = from) from = std::max<int64_t>(to - 8, 0), give(false, product, from, to, n), block(routines<T>::trmm, product, from, to);
+              for (int64_t from = 0, to; from < n; from = to) {
+                to = std::min(from + 8, n), block(routines<T>::trsm, solution, from, to);
+                if (is_cdouble<T>) give(true, solution, from, to, n);
+                else if (from % 16 == 0) give(true, solution, from, to, std::min(from + 16, n));
+                else give(true, solution, from - 8, to, n);
+              }
               auto x = b;
-              routine("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
-              return x;
-            };
-            const auto block = [&](const auto routine, std::vector<T>& x, int64_t at) { routine("R", &uplo, &trans, &diag, &m, &half, &one, &e.a[at * (n + 1)], &n, &x[at * m], &m); };
-            const auto beside = [&](const T& f, std::vector<T>& x) {
-              gemm("N", &trans, m, half, half, f, &x[first * m], m, &e.a[trans == 'N' ? first + rest * n : rest + first * n], n, one, &x[rest * m], m);
-            };
-            auto product = b, solution = b;
-            block(routines<T>::trmm, product, rest), beside(one, product), block(routines<T>::trmm, product, first);
-            block(routines<T>::trsm, solution, first), beside(-one, solution), block(routines<T>::trsm, solution, rest);
-            ASSERT_TRUE(same(whole(routines<T>::trmm), product)) << "product " << uplo << trans << diag << ' ' << m;
-            ASSERT_TRUE(same(whole(routines<T>::trsm), solution)) << "solution " << uplo << trans << diag << ' ' << m;
-          }
+              routines<T>::trmm("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
+              ASSERT_TRUE(same(x, product)) << "product " << uplo << trans << diag << ' ' << m << " x " << n;
+              x = b;
+              routines<T>::trsm("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
+              ASSERT_TRUE(same(x, solution)) << "solution " << uplo << trans << diag << ' ' << m << " x " << n;
+            }
   }
 }
 

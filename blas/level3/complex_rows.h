@@ -1,0 +1,258 @@
+// Small complex triangles on the right side of few rows: a strip of them, as wide as registers allow, stays at hand until
+// all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that larger
+// problems are cut into.
+#pragma once
+#include "blas/gemm/small.h"
+#include "few_by_few.h"
+
+namespace qor {
+
+// Rows count from the corner where a solution begins. Row s of the strip is a column of B.
+template<task What, int R, class T> class strip_of_rows {
+  using V = register_of<T>;
+  using S = real_of<T>;
+  static constexpr int L = lanes_per_register<T>;
+  static constexpr bool solves = What == task::solve, wide = L == 1;
+  static constexpr int64_t fine = 8;
+
+ public:
+  // `half`: of the last register only the first value exists.
+  strip_of_rows(const triangular<T>& e, T* b, int64_t step, bool half, int64_t rows_of_b)
+      : e(e), order(e.order), m(rows_of_b), half(half), b(e.lower ? b : b + (order - 1) * step), step(e.lower ? step : -step) {}
+  // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
+  void run() {
+    constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;
+    if constexpr (solves)
+      for (int64_t begin = 0, end; begin < order; begin = end) {
+        end = std::min(begin + fine, order);
+        const int64_t from = begin / coarse * coarse;
+        solve(from, begin, end);
+        if (end == order) return;
+        if (end < from + coarse) give(from, end, std::min(from + coarse, order));
+        else give(from, end, order);
+      }
+    else
+      for (int64_t end = order, begin; end > 0; end = begin) {
+        begin = std::max<int64_t>(end - fine, 0);
+        if (end < order) {
+          for (int64_t s = begin; s < end; ++s) x[s - begin] = taken(s);
+          give(begin, end, order);
+        }
+        multiply(begin, end);
+      }
+  }
+
+ private:
+  // body(r) for some registers. Compilers would keep what a loop adds up in memory.
+  template<int Count = R, class Body> static inline __attribute__((always_inline)) void each(const Body& body) {
+    [&]<int... r>(std::integer_sequence<int, r...>) __attribute__((always_inline)) { (body(r), ...); }(std::make_integer_sequence<int, Count>());
+  }
+  struct row {
+    V at[R];
+    V& operator[](int r) { return at[r]; }
+    const V& operator[](int r) const { return at[r]; }
+  };
+  const turned_triangle<T> e;
+  const int64_t order, m;
+  const bool half;
+  T* const b;
+  const int64_t step;
+  row x[2 * fine];                              // of the block at hand
+
+  row taken(int64_t s) const {
+    row v;
+    const T* const from = b + s * step;
+    each([&](int r) { v[r] = r + 1 == R && half ? load_one(from + r * L) : load<V>(from + r * L); });
+    return v;
+  }
+  void put(int64_t s, const row& v) const {
+    T* const to = b + s * step;
+    each([&](int r) { r + 1 == R && half ? store_one(to + r * L, v[r]) : store(to + r * L, v[r]); });
+  }
+  // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
+  static factor<T> scaled(const factor<T>& x) {
+    const V one = broadcast(S(solves ? -1 : 1)), zero{};
+    factor<T> f;
+    f.re = one * x.re - zero * x.im, f.im = one * x.im + zero * x.re;
+    return f;
+  }
+
+  // `count` terms of row s, the first with row `at` of the block that begins at `from`, the next a step of `way` further.
+  inline __attribute__((always_inline)) row add_up(row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {
+    const row* other = x + at;
+    const T* number = e.a + s * e.down + (from + at) * e.along;
+    const int64_t next = way * e.along;
+#pragma GCC unroll 1
+    for (; count > 0; --count, other += way, number += next) {
+      const factor<T> f = e.spread(number);
+      each([&](int r) __attribute__((always_inline)) { sum[r] = solves ? V(sum[r] - f * (*other)[r]) : V(sum[r] + f * (*other)[r]); });
+    }
+    return sum;
+  }
+
+  // Rows begin .. end - 1, to be kept in the block from `from` on.
+  void solve(int64_t from, int64_t begin, int64_t end) {
+    const bool neighbour_first = e.lower && e.unit && end - begin >= 4;
+    const int64_t first = begin - from;
+    row newest{};                                // stays in registers where they suffice: its way through the cache takes longer
+    for (int64_t s = begin; s < end; ++s) {
+      const int64_t others = s - begin - 1;
+      const bool turns = neighbour_first && s + 1 == end;
+      const row old = taken(s);
+      row& to = x[s - from];
+      if constexpr (wide) {
+        to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others) : add_up(old, s, from, first, others + 1);
+        if (!e.unit) divisor<T>(e(s, s)).divide(R, reinterpret_cast<T*>(to.at));
+      } else {
+        row sum = add_up(old, s, from, first, others);
+        if (others >= 0) {
+          const factor<T> f = e.spread(s, s - 1);
+          each([&](int r) { sum[r] = sum[r] - f * newest[r]; });
+        }
+        if (turns && half) {
+          V last = old[R - 1] - e.spread(s, s - 1) * newest[R - 1];
+          for (int64_t q = begin; q < s - 1; ++q) last = last - e.spread(s, q) * x[q - from][R - 1];
+          sum[R - 1] = last;
+        }
+        if (!e.unit) {
+          const divisor<T> by(e(s, s));
+          each([&](int r) { sum[r] = by(sum[r]); });
+        }
+        to = newest = sum;
+      }
+      put(s, to);
+    }
+  }
+
+  void multiply(int64_t begin, int64_t end) {
+    for (int64_t s = begin; s < end; ++s) x[s - begin] = taken(s);
+    for (int64_t s = end - 1; s >= begin; --s) {
+      const int64_t terms = s - begin;
+      row own = x[terms];
+      if (!e.unit) {
+        const factor<T> f = e.spread(s, s);
+        each([&](int r) { own[r] = f * own[r]; });
+      }
+      if (e.lower) {
+        row sum;
+        each([&](int r) { sum[r] = -V{}; });                       // leaves every sum as it is
+        sum = add_up(sum, s, begin, 0, terms);
+        each([&](int r) { sum[r] = sum[r] + own[r]; });
+        put(s, sum);
+      } else put(s, add_up(own, s, begin, terms - 1, terms, -1));
+    }
+  }
+
+  // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
+  void give(int64_t begin, int64_t end, int64_t last) {
+    const int64_t n = last - end, count = end - begin;
+    const bool small = !solves && m <= small_limit && n <= small_limit;     // m, n >= 3
+    if (small || n < precision<T>.nr || count < depth_step) {
+      // A thin product's terms join the sum one by one, but of eight in double precision the second four by themselves.
+      const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1, alone = wide && !small && count == 8 ? 4 : count;
+      for (int64_t i = end; i < last; ++i) {
+        const T* at = e.a + i * e.down + (begin + start) * e.along;
+        const row* from = x + start;
+        const auto add = [&](row sum, int64_t terms) __attribute__((always_inline)) {
+#pragma GCC unroll 1
+          for (; terms > 0; --terms, at += way * e.along, from += way) {
+            factor<T> f = e.spread(at);
+            if (!small) f = scaled(f);
+            each([&](int r) __attribute__((always_inline)) { sum[r] = sum[r] + f * (*from)[r]; });
+          }
+          return sum;
+        };
+        row sum = add(taken(i), alone);
+        if (alone < count) {
+          row rest;
+          each([&](int r) { rest[r] = -V{}; });
+          rest = add(rest, count - alone);
+          each([&](int r) { sum[r] = sum[r] + rest[r]; });
+        }
+        put(i, sum);
+      }
+      return;
+    }
+    for (int64_t i = end; i < last; ++i) {
+      row sum = parts_apart(i, begin, count);
+      if (i == end) {                            // on their way to a general product infinite values spread to both parts
+        V all = sum[0];
+        for (int r = 1; r < R; ++r) all = all + sum[r];
+        if (_mm_movemask_ps(f32x4(all - all == V{})) != 15) {
+          for (int64_t q = 0; q < count; ++q)
+            for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
+          sum = parts_apart(i, begin, count);
+        }
+      }
+      if constexpr (!wide)
+        if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
+      const row old = taken(i);
+      each([&](int r) { sum[r] = sum[r] + old[r]; });
+      put(i, sum);
+    }
+  }
+  // Row i's sum, what the two parts of E's numbers make being added up apart.
+  row parts_apart(int64_t i, int64_t begin, int64_t count) const {
+    constexpr int half = R > 6 ? (R + 1) / 2 : R;                // as many as there are registers for
+    row sum;
+    parts_apart<0, half>(i, begin, count, sum);
+    if constexpr (half < R) parts_apart<half, R - half>(i, begin, count, sum);
+    return sum;
+  }
+  template<int First, int Count> __attribute__((always_inline)) inline void parts_apart(int64_t i, int64_t begin, int64_t count, row& sum) const {
+    const int64_t way = e.lower ? 1 : -1;
+    const row* from = x + (e.lower ? 0 : count - 1);
+    const T* at = e.a + i * e.down + (begin + (from - x)) * e.along;
+    V s[Count] = {}, t[Count] = {};
+#pragma GCC unroll 1
+    for (int64_t l = 0; l < count; ++l, from += way, at += way * e.along) {
+      const factor<T> by = e.spread(at);
+      each<Count>([&](int r) __attribute__((always_inline)) {
+        const V u = by.re * (*from)[First + r], v = by.im * (*from)[First + r];
+        s[r] = solves ? s[r] - u : s[r] + u, t[r] = solves ? t[r] - v : t[r] + v;
+      });
+    }
+    each<Count>([&](int r) { sum[First + r] = subtract_add(s[r], swap_parts(t[r])); });
+  }
+  // The sum of a last value without a partner.
+  V odd_row(int64_t i, int64_t begin, int64_t count, int64_t column, int64_t columns) const requires(!wide) {
+    const auto step = [&](V sum, int64_t l) {
+      const int64_t q = e.lower ? l : count - 1 - l;
+      const T value = lane<T, L>(x[q][R - 1], 0), number = e(i, begin + q);
+      const V v = load_one(&number);
+      const S sign = solves ? -1 : 1;
+      return subtract_add(sum + broadcast(sign * value.re) * v, broadcast(sign * value.im) * swap_parts(v));
+    };
+    V sum[4] = {};
+    if (column < columns / 4 * 4) {
+      for (int64_t l = 0; l < count; ++l) sum[0] = step(sum[0], l);
+      return sum[0];
+    }
+    for (int64_t l = 0; l < count; ++l) sum[l % 4] = step(sum[l % 4], l);
+    return (sum[0] + sum[2]) + (sum[1] + sum[3]);
+  }
+};
+
+// Of more rows, a triangle that is laid out for them repays where they fill whole strips of its leaf.
+constexpr int64_t few_complex_rows = 32;
+template<class T> int64_t whole_strips(const panel<T>& b) {
+  constexpr int64_t width = 4 * lanes_per_register<T>;
+  return b.free <= few_complex_rows ? 0 : b.free / width * width;
+}
+template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
+  return b.right && b.free <= few_complex_rows && (e.order <= 8 || (e.order <= 32 && b.free >= 4));
+}
+
+// All of a B on the right side.
+template<task What, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
+  constexpr int L = lanes_per_register<T>, most = 11;
+  const auto strip = [&]<int R>(int64_t j, bool half) { strip_of_rows<What, R, T>(e, b.b + j, b.ld, half, b.free).run(); };
+  for (int64_t j = 0; j < b.free;) {
+    const int64_t left = (b.free - j + L - 1) / L, strips = (left + most - 1) / most, now = (left + strips - 1) / strips;
+    const bool half = j + now * L > b.free;
+    [&]<int... R>(std::integer_sequence<int, R...>) { ((now == R + 1 ? strip.template operator()<R + 1>(j, half) : void()), ...); }(std::make_integer_sequence<int, most>());
+    j += now * L;
+  }
+}
+
+}  // namespace qor
