@@ -1,6 +1,6 @@
 // Small complex triangles on the right side of few rows: a strip of them, as wide as registers allow, stays at hand until
 // all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that larger
-// problems are cut into.
+// problems are cut into. Products in double precision go the same way on the left side, because a value fills a register.
 #pragma once
 #include "blas/gemm/small.h"
 #include "few_by_few.h"
@@ -8,17 +8,19 @@
 namespace qor {
 
 // Rows count from the corner where a solution begins. Row s of the strip is a column of B.
-template<task What, int R, class T> class strip_of_rows {
+template<task What, int R, bool Left, class T> class strip_of_rows {
   using V = register_of<T>;
   using S = real_of<T>;
   static constexpr int L = lanes_per_register<T>;
   static constexpr bool solves = What == task::solve, wide = L == 1;
   static constexpr int64_t fine = 8;
+  static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;      // where each needs two registers
 
  public:
   // `half`: of the last register only the first value exists.
-  strip_of_rows(const triangular<T>& e, T* b, int64_t step, bool half, int64_t rows_of_b)
-      : e(e), order(e.order), m(rows_of_b), half(half), b(e.lower ? b : b + (order - 1) * step), step(e.lower ? step : -step) {}
+  strip_of_rows(const triangular<T>& e, const panel<T>& all, int64_t first, bool half)
+      : e(e), order(e.order), free(all.free), half(half), plain(Left && e.as_stored), grouped(free / 4 * 4 - first), across(Left ? all.ld : L),
+        step((Left ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (Left ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
   // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
   void run() {
     constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;
@@ -53,21 +55,22 @@ template<task What, int R, class T> class strip_of_rows {
     const V& operator[](int r) const { return at[r]; }
   };
   const turned_triangle<T> e;
-  const int64_t order, m;
-  const bool half;
+  const int64_t order, free;
+  const bool half, plain;
+  const int64_t grouped;                        // columns of the left side that belong to groups of four
+  const int64_t across, step;
   T* const b;
-  const int64_t step;
   row x[2 * fine];                              // of the block at hand
 
   row taken(int64_t s) const {
     row v;
     const T* const from = b + s * step;
-    each([&](int r) { v[r] = r + 1 == R && half ? load_one(from + r * L) : load<V>(from + r * L); });
+    each([&](int r) { v[r] = r + 1 == R && half ? load_one(from + r * L) : load<V>(from + r * (Left ? across : L)); });
     return v;
   }
   void put(int64_t s, const row& v) const {
     T* const to = b + s * step;
-    each([&](int r) { r + 1 == R && half ? store_one(to + r * L, v[r]) : store(to + r * L, v[r]); });
+    each([&](int r) { r + 1 == R && half ? store_one(to + r * L, v[r]) : store(to + r * (Left ? across : L), v[r]); });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
   static factor<T> scaled(const factor<T>& x) {
@@ -133,7 +136,16 @@ template<task What, int R, class T> class strip_of_rows {
         const factor<T> f = e.spread(s, s);
         each([&](int r) { own[r] = f * own[r]; });
       }
-      if (e.lower) {
+      if (Left && plain && (e.lower || e.unit)) {
+        row sum = add_pairs(own, s, begin, terms, end - s);
+        for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) {
+          V alone = own.at[r];
+          for (int64_t q = terms - 1; q >= 0; --q) alone = alone + e.spread(s, begin + q) * x[q].at[r];
+          sum.at[r] = alone;
+        }
+        put(s, sum);
+      } else if (Left && !plain && e.lower && e.unit) put(s, add_up(own, s, begin, 0, terms));
+      else if (!plain && e.lower) {
         row sum;
         each([&](int r) { sum[r] = -V{}; });                       // leaves every sum as it is
         sum = add_up(sum, s, begin, 0, terms);
@@ -143,10 +155,33 @@ template<task What, int R, class T> class strip_of_rows {
     }
   }
 
+  // On the left side rows go in pairs: see column_leaf.
+  inline __attribute__((always_inline)) row add_pairs(row sum, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
+    if (after % 2 && terms) --terms, sum = add_up(sum, s, begin, terms, 1);
+    add_pairs<0, most_sums>(sum, s, begin, terms);
+    if constexpr (most_sums < R) add_pairs<most_sums, R - most_sums>(sum, s, begin, terms);
+    return terms % 2 ? add_up(sum, s, begin, 0, 1) : sum;
+  }
+  template<int First, int Count> __attribute__((always_inline)) inline void add_pairs(row& all, int64_t s, int64_t begin, int64_t terms) const {
+    V sum[Count];
+    each<Count>([&](int r) { sum[r] = all[First + r]; });
+#pragma GCC unroll 1
+    for (; terms >= 2; terms -= 2) {
+      const factor<T> near = e.spread(s, begin + terms - 1), far = e.spread(s, begin + terms - 2);
+      const row &x1 = x[terms - 1], &x2 = x[terms - 2];
+      each<Count>([&](int r) __attribute__((always_inline)) {
+        const V u = near * x1[First + r], v = far * x2[First + r];
+        sum[r] = e.lower ? sum[r] + (u + v) : (sum[r] + v) + u;
+      });
+    }
+    each<Count>([&](int r) { all[First + r] = sum[r]; });
+  }
+
   // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
   void give(int64_t begin, int64_t end, int64_t last) {
     const int64_t n = last - end, count = end - begin;
-    const bool small = !solves && m <= small_limit && n <= small_limit;     // m, n >= 3
+    const bool small = !solves && free <= small_limit && n <= small_limit;     // and at least three
+    if (Left && !small && count < depth_step) return give_few(begin, end, last);
     if (small || n < precision<T>.nr || count < depth_step) {
       // A thin product's terms join the sum one by one, but of eight in double precision the second four by themselves.
       const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1, alone = wide && !small && count == 8 ? 4 : count;
@@ -174,15 +209,13 @@ template<task What, int R, class T> class strip_of_rows {
       return;
     }
     for (int64_t i = end; i < last; ++i) {
-      row sum = parts_apart(i, begin, count);
-      if (i == end) {                            // on their way to a general product infinite values spread to both parts
-        V all = sum[0];
-        for (int r = 1; r < R; ++r) all = all + sum[r];
-        if (_mm_movemask_ps(f32x4(all - all == V{})) != 15) {
-          for (int64_t q = 0; q < count; ++q)
-            for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
-          sum = parts_apart(i, begin, count);
-        }
+      row sum = parts_apart(i, begin, count, false);
+      V all = sum[0];
+      for (int r = 1; r < R; ++r) all = all + sum[r];
+      if (_mm_movemask_ps(f32x4(all - all == V{})) != 15) {        // infinite values of the first operand spread to both parts
+        for (int64_t q = 0; !Left && q < count; ++q)
+          for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
+        sum = parts_apart(i, begin, count, Left);
       }
       if constexpr (!wide)
         if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
@@ -191,22 +224,40 @@ template<task What, int R, class T> class strip_of_rows {
       put(i, sum);
     }
   }
+  // The same for up to three rows on the left side.
+  void give_few(int64_t begin, int64_t end, int64_t last) {
+    const factor<T> one(T{1});
+    const int64_t count = end - begin;
+    if (plain)
+      for (int64_t q = 0; q < count; ++q) each([&](int r) { x[q][r] = one * x[q][r]; });
+    for (int64_t i = end; i < last; ++i) {
+      const row old = taken(i);
+      row sum = old;
+      if (!plain) each([&](int r) { sum[r] = V{}; });
+      sum = e.lower ? add_up(sum, i, begin, 0, count) : add_up(sum, i, begin, count - 1, count, -1);
+      if (!plain) each([&](int r) {
+        const V all = old[r] + sum[r];
+        sum[r] = _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + one * sum[r];
+      });
+      put(i, sum);
+    }
+  }
   // Row i's sum, what the two parts of E's numbers make being added up apart.
-  row parts_apart(int64_t i, int64_t begin, int64_t count) const {
-    constexpr int half = R > 6 ? (R + 1) / 2 : R;                // as many as there are registers for
+  row parts_apart(int64_t i, int64_t begin, int64_t count, bool spreads) const {
     row sum;
-    parts_apart<0, half>(i, begin, count, sum);
-    if constexpr (half < R) parts_apart<half, R - half>(i, begin, count, sum);
+    parts_apart<0, most_sums>(i, begin, count, spreads, sum);
+    if constexpr (most_sums < R) parts_apart<most_sums, R - most_sums>(i, begin, count, spreads, sum);
     return sum;
   }
-  template<int First, int Count> __attribute__((always_inline)) inline void parts_apart(int64_t i, int64_t begin, int64_t count, row& sum) const {
+  template<int First, int Count> __attribute__((always_inline)) inline void parts_apart(int64_t i, int64_t begin, int64_t count, bool spreads, row& sum) const {
     const int64_t way = e.lower ? 1 : -1;
     const row* from = x + (e.lower ? 0 : count - 1);
     const T* at = e.a + i * e.down + (begin + (from - x)) * e.along;
     V s[Count] = {}, t[Count] = {};
 #pragma GCC unroll 1
     for (int64_t l = 0; l < count; ++l, from += way, at += way * e.along) {
-      const factor<T> by = e.spread(at);
+      factor<T> by = e.spread(at);
+      if (spreads) [[unlikely]] by = scaled(by);
       each<Count>([&](int r) __attribute__((always_inline)) {
         const V u = by.re * (*from)[First + r], v = by.im * (*from)[First + r];
         s[r] = solves ? s[r] - u : s[r] + u, t[r] = solves ? t[r] - v : t[r] + v;
@@ -243,10 +294,10 @@ template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
   return b.right && b.free <= few_complex_rows && (e.order <= 8 || (e.order <= 32 && b.free >= 4));
 }
 
-// All of a B on the right side.
-template<task What, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
+// All of a B.
+template<task What, bool Left = false, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>, most = 11;
-  const auto strip = [&]<int R>(int64_t j, bool half) { strip_of_rows<What, R, T>(e, b.b + j, b.ld, half, b.free).run(); };
+  const auto strip = [&]<int R>(int64_t j, bool half) { strip_of_rows<What, R, Left, T>(e, b, j, half).run(); };
   for (int64_t j = 0; j < b.free;) {
     const int64_t left = (b.free - j + L - 1) / L, strips = (left + most - 1) / most, now = (left + strips - 1) / strips;
     const bool half = j + now * L > b.free;

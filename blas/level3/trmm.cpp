@@ -93,6 +93,8 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
                                  : is_complex<T> ? complex_blocks : fine_blocks;
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
+  if constexpr (std::is_same_v<T, cdouble>)
+    if (left && m > 8 && m <= 32 && n >= 4 && n <= 32 && is_one(alpha)) return by_strips_of_rows<task::multiply, true>(e, all);
   if (few(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);

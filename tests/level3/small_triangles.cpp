@@ -324,6 +324,31 @@ TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProducts) {
             }
   }
 }
+TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProductsOnTheLeftToo) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const T one{1};
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const char diag : {'N', 'U'})
+          for (const int64_t m : {9, 11, 13, 16, 21, 32})
+            for (const int64_t n : {4, 9, 11, 13, 22, 27, 50}) {
+              triangle<T> e('L', uplo, trans, diag, m);
+              if (m == 13) e.a[uplo == 'U' ? (m - 1) * m : m - 1].im = std::numeric_limits<real_of<T>>::infinity();
+              inputs in{unsigned(n)};
+              const auto b = in.vector<T>(m * n);
+              auto product = b, x = b;
+              for (int64_t to = m, from; to > 0; to = from) {
+                from = std::max<int64_t>(to - 8, 0);
+                const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
+                if (others) gemm(&trans, "N", others, n, order, one, &e.a[trans == 'N' ? rest + at * m : at + rest * m], m, &product[at], m, one, &product[rest], m);
+                routines<T>::trmm("L", &uplo, &trans, &diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &product[at], &m);
+              }
+              routines<T>::trmm("L", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
+              ASSERT_TRUE(same(x, product)) << uplo << trans << diag << ' ' << m << " x " << n;
+            }
+  }
+}
 
 // A complex triangle's values pass through products with 1 or -1 on their way to other blocks of rows.
 TYPED_TEST(SmallTriangles, InfiniteValuesSpreadToBothParts) {
