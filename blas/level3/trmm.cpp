@@ -1,7 +1,7 @@
 // B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general products
 // by what lies beside them.
 #include "column_leaf.h"
-#include "complex_rows.h"
+#include "strip_of_rows.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -43,7 +43,18 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
       plainly(rest, grouped);
     }
   }
-  if (columns < b.free) plainly({0, e.order}, b.columns({columns, b.free}));
+  const panel<double> alone = b.columns({columns, b.free});
+  if (!transposes || (alone.free > 1 && e.order > 12)) return plainly({0, e.order}, alone);
+  double x[limit];                                   // a value is a column of A times one of B
+  for (int64_t j = 0; j < alone.free; ++j) {
+    double* const to = alone.b + j * b.ld;
+    std::copy_n(to, e.order, x);
+    for (int64_t i = 0; i < e.order; ++i) {
+      const int64_t first = e.lower ? 0 : i + 1, last = e.lower ? i : e.order;
+      const double* const column = e.a + i * e.ld;
+      to[i] = ordered_sum<sum_order{2, 4, 8}, double>(last - first, products<double>{column + first, x + first}, e.unit ? x[i] : column[i] * x[i]);
+    }
+  }
 }
 template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int L = lanes_per_register<T>;
@@ -62,14 +73,18 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  if constexpr (is_complex<T>)
+  if constexpr (is_complex<T>) {
     if (is_one(alpha)) {
       const int64_t whole = whole_strips(b);
       if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}));
       if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
       return;
     }
-  if (few(e, b) && is_one(alpha)) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
+  } else if (few(e, b) && is_one(alpha) && e.order <= 5) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
+  else if (b.free <= 16 && is_one(alpha)) {
+    const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
+    return by_strips_of_rows<task::multiply>(e, b, [=](auto& rows) { rows.multiply_real(own_last, backwards); });
+  }
   const leaf_triangle<T, 16> t(e, alpha);
   if (e.order <= 8) multiply<in_place>(t, b);
   else if (e.lower && e.as_stored) multiply<outwards>(t, b);

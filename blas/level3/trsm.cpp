@@ -3,7 +3,7 @@
 #include <cfloat>
 
 #include "column_leaf.h"
-#include "complex_rows.h"
+#include "strip_of_rows.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
@@ -58,7 +58,16 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (troubles(e)) return solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
-    if (few(e, b)) {
+    const bool tiny = few(e, b) && (e.unit || e.order <= 6);
+    if (!tiny && e.order <= 16 && b.free <= 16) {
+      const bool backwards = !e.lower && !transposes;
+      const auto groups = [](auto& rows) { rows.solve_real(true, true, false); };
+      const auto others = [=](auto& rows) { rows.solve_real(false, false, backwards); };
+      if (fours < b.free) by_strips_of_rows<task::solve>(e, b.columns({fours, b.free}), others);      // first: quotients wait for each other
+      if (fours > 0) by_strips_of_rows<task::solve>(e, b.columns({0, fours}), groups);
+      return;
+    }
+    if (tiny) {
       const panel<double> alone = b.columns({fours, b.free});              // first: their quotients wait for each other
       if (alone.free > 0) transposes ? solve_few<solve_rule{}>(e, alone) : solve_few<solve_rule{{}, false, false, true}>(e, alone);
       return solve_few<rule>(e, b.columns({0, fours}));
@@ -145,7 +154,11 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     }
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
   } else {
-    if (few(e, b) && !troubled) return solve_few<solve_rule{}>(e, b);
+    if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 == 0)) return solve_few<solve_rule{}>(e, b);
+    if (b.free <= 16 && !troubled) {
+      const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
+      return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
+    }
     leaf_triangle<T, limit> t(e);
     if (troubled) return solve_plainly(t, transposes, false, b);
     if (e.order <= 8) return solve<solve_rule{}>(t, b);

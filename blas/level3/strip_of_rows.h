@@ -7,6 +7,11 @@
 
 namespace qor {
 
+template<class T> inline void store_up_to(T* to, const register_of<T>& v, int64_t count) {
+  if (sizeof(T) == 4 && count > 1) store(to, f64x2(v)[0]);
+  if (count % 2) store_one(to + count - 1, count == 1 ? v : register_of<T>(upper_half(v)));
+}
+
 // Rows count from the corner where a solution begins. Row s of the strip is a column of B.
 template<task What, int R, bool Left, class T> class strip_of_rows {
   using V = register_of<T>;
@@ -17,10 +22,44 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;      // where each needs two registers
 
  public:
-  // `half`: of the last register only the first value exists.
-  strip_of_rows(const triangular<T>& e, const panel<T>& all, int64_t first, bool half)
-      : e(e), order(e.order), free(all.free), half(half), plain(Left && e.as_stored), grouped(free / 4 * 4 - first), across(Left ? all.ld : L),
+  // `last`: how many values of the last register exist.
+  strip_of_rows(const triangular<T>& e, const panel<T>& all, int64_t first, int64_t last)
+      : e(e), order(e.order), free(all.free), last(last), half(last < L), plain(Left && e.as_stored), grouped(free / 4 * 4 - first), across(Left ? all.ld : L),
         step((Left ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (Left ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
+  // A real triangle's rules: those of its leaves.
+  void solve_real(bool from_zero, bool reciprocal, bool backwards) {
+    for (int64_t s = 0; s < order; ++s) {
+      const row old = taken(s);
+      row sum;
+      if (from_zero) {
+        sum = add_up<false>(row{}, s, 0, 0, s);
+        each([&](int r) { sum[r] = old[r] - sum[r]; });
+      } else sum = backwards ? add_up(old, s, 0, s - 1, s, -1) : add_up(old, s, 0, 0, s);
+      if (!e.unit) {
+        const V own = broadcast(e(s, s)), by = broadcast(T{1}) / own;
+        if (reciprocal) each([&](int r) { sum[r] = by * sum[r]; });
+        else each([&](int r) { sum[r] = sum[r] / own; });
+      }
+      put(s, x[s] = sum);
+    }
+  }
+  void multiply_real(bool own_last, bool backwards) {
+    for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
+    for (int64_t s = order - 1; s >= 0; --s) {
+      row own = x[s], sum;
+      if (!e.unit) {
+        const factor<T> f = e.spread(s, s);
+        each([&](int r) { own[r] = f * own[r]; });
+      }
+      if (own_last) {
+        each([&](int r) { sum[r] = -V{}; });
+        sum = add_up(sum, s, 0, 0, s);
+        each([&](int r) { sum[r] = sum[r] + own[r]; });
+      } else sum = backwards ? add_up(own, s, 0, s - 1, s, -1) : add_up(own, s, 0, 0, s);
+      put(s, sum);
+    }
+  }
+
   // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
   void run() {
     constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;
@@ -55,7 +94,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     const V& operator[](int r) const { return at[r]; }
   };
   const turned_triangle<T> e;
-  const int64_t order, free;
+  const int64_t order, free, last;
   const bool half, plain;
   const int64_t grouped;                        // columns of the left side that belong to groups of four
   const int64_t across, step;
@@ -65,12 +104,12 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   row taken(int64_t s) const {
     row v;
     const T* const from = b + s * step;
-    each([&](int r) { v[r] = r + 1 == R && half ? load_one(from + r * L) : load<V>(from + r * (Left ? across : L)); });
+    each([&](int r) { v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (Left ? across : L)); });
     return v;
   }
   void put(int64_t s, const row& v) const {
     T* const to = b + s * step;
-    each([&](int r) { r + 1 == R && half ? store_one(to + r * L, v[r]) : store(to + r * (Left ? across : L), v[r]); });
+    each([&](int r) { r + 1 == R && half ? store_up_to(to + r * L, v[r], last) : store(to + r * (Left ? across : L), v[r]); });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
   static factor<T> scaled(const factor<T>& x) {
@@ -81,14 +120,14 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   }
 
   // `count` terms of row s, the first with row `at` of the block that begins at `from`, the next a step of `way` further.
-  inline __attribute__((always_inline)) row add_up(row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {
+  template<bool Subtract = solves> inline __attribute__((always_inline)) row add_up(row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {
     const row* other = x + at;
     const T* number = e.a + s * e.down + (from + at) * e.along;
     const int64_t next = way * e.along;
 #pragma GCC unroll 1
     for (; count > 0; --count, other += way, number += next) {
       const factor<T> f = e.spread(number);
-      each([&](int r) __attribute__((always_inline)) { sum[r] = solves ? V(sum[r] - f * (*other)[r]) : V(sum[r] + f * (*other)[r]); });
+      each([&](int r) __attribute__((always_inline)) { sum[r] = Subtract ? V(sum[r] - f * (*other)[r]) : V(sum[r] + f * (*other)[r]); });
     }
     return sum;
   }
@@ -295,15 +334,22 @@ template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
 }
 
 // All of a B.
-template<task What, bool Left = false, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  constexpr int L = lanes_per_register<T>, most = 11;
-  const auto strip = [&]<int R>(int64_t j, bool half) { strip_of_rows<What, R, Left, T>(e, b, j, half).run(); };
+template<task What, bool Left = false, class T, class Work> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b, const Work& work) {
+  constexpr int L = lanes_per_register<T>, most = is_complex<T> ? 11 : 8;
+  const auto strip = [&]<int R>(int64_t j, int64_t last) __attribute__((noinline)) {                 // or all callers would make room for them
+    strip_of_rows<What, R, Left, T> rows(e, b, j, last);
+    work(rows);
+  };
   for (int64_t j = 0; j < b.free;) {
     const int64_t left = (b.free - j + L - 1) / L, strips = (left + most - 1) / most, now = (left + strips - 1) / strips;
-    const bool half = j + now * L > b.free;
-    [&]<int... R>(std::integer_sequence<int, R...>) { ((now == R + 1 ? strip.template operator()<R + 1>(j, half) : void()), ...); }(std::make_integer_sequence<int, most>());
+    const int64_t last = std::min<int64_t>(L, b.free - j - (now - 1) * L);
+    [&]<int... R>(std::integer_sequence<int, R...>) { ((now == R + 1 ? strip.template operator()<R + 1>(j, last) : void()), ...); }(std::make_integer_sequence<int, most>());
     j += now * L;
   }
+}
+
+template<task What, bool Left = false, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
+  by_strips_of_rows<What, Left>(e, b, [](auto& rows) { rows.run(); });
 }
 
 }  // namespace qor
