@@ -60,6 +60,28 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     }
   }
 
+  // Of a transposed triangle on the left side, whose columns stand here as rows: whole fours of its rows from the far end,
+  // then what the first few give to them, added up by itself.
+  void multiply_in_fours() {
+    const int64_t few = order % 4;
+    for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
+    const auto ascending = [&](row sum, int64_t s, int64_t count) __attribute__((always_inline)) { return e.lower ? add_up(sum, s, 0, 0, count) : add_up(sum, s, 0, count - 1, count, -1); };
+    for (int64_t s = order - 1; s >= 0; --s) {
+      row sum = x[s];
+      if (!e.unit) {
+        const factor<T> f = e.spread(s, s);
+        each([&](int r) { sum[r] = f * sum[r]; });
+      }
+      if (s >= few) {
+        if ((s - few) % 2 == 0) each([&](int r) { sum[r] = V{} + sum[r]; });
+        sum = add_up(sum, s, 0, s - 1, s - few, -1);
+        const row others = ascending(row{}, s, few);
+        each([&](int r) { sum[r] = sum[r] + others[r]; });
+      } else sum = ascending(sum, s, s);
+      put(s, sum);
+    }
+  }
+
   // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
   void run() {
     constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;

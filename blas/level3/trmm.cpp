@@ -34,7 +34,12 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const panel<double> grouped = b.columns({0, columns});
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
-  if (columns > 0) {
+  if (transposes && columns > 0 && columns <= 32 && rest.size() > 0 && e.order <= 16) {
+    alignas(16) double rows[16 * 32];
+    transpose_tile(columns, e.order, unchanged<double>{}, b.b, b.ld, rows, columns);
+    by_strips_of_rows<task::multiply>(e, panel<double>{rows, columns, columns, true}, [](auto& strip) { strip.multiply_in_fours(); });
+    transpose_tile(e.order, columns, unchanged<double>{}, rows, columns, b.b, b.ld);
+  } else if (columns > 0) {
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;

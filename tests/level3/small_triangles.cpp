@@ -129,6 +129,18 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
       x[i] = add_up(own(i), others, {2, 4});
       continue;
     }
+    if (const int64_t few = n % 4; is_double<T> && !packed && e.left && n > 8 && !alone && few) {      // rows that no four takes
+      const auto in_fours = [&](int64_t k) { return e.lower ? k >= few : k < n - few; };
+      std::vector<int64_t> near;
+      std::vector<T> given;
+      for (int64_t k = first; k <= last; ++k)
+        if (k != i) in_fours(k) == in_fours(i) ? near.push_back(k) : given.push_back(term(i, k));
+      if (e.lower && (in_fours(i) || !e.transposes)) std::reverse(near.begin(), near.end());
+      x[i] = own(i);
+      for (const int64_t k : near) x[i] += term(i, k);
+      x[i] = e.transposes ? x[i] + add_up(T{}, given, {}) : add_up(x[i], given, {});
+      continue;
+    }
     if (!e.left || (is_double<T> && !packed)) {
       std::vector<int64_t> order;
       for (int64_t k = first; k <= last; ++k) order.push_back(k);
@@ -218,7 +230,7 @@ TYPED_TEST(SmallTriangles, MultiplyInTheirOrder) {
   };
   const T alpha = inputs{}.next<T>();
   for (const T& f : {alpha, T{1}}) test("R", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 19, 37}, f);
-  if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {12, 16, 32}, {4, 20, 23}, T{1}), test("L", {9, 31}, {1, 3}, T{1});
+  if (is_double<T>) test("L", up_to(8), {1, 2, 5, 19}, alpha), test("L", {9, 10, 11, 12, 13, 15, 16, 22, 32}, {4, 20, 23}, T{1}), test("L", {9, 11, 14, 31}, {1, 3}, T{1});
   else test("L", up_to(is_complex<T> ? 8 : 16), {1, 2, 5, 18, 39}, T{1});
 }
 
