@@ -112,7 +112,7 @@ template<class T, class Routine> void measure(const char* name, const char* lett
 }  // namespace
 
 #define EACH(p, T)                                                                                  \
-  for (const int64_t n : {4, 5, 8, 9, 16, 32})                                                      \
+  for (const int64_t n : {4, 5, 8, 9, 13, 16, 32})                                                      \
     for (const char* letters : {"LUNN", "LUTN", "RUNN", "RLNU"}) {                                  \
       measure<T>(#p "trmm", letters, n, qor_blas_ry4_x##p##trmm, plain_trmm<T>);                    \
       measure<T>(#p "trsm", letters, n, qor_blas_ry4_x##p##trsm, plain_trsm<T>);                    \

@@ -13,7 +13,8 @@ template<class T> struct turned_triangle {
   real_of<T> im_sign;
   register_of<T> signs;                            // of imaginary parts
   explicit turned_triangle(const triangular<T>& e)
-      : a(e.a), down(e.as_stored ? 1 : e.ld), along(e.as_stored ? e.ld : 1), lower(e.lower), unit(e.unit), im_sign(e.conjugates ? -1 : 1), signs(broadcast(e.conjugates ? -real_of<T>(0) : real_of<T>(0))) {
+      : a(e.a), down(e.as_stored ? 1 : e.ld), along(e.as_stored ? e.ld : 1), lower(e.lower), unit(e.unit), im_sign(e.conjugates ? -1 : 1) {
+    if constexpr (is_complex<T>) signs = broadcast(e.conjugates ? -real_of<T>(0) : real_of<T>(0));
     if (!lower) a += (e.order - 1) * (e.ld + 1), down = -down, along = -along;
   }
   factor<T> spread(int64_t s, int64_t q) const { return spread(a + s * down + q * along); }
@@ -69,7 +70,7 @@ template<int W, int N, class T> struct few_rows_of {
     else return factor<T>(f) * v;
   }
   V term(int64_t s, int64_t q) const {
-    if constexpr (alone && !is_complex<T>) return times(e(s, q), x[q]);
+    if constexpr (!is_complex<T>) return times(e(s, q), x[q]);
     else return e.spread(s, q) * x[q];
   }
   V own(int s) const { return e.unit ? x[s] : term(s, s); }

@@ -17,15 +17,15 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   using V = register_of<T>;
   using S = real_of<T>;
   static constexpr int L = lanes_per_register<T>;
-  static constexpr bool solves = What == task::solve, wide = L == 1;
+  static constexpr bool solves = What == task::solve, wide = L == 1, in_columns = Left && wide;     // else B, or a copy, lies row by row
   static constexpr int64_t fine = 8;
   static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;      // where each needs two registers
 
  public:
   // `last`: how many values of the last register exist.
   strip_of_rows(const triangular<T>& e, const panel<T>& all, int64_t first, int64_t last)
-      : e(e), order(e.order), free(all.free), last(last), half(last < L), plain(Left && e.as_stored), grouped(free / 4 * 4 - first), across(Left ? all.ld : L),
-        step((Left ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (Left ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
+      : e(e), order(e.order), free(all.free), last(last), half(last < L), plain(Left && e.as_stored), grouped((free / 4 * 4 - first) / L), across(in_columns ? all.ld : L),
+        step((in_columns ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (in_columns ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
   // A real triangle's rules: those of its leaves.
   void solve_real(bool from_zero, bool reciprocal, bool backwards) {
     for (int64_t s = 0; s < order; ++s) {
@@ -118,7 +118,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   const turned_triangle<T> e;
   const int64_t order, free, last;
   const bool half, plain;
-  const int64_t grouped;                        // columns of the left side that belong to groups of four
+  const int64_t grouped;                        // registers whose columns belong to groups of four, on the left side
   const int64_t across, step;
   T* const b;
   row x[2 * fine];                              // of the block at hand
@@ -126,12 +126,12 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   row taken(int64_t s) const {
     row v;
     const T* const from = b + s * step;
-    each([&](int r) { v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (Left ? across : L)); });
+    each([&](int r) { v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (in_columns ? across : L)); });
     return v;
   }
   void put(int64_t s, const row& v) const {
     T* const to = b + s * step;
-    each([&](int r) { r + 1 == R && half ? store_up_to(to + r * L, v[r], last) : store(to + r * (Left ? across : L), v[r]); });
+    each([&](int r) { r + 1 == R && half ? store_up_to(to + r * L, v[r], last) : store(to + r * (in_columns ? across : L), v[r]); });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
   static factor<T> scaled(const factor<T>& x) {
@@ -197,7 +197,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
         const factor<T> f = e.spread(s, s);
         each([&](int r) { own[r] = f * own[r]; });
       }
-      if (Left && plain && (e.lower || e.unit)) {
+      if (Left && !wide && !plain) put(s, add_by_lanes(own, s, begin, terms, end - s));
+      else if (Left && plain && (wide ? e.lower || e.unit : e.lower != e.unit)) {
         row sum = add_pairs(own, s, begin, terms, end - s);
         for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) {
           V alone = own.at[r];
@@ -232,10 +233,43 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       const row &x1 = x[terms - 1], &x2 = x[terms - 2];
       each<Count>([&](int r) __attribute__((always_inline)) {
         const V u = near * x1[First + r], v = far * x2[First + r];
-        sum[r] = e.lower ? sum[r] + (u + v) : (sum[r] + v) + u;
+        sum[r] = wide && e.lower ? sum[r] + (u + v) : (sum[r] + v) + u;
       });
     }
     each<Count>([&](int r) { all[First + r] = sum[r]; });
+  }
+
+  // Other pairs by position, every second term by itself, in rounds of four where columns are alone.
+  row add_by_lanes(const row& own, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
+    const bool partner = after % 2, own_last = e.lower && !e.unit;
+    if (terms < partner) return own;
+    const int64_t n = terms - partner, way = e.lower ? 1 : -1, first = e.lower ? 0 : n - 1;
+    row sum = own;
+    if (own_last) sum = row{};
+    if (!e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
+    const auto lanes = [&]<int Count>(V* all, int at, int64_t round) __attribute__((always_inline)) {
+      V even[Count], odd[Count] = {};
+      each<Count>([&](int r) { even[r] = all[r]; });
+      const row* from = x + first;
+      const T* number = e.a + s * e.down + (begin + first) * e.along;
+      const auto add = [&](V (&to)[Count]) __attribute__((always_inline)) {
+        const factor<T> f = e.spread(number);
+        each<Count>([&](int r) __attribute__((always_inline)) { to[r] = to[r] + f * from->at[at + r]; });
+        from += way, number += way * e.along;
+      };
+      int64_t q = 0;
+      for (const int64_t whole = n / round * round; q < whole; q += 2) add(even), add(odd);
+      if (q) each<Count>([&](int r) { even[r] = even[r] + odd[r]; });
+      for (; q < n; ++q) add(even);
+      each<Count>([&](int r) { all[r] = even[r]; });
+    };
+    const row start = sum;
+    lanes.template operator()<most_sums>(sum.at, 0, 2);
+    if constexpr (most_sums < R) lanes.template operator()<R - most_sums>(sum.at + most_sums, most_sums, 2);
+    for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) sum.at[r] = start.at[r], lanes.template operator()<1>(sum.at + r, r, 4);
+    if (e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
+    if (own_last) each([&](int r) { sum[r] = sum[r] + own[r]; });
+    return sum;
   }
 
   // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
@@ -278,7 +312,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
           for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
         sum = parts_apart(i, begin, count, Left);
       }
-      if constexpr (!wide)
+      if constexpr (!wide && !Left)
         if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
       const row old = taken(i);
       each([&](int r) { sum[r] = sum[r] + old[r]; });

@@ -48,6 +48,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
       plainly(rest, grouped);
     }
   }
+  if (columns == b.free) return;
   const panel<double> alone = b.columns({columns, b.free});
   if (!transposes || (alone.free > 1 && e.order > 12)) return plainly({0, e.order}, alone);
   double x[limit];                                   // a value is a column of A times one of B
@@ -77,9 +78,21 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
   by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, by_position);
 }
 
+// Few columns on the left side. In single precision two of them share a register.
+template<class T> __attribute__((noinline)) void left_strips(const triangular<T>& e, const panel<T>& b) {
+  if constexpr (std::is_same_v<T, cdouble>) by_strips_of_rows<task::multiply, true>(e, b);
+  else {
+    alignas(16) T rows[32 * 32];
+    transpose_tile(b.free, e.order, unchanged<T>{}, b.b, b.ld, rows, b.free);
+    by_strips_of_rows<task::multiply, true>(e, panel<T>{rows, b.free, b.free, true});
+    transpose_tile(e.order, b.free, unchanged<T>{}, rows, b.free, b.b, b.ld);
+  }
+}
+
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
   if constexpr (is_complex<T>) {
     if (is_one(alpha)) {
+      if (few(e, b) && e.order <= 4) return few_by_few<4>(e, b, b.free, [](auto& rows) { rows.multiply(); });
       const int64_t whole = whole_strips(b);
       if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}));
       if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
@@ -112,9 +125,12 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
                                  : is_complex<T> ? complex_blocks : fine_blocks;
   if constexpr (is_complex<T>)
-    if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
-  if constexpr (std::is_same_v<T, cdouble>)
-    if (left && m > 8 && m <= 32 && n >= 4 && n <= 32 && is_one(alpha)) return by_strips_of_rows<task::multiply, true>(e, all);
+    if (fit_strips(e, all) && n > 4 && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
+  if constexpr (is_complex<T>)
+    if (left && m > 8 && m <= 32 && n >= 4 && n <= 32 && is_one(alpha)) {
+      const bool even = std::is_same_v<T, cfloat> && transposes && n % 4 == 0 && blocks_add_up(e, all, 8);     // suits the leaves
+      if (!even) return left_strips(e, all);
+    }
   if (few(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);
