@@ -99,7 +99,7 @@ template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const 
       return;
     }
   } else if (few(e, b) && is_one(alpha) && e.order <= 5) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
-  else if (b.free <= 16 && is_one(alpha)) {
+  else if (b.free <= 32 && is_one(alpha)) {
     const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
     return by_strips_of_rows<task::multiply>(e, b, [=](auto& rows) { rows.multiply_real(own_last, backwards); });
   }

@@ -59,7 +59,7 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
     const bool tiny = few(e, b) && (e.unit || e.order <= 6);
-    if (!tiny && e.order <= 16 && b.free <= 16) {
+    if (!tiny && e.order <= 16 && b.free <= 32) {
       const bool backwards = !e.lower && !transposes;
       const auto groups = [](auto& rows) { rows.solve_real(true, true, false); };
       const auto others = [=](auto& rows) { rows.solve_real(false, false, backwards); };
@@ -155,7 +155,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
   } else {
     if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 == 0)) return solve_few<solve_rule{}>(e, b);
-    if (b.free <= 16 && !troubled) {
+    if (b.free <= 32 && !troubled) {
       const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
       return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
     }
