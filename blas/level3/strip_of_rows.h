@@ -1,6 +1,6 @@
-// Small complex triangles on the right side of few rows: a strip of them, as wide as registers allow, stays at hand until
+// Small triangles that meet few rows of B on the right side: a strip of them, as wide as registers allow, stays at hand until
 // all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that larger
-// problems are cut into. Products in double precision go the same way on the left side, because a value fills a register.
+// problems are cut into. Complex products go the same way on the left side, where a row of the strip is one of B.
 #pragma once
 #include "blas/gemm/small.h"
 #include "few_by_few.h"

@@ -41,14 +41,16 @@ template<class T, int64_t limit> void solve_plainly(const leaf_triangle<T, limit
 
 // A reciprocal of these would overflow, or vanish where the caller flushes subnormal numbers.
 template<class R> bool troubles(R x) {
+  constexpr R least = std::numeric_limits<R>::min();
   const R size = std::abs(x);
-  return (size > 0 && size < std::numeric_limits<R>::min()) || (size > 1 / std::numeric_limits<R>::min() && size <= std::numeric_limits<R>::max());
+  if (size >= least && size <= 1 / least) [[likely]] return false;
+  return size > 0 && size <= std::numeric_limits<R>::max();
 }
 template<class T> bool troubles(const triangular<T>& e) {
   if (e.unit) return false;
-  bool any = false;
-  for (int64_t i = 0; i < e.order; ++i) any |= troubles(real(e(i, i))) || troubles(imag(e(i, i)));
-  return any;
+  for (const T *at = e.a, *const end = at + e.order * (e.ld + 1); at != end; at += e.ld + 1)
+    if (troubles(real(*at)) || (is_complex<T> && troubles(imag(*at)))) return true;
+  return false;
 }
 
 // Double precision solves in groups of four and leaves the rest to the plain solver.
