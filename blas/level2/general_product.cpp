@@ -262,7 +262,7 @@ inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, c
       k += first;
       auto x_k = load_one(x + k);
       if constexpr (!transposed) x_k = by_alpha * x_k;
-      sum = sum + row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_one(elements + k * next_term);
+      sum = sum + row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_column<1>(elements, k * next_term);
     });
     store_one(y + r, transposed ? by_alpha * sum + load_one(y + r) : sum);
   }

@@ -52,26 +52,56 @@ template<class R> struct open_sum<complex_value<R>> {
 
 // What the passes are made of, for loops that are none.
 
+// A register of a column as factors take it. Of a double complex value either part comes twice: a load doubles it for
+// nothing, while a shuffle would take the place of an addition.
+struct parts_twice {
+  f64x2 re, im;
+};
+template<class T> using column_register = std::conditional_t<is_complex<T> && is_wide<T>, parts_twice, register_of<T>>;
+template<int L, class A> inline auto load_column(const A& a, int64_t k) {
+  if constexpr (std::is_same_v<std::decay_t<decltype(a[k])>, cdouble>) return parts_twice{_mm_loaddup_pd(&a[k].re), _mm_loaddup_pd(&a[k].im)};
+  else return load_rows<L>(a, k);
+}
+
 // One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
-template<class T, bool Conjugate> struct row_factor {
+template<class T, bool Conjugate = false> struct row_factor {
   register_of<T> x;
   explicit row_factor(const register_of<T>& x) : x(x) {}
   register_of<T> operator*(const register_of<T>& a) const { return x * a; }
 };
-template<class R, bool Conjugate> struct row_factor<complex_value<R>, Conjugate> {
-  using V = register_of<complex_value<R>>;
-  V re, im;
-  explicit row_factor(const V& x) : re(real_twice(x)), im(imag_twice(x)) {
+template<bool Conjugate> struct row_factor<cfloat, Conjugate> {
+  f32x4 re, im;
+  explicit row_factor(const f32x4& x) : re(real_twice(x)), im(imag_twice(x)) {
     if constexpr (Conjugate) re = conj_parts(re);
   }
-  V operator*(const V& a) const {
+  f32x4 operator*(const f32x4& a) const {
     if constexpr (Conjugate) return re * a + im * swap_parts(a);
     else return subtract_add(re * a, im * swap_parts(a));
   }
 };
+template<bool Conjugate> struct row_factor<cdouble, Conjugate> {
+  f64x2 x, crossed;
+  explicit row_factor(const f64x2& x) : x(x), crossed(swap_parts(x)) {
+    if constexpr (Conjugate) crossed = conj_parts(crossed);
+  }
+  f64x2 operator*(const parts_twice& a) const {
+    if constexpr (Conjugate) return a.re * x + a.im * crossed;
+    else return subtract_add(a.re * x, a.im * crossed);
+  }
+};
+// The same for one value that meets every row.
+template<class T> struct column_factor : factor<T> {
+  using factor<T>::factor;
+};
+template<> struct column_factor<cdouble> {
+  f64x2 t, turned;
+  explicit column_factor(const cdouble& value) : t{value.re, value.im}, turned(swap_parts(conj_parts(t))) {}
+  f64x2 operator*(const parts_twice& a) const { return a.re * t + a.im * turned; }
+};
 
 // v is made here: neither made again at its next use nor put off to the last one.
 template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
+inline void settle(parts_twice& v) { settle(v.re), settle(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
   if constexpr (Minus) sum = sum - term;
@@ -106,8 +136,8 @@ template<class T> struct dot_in_parts {
 
 namespace detail {
 
-template<bool Once, class V> inline V loaded(V v) {
-  if constexpr (Once) settle(v);
+template<class V> inline V loaded(V v) {
+  settle(v);
   return v;
 }
 
@@ -116,7 +146,7 @@ struct no_factor {
   template<class T> explicit no_factor(T) {}
 };
 
-template<manner M, class T, int K> inline void update_row(register_of<T>& y, const factor<T> (&t)[K], const register_of<T> (&a)[K]) {
+template<manner M, class T, class Factor, class Column, int K> inline void update_row(register_of<T>& y, const Factor (&t)[K], const Column (&a)[K]) {
   using V = register_of<T>;
   if constexpr (M.apart) {
     V by_re = t[0].re * a[0], by_im = conj_parts(t[0].im) * a[0];
@@ -140,7 +170,7 @@ template<manner M, class T, int K> inline void update_row(register_of<T>& y, con
 
 // Zeros behind x. The instruction that the compiler takes for it would wait for what its target held before: the last sum.
 template<class T> inline register_of<T> first_lane(T x) {
-  if constexpr (sizeof(T) == 16) return load_one(&x);
+  if constexpr (sizeof(T) == 16) return f64x2{x.re, x.im};
   else if constexpr (sizeof(T) == 8) return (register_of<T>)f64x2{std::bit_cast<double>(x)};
   else return (f32x4)_mm_and_ps(broadcast(x), (f32x4)_mm_set_epi32(0, 0, 0, -1));
 }
@@ -171,7 +201,9 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
                 "the columns of a pass share its rounds");
   static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
 
-  using factor_or_none = std::conditional_t<updates, factor<T>, no_factor>;
+  constexpr bool in_parts = M.apart || (open && is_complex<T>);      // either part of a factor takes the column as it is
+  using factor_or_none = std::conditional_t<!updates, no_factor, std::conditional_t<M.apart, factor<T>, column_factor<T>>>;
+  using column_or_rows = std::conditional_t<in_parts, V, column_register<T>>;
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
   const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
 
@@ -186,11 +218,16 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   // the first lane of its register; what the other lanes hold never counts.
   const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
     if constexpr (asks) ask_ahead(k);
-    const V column[K] = {loaded<M.apart || (open && is_complex<T>)>(load_rows<Rows>(columns[C], k))...};
-    if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
+    const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
+      if constexpr (in_parts) return loaded(load_rows<Rows>(a, k));
+      else return load_column<Rows>(a, k);
+    };
+    const column_or_rows column[K] = {rows_of(columns[C])...};
+    if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
+    else if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
-      update_row<M, T, K>(row, factors, column);
+      update_row<M, T>(row, factors, column);
       store_rows<Rows>(y, k, row);
     }
   };
@@ -211,7 +248,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
         for (int c = 0; c < K; ++c)
 #pragma GCC unroll 4
           for (int r = 0; r < R; ++r) {
-            accumulate<M.minus>(row[r], factors[c] * load_rows<W>(columns[c], k + r * W));
+            accumulate<M.minus>(row[r], factors[c] * load_column<W>(columns[c], k + r * W));
             settle(row[r]);
           }
 #pragma GCC unroll 4
@@ -223,10 +260,10 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
   } else if constexpr (open) {
     open_sum<T> total[K] = {sums[C]...};
-    const auto collect = [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+    const auto collect = [&](const V& x, const V (&column)[K]) __attribute__((always_inline)) {
 #pragma GCC unroll 8
       for (int c = 0; c < K; ++c) {
-        if constexpr (is_complex<T>) accumulate<M.minus>(total[c].by_re, x.re * column[c]), accumulate<M.minus>(total[c].by_im, x.im * column[c]);
+        if constexpr (is_complex<T>) accumulate<M.minus>(total[c].by_re, real_twice(x) * column[c]), accumulate<M.minus>(total[c].by_im, imag_twice(x) * column[c]);
         else accumulate<M.minus>(total[c].lanes, x * column[c]);
       }
     };
@@ -240,7 +277,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
       ((part[C][0] = total[C]), ...);
       for (; k < end; k += size)
         repeat<size / L>([&](auto v) __attribute__((always_inline)) {
-          rows_at(k + v * L, whole, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+          rows_at(k + v * L, whole, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
             (accumulate<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
           });
         });
@@ -253,12 +290,12 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     // stored these rows as single values, for which a register would wait.
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
-        rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) {
+        rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
           V products[K] = {x * column[C]...};
           for (int i = 0; i < W; ++i) ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
         });
     for (; k < rows; ++k)
-      rows_at(k, single, [&](const auto& x, const V (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], x * column[C]), ...); });
+      rows_at(k, single, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], x * column[C]), ...); });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 }

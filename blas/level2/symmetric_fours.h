@@ -100,26 +100,31 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
-    V a[4][registers], products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
+    column_register<T> a[4][registers];
+    V products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
     T t[4];
     repeat<registers>([&](auto i) __attribute__((always_inline)) {
       const V own_x = load_rows<L>(x, j + i * L);
       const row_factor<T, is_complex<T>> by_x(own_x);
       own_t[i] = factor<T>(alpha) * own_x;
       repeat<4>([&](auto c) __attribute__((always_inline)) {
-        a[c][i] = load<V>(at[c] + j + i * L), products[c][i] = by_x * a[c][i];
+        a[c][i] = load_column<L>(at[c], j + i * L), products[c][i] = by_x * a[c][i];
       });
       repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
     });
     const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
-      const auto of_column = [&](int c) __attribute__((always_inline)) { return factor<T>(t[c]) * a[c][I]; };
+      const auto of_column = [&](int c) __attribute__((always_inline)) { return column_factor<T>(t[c]) * a[c][I]; };
       V term;
       if constexpr (What == 'y') term = load_rows<L>(y, j + I * L);
       else if constexpr (What == 's') term = factor<T>(alpha) * sum[I];
       else if constexpr (What == 'd' || What == 'm') {
-        V diagonal = a[I * L][I];
-        repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
-        if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
+        V diagonal;
+        if constexpr (is_wide<T>) diagonal = a[I][I].re;
+        else {
+          diagonal = a[I * L][I];
+          repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
+          if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
+        }
         term = diagonal * own_t[I];
         if constexpr (What == 'm') term = term + (L == 4 ? chosen<0b1100>(of_column(2), of_column(0)) : of_column(I * L));
       } else if constexpr (What == 'p') term = upper ? of_column(2) + of_column(3) : of_column(0) + of_column(1);
@@ -157,7 +162,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // loads would take longer than the arithmetic where many cross a cache line.
   template<block_rule B>
   __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    const factor<T> by_t[4] = {factor<T>(t[0]), factor<T>(t[1]), factor<T>(t[2]), factor<T>(t[3])};
+    const column_factor<T> by_t[4] = {column_factor<T>(t[0]), column_factor<T>(t[1]), column_factor<T>(t[2]), column_factor<T>(t[3])};
     const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
     V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
     const X own_x = from(x, first);
@@ -172,7 +177,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
       V row = old;
       repeat<4>([&](auto turn) __attribute__((always_inline)) {
         constexpr int c = B.turn[turn];
-        V own = load_rows<L>(columns[c], k);
+        auto own = load_column<L>(columns[c], k);
         settle(own);
         lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;

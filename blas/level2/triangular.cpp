@@ -41,9 +41,9 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
         const auto g = walk.template columns_from<2>(upper ? s : n - 2 - s);
         T t[2] = {x[g.j], x[g.j + 1]};
         walk.template collect<true, false, upper ? leading<T> : trailing<T>, upper ? trailing<T> : leading<T>>(g, t);
-        if (!walk.unit) t[leader] = quotient(t[leader], g(leader, leader));
+        if (!walk.unit) t[leader] = divided(t[leader], g(leader, leader));
         t[trailer] = t[trailer] - g(trailer, leader) * t[leader];
-        if (!walk.unit) t[trailer] = quotient(t[trailer], g(trailer, trailer));
+        if (!walk.unit) t[trailer] = divided(t[trailer], g(trailer, trailer));
         x[g.j] = t[0], x[g.j + 1] = t[1];
       }
     for (; s < n; ++s) walk.template solve_by_row<alone<T>, !upper && !unit_stride>(walk.template columns_from<1>(upper ? s : n - 1 - s));

@@ -21,7 +21,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   T finished(int64_t j, const T& v) const {
     if (unit) return v;
     const T d = conj_if<conjugated>(column(j)[j]);
-    if constexpr (Solves) return quotient(v, d);
+    if constexpr (Solves) return divided(v, d);
     else return d * v;
   }
   int64_t first(int64_t j) const { return upper ? column.first(j) : j + 1; }      // the rows beside the diagonal
@@ -200,7 +200,7 @@ __attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_
       if (!Solves && !unit) x[j] = d * x[j];
     } else {
       const T sum = short_dot<conjugates>(rows, column(j) + first, from(x, first));
-      if constexpr (Solves) x[j] = unit ? x[j] - sum : quotient(x[j] - sum, d);
+      if constexpr (Solves) x[j] = unit ? x[j] - sum : divided(x[j] - sum, d);
       else x[j] = sum + (unit ? x[j] : d * x[j]);
     }
   }

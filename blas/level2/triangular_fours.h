@@ -18,6 +18,14 @@ template<class T, class Work> inline __attribute__((always_inline)) void with_ca
   else of.template operator()<transposition::transposed>();
 }
 
+// What a solution divides by its diagonal element. Double complex parts come through memory from another unit, one by one:
+// fetched together, as the compiler likes to, they would be waited for.
+template<class T> inline T divided(const T& a, const T& b) {
+  T q = quotient(a, b);
+  if constexpr (is_wide<T>) settle(q.re), settle(q.im);
+  return q;
+}
+
 // The order in which a result takes its terms from the group's own rows. Terms of a product are numbered by their
 // distance from the diagonal, those of a solution in the order in which the group is solved.
 struct product_order {
@@ -130,7 +138,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
         }
         const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
-        for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load<register_of<T>>(g.outside(c) + rows - L));
+        for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load_column<L>(g.outside(c), rows - L));
       }
       for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
     }
@@ -142,7 +150,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
-  T finished(const group<1>& g, const T& sum) const { return unit ? sum : quotient(sum, g(0, 0)); }
+  T finished(const group<1>& g, const T& sum) const { return unit ? sum : divided(sum, g(0, 0)); }
 
   // The group's own triangle times t. One order holds for a stored diagonal, the other for a unit one.
   template<product_order OfStored, product_order OfUnit> void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) const {
@@ -174,7 +182,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         constexpr int k = place(turn == 3 ? O.three[q] : turn == 2 ? O.two[q % 2] : 0);
         t[i] = t[i] - g(i, k) * t[k];
       });
-      if constexpr (!Unit) t[i] = quotient(t[i], g(i, i));
+      if constexpr (!Unit) t[i] = divided(t[i], g(i, i));
     });
   }
 
