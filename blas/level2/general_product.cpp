@@ -138,11 +138,14 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
     (n < 8 ? few : far ? from_memory : from_cache)(m, n, load_one(&alpha), a, lda, x, y);
   };
   if (op == transposition::none) {
-    constexpr bool abreast = !is_wide<T>;
-    constexpr manner how{.apart = is_wide<T>}, in_long_columns{.apart = is_wide<T>, .long_columns = abreast};
-    constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = !is_complex<T>};
-    run(add_columns<how, false, T>, add_columns<ahead, true, T>,
-        m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
+    const auto by_columns = [&]<bool Aligned>() __attribute__((always_inline)) {
+      constexpr manner how{.apart = is_wide<T>}, in_long_columns{.apart = is_wide<T>, .long_columns = !is_wide<T>, .aligned = Aligned};
+      constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = !is_complex<T>, .aligned = Aligned};
+      run(add_columns<how, false, T>, add_columns<ahead, true, T>,
+          m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
+    };
+    if (is_aligned(a, lda)) by_columns.template operator()<std::is_same_v<T, cfloat>>();
+    else by_columns.template operator()<false>();
   } else {
     constexpr manner how{}, ahead{.far = 1};
     constexpr bool complex = is_complex<T>;

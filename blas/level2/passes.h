@@ -22,11 +22,17 @@ struct manner {
   bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
   bool long_columns = false;   // an update takes four registers of rows abreast
+  bool aligned = false;        // every column begins on 16 bytes, which single complex ones make use of
 };
 
 // Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there and
 // costs 10 % in cache.
 template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
+
+// Whether all columns of single complex values begin on 16 bytes.
+template<class T> inline bool is_aligned(const T* a, int64_t lda) {
+  return is_complex<T> && sizeof(T) == 8 && (reinterpret_cast<uintptr_t>(a) | lda * sizeof(T)) % 16 == 0;
+}
 
 // The orders of the long sums, by the company in which a column is summed.
 template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
@@ -52,24 +58,31 @@ template<class R> struct open_sum<complex_value<R>> {
 
 // What the passes are made of, for loops that are none.
 
-// A register of a column as factors take it. Of a double complex value either part comes twice: a load doubles it for
-// nothing, while a shuffle would take the place of an addition.
-struct parts_twice {
-  f64x2 re, im;
+// A register of complex values with either part twice: a load doubles it for nothing, while a shuffle takes the place of an
+// addition. Two single complex values must stand on 16 bytes for that: `Aligned`.
+template<class V> struct parts_twice {
+  V re, im;
 };
-template<class T> using column_register = std::conditional_t<is_complex<T> && is_wide<T>, parts_twice, register_of<T>>;
-template<int L, class A> inline auto load_column(const A& a, int64_t k) {
-  if constexpr (std::is_same_v<std::decay_t<decltype(a[k])>, cdouble>) return parts_twice{_mm_loaddup_pd(&a[k].re), _mm_loaddup_pd(&a[k].im)};
-  else return load_rows<L>(a, k);
+template<class T, bool Aligned = false> inline constexpr bool comes_in_parts = is_complex<T> && (is_wide<T> || Aligned);
+template<class T, bool Aligned = false>
+using column_register = std::conditional_t<comes_in_parts<T, Aligned>, parts_twice<register_of<T>>, register_of<T>>;
+template<int L, bool Aligned = false, class A> inline auto load_column(const A& a, int64_t k) {
+  using T = std::decay_t<decltype(a[k])>;
+  if constexpr (!comes_in_parts<T, Aligned>) return load_rows<L>(a, k);
+  else if constexpr (is_wide<T>) return parts_twice<f64x2>{_mm_loaddup_pd(&a[k].re), _mm_loaddup_pd(&a[k].im)};
+  else {
+    const f32x4 v = L == 1 ? (f32x4)load_one(&a[k]) : _mm_load_ps(&a[k].re);
+    return parts_twice<f32x4>{real_twice(v), imag_twice(v)};
+  }
 }
 
 // One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
-template<class T, bool Conjugate = false> struct row_factor {
+template<class T, bool Conjugate, bool InParts = comes_in_parts<T>> struct row_factor {
   register_of<T> x;
   explicit row_factor(const register_of<T>& x) : x(x) {}
   register_of<T> operator*(const register_of<T>& a) const { return x * a; }
 };
-template<bool Conjugate> struct row_factor<cfloat, Conjugate> {
+template<bool Conjugate> struct row_factor<cfloat, Conjugate, false> {
   f32x4 re, im;
   explicit row_factor(const f32x4& x) : re(real_twice(x)), im(imag_twice(x)) {
     if constexpr (Conjugate) re = conj_parts(re);
@@ -79,29 +92,33 @@ template<bool Conjugate> struct row_factor<cfloat, Conjugate> {
     else return subtract_add(re * a, im * swap_parts(a));
   }
 };
-template<bool Conjugate> struct row_factor<cdouble, Conjugate> {
-  f64x2 x, crossed;
-  explicit row_factor(const f64x2& x) : x(x), crossed(swap_parts(x)) {
+template<class T, bool Conjugate> struct row_factor<T, Conjugate, true> {
+  using V = register_of<T>;
+  V x, crossed;
+  explicit row_factor(const V& x) : x(x), crossed(swap_parts(x)) {
     if constexpr (Conjugate) crossed = conj_parts(crossed);
   }
-  f64x2 operator*(const parts_twice& a) const {
+  V operator*(const parts_twice<V>& a) const {
     if constexpr (Conjugate) return a.re * x + a.im * crossed;
     else return subtract_add(a.re * x, a.im * crossed);
   }
 };
 // The same for one value that meets every row.
-template<class T> struct column_factor : factor<T> {
+template<class T, bool InParts = comes_in_parts<T>> struct column_factor : factor<T> {
   using factor<T>::factor;
 };
-template<> struct column_factor<cdouble> {
-  f64x2 t, turned;
-  explicit column_factor(const cdouble& value) : t{value.re, value.im}, turned(swap_parts(conj_parts(t))) {}
-  f64x2 operator*(const parts_twice& a) const { return a.re * t + a.im * turned; }
+template<class T> struct column_factor<T, true> {
+  using V = register_of<T>;
+  V t, turned;
+  explicit column_factor(const T& value) : t(value_in_each_lane(value)), turned(swap_parts(conj_parts(t))) {}
+  V operator*(const parts_twice<V>& a) const { return a.re * t + a.im * turned; }
+  static f32x4 value_in_each_lane(const cfloat& v) { return f32x4{v.re, v.im, v.re, v.im}; }
+  static f64x2 value_in_each_lane(const cdouble& v) { return f64x2{v.re, v.im}; }
 };
 
 // v is made here: neither made again at its next use nor put off to the last one.
 template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
-inline void settle(parts_twice& v) { settle(v.re), settle(v.im); }
+template<class V> inline void settle(parts_twice<V>& v) { settle(v.re), settle(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
   if constexpr (Minus) sum = sum - term;
@@ -202,8 +219,8 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
   static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
 
   constexpr bool in_parts = M.apart || (open && is_complex<T>);      // either part of a factor takes the column as it is
-  using factor_or_none = std::conditional_t<!updates, no_factor, std::conditional_t<M.apart, factor<T>, column_factor<T>>>;
-  using column_or_rows = std::conditional_t<in_parts, V, column_register<T>>;
+  using factor_or_none = std::conditional_t<!updates, no_factor, std::conditional_t<M.apart, factor<T>, column_factor<T, comes_in_parts<T, M.aligned>>>>;
+  using column_or_rows = std::conditional_t<in_parts, V, column_register<T, M.aligned>>;
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
   const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
 
@@ -220,11 +237,11 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if constexpr (asks) ask_ahead(k);
     const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
       if constexpr (in_parts) return loaded(load_rows<Rows>(a, k));
-      else return load_column<Rows>(a, k);
+      else return load_column<Rows, M.aligned>(a, k);
     };
     const column_or_rows column[K] = {rows_of(columns[C])...};
     if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
-    else if constexpr (adds) collect(row_factor<T, M.conjugate>(load_rows<Rows>(x, k)), column);
+    else if constexpr (adds) collect(row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>(load_rows<Rows>(x, k)), column);
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
       update_row<M, T>(row, factors, column);
@@ -248,7 +265,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
         for (int c = 0; c < K; ++c)
 #pragma GCC unroll 4
           for (int r = 0; r < R; ++r) {
-            accumulate<M.minus>(row[r], factors[c] * load_column<W>(columns[c], k + r * W));
+            accumulate<M.minus>(row[r], factors[c] * load_column<W, M.aligned>(columns[c], k + r * W));
             settle(row[r]);
           }
 #pragma GCC unroll 4

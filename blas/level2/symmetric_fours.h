@@ -31,7 +31,7 @@ struct block_rule {
   int turn[4] = {0, 1, 2, 3};                           // of the columns in the rows outside
 };
 
-template<triangle Stored, bool Far, class T, class Columns, class X, class Y> struct symmetric_fours {     // Far: A comes from memory
+template<triangle Stored, manner M, class T, class Columns, class X, class Y> struct symmetric_fours {     // M says where A stands
   static constexpr bool upper = Stored == triangle::upper, unit_stride = std::is_same_v<X, contiguous<const T>>;
   Columns column;
   T alpha;
@@ -162,22 +162,24 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   // loads would take longer than the arithmetic where many cross a cache line.
   template<block_rule B>
   __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    const column_factor<T> by_t[4] = {column_factor<T>(t[0]), column_factor<T>(t[1]), column_factor<T>(t[2]), column_factor<T>(t[3])};
+    constexpr bool in_parts = comes_in_parts<T, M.aligned>;
+    using factor = column_factor<T, in_parts>;
+    const factor by_t[4] = {factor(t[0]), factor(t[1]), factor(t[2]), factor(t[3])};
     const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
     V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
     const X own_x = from(x, first);
     const Y own_y = from(y, first);
     asking_ahead<T, 4> ahead;
-    if (Far) ahead = {0, rows, a[1] - a[0]};
+    if (M.far) ahead = {0, rows, a[1] - a[0]};
     for (int64_t k = 0; k < rows; k += L) {
-      if constexpr (Far)
+      if constexpr (M.far)
         if (k % (64 / int(sizeof(T))) == 0) for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
-      const row_factor<T, is_complex<T>> by_x(load_rows<L>(own_x, k));
+      const row_factor<T, is_complex<T>, in_parts> by_x(load_rows<L>(own_x, k));
       const V old = load_rows<L>(own_y, k);
       V row = old;
       repeat<4>([&](auto turn) __attribute__((always_inline)) {
         constexpr int c = B.turn[turn];
-        auto own = load_column<L>(columns[c], k);
+        auto own = load_column<L, M.aligned>(columns[c], k);
         settle(own);
         lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
@@ -193,7 +195,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   }
   template<block_rule B>
   __attribute__((always_inline)) void rows_outside(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    if constexpr (Far) long_rows<B>(first, rows, a, t, sums);
+    if constexpr (M.far) long_rows<B>(first, rows, a, t, sums);
     else whole_rows<B>(first, rows, a, t, sums);
   }
 

@@ -14,8 +14,8 @@ template<class T> inline T on_diagonal(T a, T t) {
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
 constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
 
-template<triangle Stored, bool Far, class T, class Columns, class X, class Y> struct symmetric : symmetric_fours<Stored, Far, T, Columns, X, Y> {
-  using fours = symmetric_fours<Stored, Far, T, Columns, X, Y>;
+template<triangle Stored, manner Where, class T, class Columns, class X, class Y> struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
+  using fours = symmetric_fours<Stored, Where, T, Columns, X, Y>;
   using fours::upper, fours::unit_stride, fours::column, fours::alpha, fours::x, fours::y;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
 
@@ -27,7 +27,7 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
     if (end <= first) return;
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
-    constexpr manner how = [] { manner m = M; m.far = Far; return m; }();
+    constexpr manner how = [] { manner m = M; m.far = Where.far; return m; }();
     update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
@@ -160,12 +160,14 @@ template<triangle Stored, bool Far, class T, class Columns, class X, class Y> st
   }
 };
 
+constexpr manner far_away{.far = 1};
+
 enum class storage_kind { full, packed, banded };
 
 // y += alpha A x
-template<triangle Stored, storage_kind S, bool Far, class T, class Columns, class X, class Y>
+template<triangle Stored, storage_kind S, manner Where, class T, class Columns, class X, class Y>
 inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
-  const symmetric<Stored, Far, T, Columns, X, Y> a{{columns, alpha, x, y}};
+  const symmetric<Stored, Where, T, Columns, X, Y> a{{columns, alpha, x, y}};
   constexpr bool unit_stride = a.unit_stride;
   if constexpr (S == storage_kind::full) a.full(0, n);
   else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
@@ -179,9 +181,9 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   else a.last_packed(a.blocks_of_packed(n), n);
 }
 
-template<triangle Stored, storage_kind S, bool Far, class T, class Columns, class X, class Y>
+template<triangle Stored, storage_kind S, manner Where, class T, class Columns, class X, class Y>
 __attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
-  add_product<Stored, S, Far>(n, k, alpha, columns, x, y);
+  add_product<Stored, S, Where>(n, k, alpha, columns, x, y);
 }
 
 template<triangle Stored, storage_kind S, class T, class Columns>
@@ -193,9 +195,15 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
     scale(n, beta, to);
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
-    if constexpr (unit_stride)
-      if (is_far<T>(n * (S == storage_kind::banded ? k : n / 2))) return add_product_apart<Stored, S, true>(n, k, alpha, columns, from, to);
-    add_product<Stored, S, false>(n, k, alpha, columns, from, to);
+    if constexpr (unit_stride) {
+      const bool far = is_far<T>(n * (S == storage_kind::banded ? k : n / 2));
+      if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
+        if (n >= 48 && is_aligned(columns.a, columns.lda))
+          return (far ? add_product_apart<Stored, S, manner{.far = 1, .aligned = true}, T, Columns, decltype(from), decltype(to)>
+                      : add_product_apart<Stored, S, manner{.aligned = true}, T, Columns, decltype(from), decltype(to)>)(n, k, alpha, columns, from, to);
+      if (far) return add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, to);
+    }
+    add_product<Stored, S, manner{}>(n, k, alpha, columns, from, to);
   });
 }
 
@@ -223,9 +231,9 @@ void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* l
     else std::fill(y + std::min(*first - 1, *n), y + *n, T{});
   }
   const full_columns<const T> columns{a, *lda, *n, Stored};
-  const auto add = [&]<bool Far>() { symmetric<Stored, Far, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{{columns, *alpha, {x}, {y}}}.template full<false>(*first - 1, *last); };
-  if (is_far<T>(*n * *n / 2)) add.template operator()<true>();
-  else add.template operator()<false>();
+  const auto add = [&]<manner Where>() { symmetric<Stored, Where, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{{columns, *alpha, {x}, {y}}}.template full<false>(*first - 1, *last); };
+  if (is_far<T>(*n * *n / 2)) add.template operator()<far_away>();
+  else add.template operator()<manner{}>();
 }
 
 }  // namespace

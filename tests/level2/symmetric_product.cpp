@@ -55,39 +55,44 @@ TEST(SymmetricProduct, EveryStorage) {
   CHECK(zhemv, zhpmv, zhbmv, cdouble)
 }
 
-// The long sums of full storage, where they begin and how they join.
+// Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Orders from 48 on
+// and an even distance of the columns may take another road.
 template<class T, class Routine> void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
   inputs in(9);
-  for (const int64_t n : {4, 9, 17, 22, 31}) {
-    const matrix<T> a(in, n, n);
-    const storage s = storage::full(triangle::upper, n, n);
-    const auto array = s.array(a);
-    const auto x = in.vector<T>(n), old = in.vector<T>(n);
-    auto y = old, want = old;
-    const T alpha = in.next<T>(), one{1};
-    const int64_t inc = 1, fours = n / 4 * 4;
-    routine("U", &n, &alpha, array.data(), &n, x.data(), &inc, &one, y.data(), &inc);
-    for (int64_t j = 0; j < n; ++j) {
-      const int64_t rows = j < fours ? j / 4 * 4 : j;
-      T start{};
-      for (int64_t r = rows; r < j; ++r) start = r == rows ? x[r] * a(r, j) : start + x[r] * a(r, j);
-      const T sum = naive_sum(j < fours ? block : lone, rows, [&](int64_t r) { return a(r, j) * x[r]; }, start), t = alpha * x[j];
-      for (int64_t i = 0; i < rows; ++i) want[i] = want[i] + t * a(i, j);
-      if (j >= fours) want[j] = (a(j, j) * t + want[j]) + alpha * sum;
-      else if (j % 4 == 3)
-        for (int64_t r = j - 3; r <= j; ++r) {
-          for (int64_t c = r; c <= j; ++c) want[r] = want[r] + (alpha * x[c]) * a(r, c);
-          T own{};
-          for (int64_t q = j - 3; q < r; ++q) own = q == j - 3 ? x[q] * a(q, r) : own + x[q] * a(q, r);
-          want[r] = want[r] + alpha * naive_sum(block, j - 3, [&](int64_t q) { return a(q, r) * x[q]; }, own);
+  for (const char uplo : {'U', 'L'})
+    for (const int64_t n : {4, 9, 17, 22, 31, 50, 55, 64}) {
+      const bool upper = uplo == 'U';
+      const matrix<T> a(in, n, n);
+      const auto array = storage::full(triangle_of(uplo), n, n).array(a);
+      const auto x = in.vector<T>(n), old = in.vector<T>(n);
+      auto y = old, want = old;
+      const T alpha = in.next<T>(), one{1};
+      const int64_t inc = 1;
+      routine(&uplo, &n, &alpha, array.data(), &n, x.data(), &inc, &one, y.data(), &inc);
+      for (int64_t j = 0, end; j < n; j = end) {
+        end = j + 4 <= n ? j + 4 : j + 1;
+        const int64_t first = upper ? 0 : end, rows = upper ? j : n - end;
+        const auto product = [&](int64_t r, int64_t c) { return (alpha * x[c]) * a(r, c); };
+        const auto mirrored = [&](int64_t r, int64_t c) { return conj(a(r, c)) * x[r]; };
+        for (int64_t c = j; c < end; ++c)
+          for (int64_t r = first; r < first + rows; ++r) want[r] = want[r] + product(r, c);
+        for (int64_t r = j; r < end; ++r) {
+          want[r] = want[r] + real(a(r, r)) * (alpha * x[r]);
+          for (int64_t c = upper ? r + 1 : j; c < (upper ? end : r); ++c) want[r] = want[r] + product(r, c);
+          T start{};
+          const int64_t begin = upper ? j : r + 1;
+          for (int64_t q = begin; q < (upper ? r : end); ++q) start = q == begin ? mirrored(q, r) : start + mirrored(q, r);
+          want[r] = want[r] + alpha * naive_sum(end - j == 4 ? block : lone, rows, [&](int64_t q) { return mirrored(first + q, r); }, start);
         }
+      }
+      EXPECT_TRUE(same(y, want)) << uplo << n;
     }
-    EXPECT_TRUE(same(y, want)) << n;
-  }
 }
 TEST(SymmetricProduct, SumsInOrder) {
   check_order<float>(qor_blas_ry4_xssymv, {4, 1, 4}, {4, 2, 8});
   check_order<double>(qor_blas_ry4_xdsymv, {2, 1, 2}, {2, 2, 8});
+  check_order<cfloat>(qor_blas_ry4_chemv, {2, 1, 2}, {2, 1, 4});
+  check_order<cdouble>(qor_blas_ry4_zhemv, {}, {});
 }
 
 // Packed real matrices go by pairs of columns, whatever else shares the work.
