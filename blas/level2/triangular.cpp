@@ -71,12 +71,6 @@ template<class T> struct segments {
   T* operator()(int64_t s, int64_t e) const { return x + (inc > 0 ? s * inc : (e - n) * inc); }
 };
 
-// A block on the diagonal is many short pieces of memory, which would be waited for one after the other.
-template<class T> void ask_for_block(const T* a, int64_t lda, int64_t s, int64_t e) {
-  for (int64_t j = s; j < e; ++j)
-    for (int64_t i = s; i < e; i += 64 / sizeof(T)) __builtin_prefetch(a + i + j * lda, 0, 2);
-}
-
 // The order of the blocks keeps alive what the rectangles read: solved elements, or those that x had before. `old` is x
 // itself or a copy.
 template<bool Solves, class T> inline constexpr int64_t block_size = Solves || is_wide<T> || sizeof(T) == 4 ? 32 : 64;
@@ -97,7 +91,6 @@ __attribute__((noinline)) void by_blocks(triangular_options o, int64_t n, const 
       if (plain) gemv(o.op, end - first, size, factor, corner, lda, given(s, e), inc_old, one, result(first, end), incx, far);
       else gemv(o.op, end - first, size, factor, corner, lda, given(first, end), inc_old, one, result(s, e), incx, far);
     };
-    if (far) ask_for_block<T>(a, lda, ascending ? e : std::max<int64_t>(s - block, 0), ascending ? std::min(e + block, n) : s);
     if (plain != Solves) rectangle();
     on_diagonal<Solves>(o, size, a + s * (lda + 1), lda, result(s, e), incx);
     if (plain == Solves) rectangle();
