@@ -271,9 +271,10 @@ inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, c
   }
 }
 
-// A function for each transposition. It takes the arguments as they come, so that the export only has to jump.
+// A function for each transposition. It takes the arguments as they come, so that the export only has to jump. For double
+// complex it begins on 64 bytes: in some other places its short loops take half as long again.
 template<transposition Op, class T>
-__attribute__((noinline)) void banded(const char*, const int64_t* rows, const int64_t* columns, const int64_t* below, const int64_t* above, const T* alpha_at,
+__attribute__((noinline, aligned(is_wide<T> ? 64 : 16))) void banded(const char*, const int64_t* rows, const int64_t* columns, const int64_t* below, const int64_t* above, const T* alpha_at,
                                       const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
   const int64_t m = *rows, n = *columns;
   if (m <= 0 || n <= 0) return;
