@@ -152,7 +152,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   // rows at a time.
   const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
   const bool slim = room && ta != transposition::none && p.n <= 8 && p.k > d.k_blk && p.m > 32;
-  const bool flat = walk.b == operand::packed && (few || slim || (shallow && p.m <= d.m_blk));
+  const bool flat = walk.b == operand::packed && (few || slim || shallow);
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
   if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
