@@ -84,6 +84,55 @@ template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, c
   return sum;
 }
 
+// The sum of terms that come in order, in two halves if J wants them. Compilers would rather form many products before they
+// add any, and run out of registers.
+template<class V, joining J> struct running_sum {
+  static constexpr bool halves = J == joining::halves;
+  V part[halves ? 2 : 1];
+  running_sum() = default;
+  explicit running_sum(V start) {
+    part[halves] = -V{};                                         // as if it weren't there
+    part[0] = start;
+  }
+  void add(int step, V term) {
+    V& sum = part[halves && step % 8 >= 4];
+    if constexpr (std::is_same_v<V, f32x4>) asm("addps %1, %0" : "+x"(sum) : "x"(term));
+    else asm("addpd %1, %0" : "+x"(sum) : "x"(term));
+  }
+  V total() const { return halves ? part[0] + part[halves] : part[0]; }
+};
+
+// A factor that will meet several registers: or it would be read again for each.
+template<class Factor> inline Factor in_registers(Factor t) {
+  if constexpr (requires { t.im; }) asm("" : "+x"(t.re), "+x"(t.im));
+  else asm("" : "+x"(t.value));
+  return t;
+}
+
+// A register of values that will meet several factors.
+template<class T> struct shared_values {
+  using V = register_of<T>;
+  V straight, crossed;
+  explicit shared_values(V v) : straight(v) {
+    asm("" : "+x"(straight));                                    // or it would be loaded for each of them
+    if constexpr (is_complex<T>) crossed = (V)_mm_shuffle_epi32((__m128i)straight, sizeof(T) == 16 ? 0x4e : 0xb1);
+  }
+  template<class Factor> friend V operator*(const Factor& t, const shared_values& v) {
+    if constexpr (requires { t.im; }) return subtract_add(t.re * v.straight, t.im * v.crossed);
+    else return t * v.straight;
+  }
+};
+
+// What happens to B's values on their way into a product with few rows.
+template<transposition Form, class T, bool Scaled> struct scaled_form {
+  factor<T> by;
+  register_of<T> operator()(register_of<T> v) const {
+    v = in_form<Form, T>(v);
+    if constexpr (Scaled) return by * v;
+    else return v;
+  }
+};
+
 // Some steps of the depth for some columns of C.
 template<class T, joining J, int Steps, int Columns, class X, class Change, class Factor>
 void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, const Factor (&t)[Columns][Steps], T* c, int64_t ldc) {
@@ -96,6 +145,42 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   const asking_ahead<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
   int64_t i = 0;
+  if constexpr (Steps == 8 && J <= joining::halves) {            // four registers share what they read of t
+    const X* column[Steps];
+    for (int l = 0; l < Steps; ++l) column[l] = x + l * ldx;
+    for (; i + 4 * L <= rows; i += 4 * L) {
+      asm("" : "+r"(i));                                         // or the compiler keeps four pointers for every column
+      if (asks)
+        for (int64_t l = 0, row = ahead.of(i); l < Steps; ++l) __builtin_prefetch(column[l] + row);
+      Change changed = change;
+      if constexpr (requires { changed.by; }) changed.by = in_registers(changed.by);
+      running_sum<V, J> sum[Columns][4];
+      T* to[Columns];
+#pragma GCC unroll 2
+      for (int q = 0; q < Columns; ++q) {
+        to[q] = c + i + q * ldc;
+        asm("" : "+r"(to[q]));
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r) sum[q][r] = running_sum<V, J>(load<V>(to[q] + r * L));
+      }
+#pragma GCC unroll 8
+      for (int l = 0; l < Steps; ++l) {
+        Factor factors[Columns];
+#pragma GCC unroll 2
+        for (int q = 0; q < Columns; ++q) factors[q] = in_registers(t[q][l]);
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r) {
+          const shared_values<T> value(changed(load_as<T>(column[l] + i + r * L)));
+#pragma GCC unroll 2
+          for (int q = 0; q < Columns; ++q) sum[q][r].add(l, factors[q] * value);
+        }
+      }
+#pragma GCC unroll 2
+      for (int q = 0; q < Columns; ++q)
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r) store(to[q] + r * L, sum[q][r].total());
+    }
+  }
   for (; i + L <= rows; i += L) {
     if (asks && i % ahead.line == 0) {
       if constexpr (few)
@@ -196,7 +281,8 @@ void update_few_rows(int64_t m, int64_t n, int64_t k, const T& alpha, T* c, int6
       add(j, columns, rows, scaled);
     };
     if constexpr (is_complex<T>) add_scaled(alpha, k, add_rows, each);
-    else add_rows(std::true_type());                             // a product costs less than a second way
+    else if (is_one(alpha)) add_rows(std::false_type());
+    else add_rows(std::true_type());
     each([](T& to, const T& sum) { to = sum; });
   }
 }
@@ -224,6 +310,29 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
       each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
       const asking_ahead<T, Groups * Lanes> ahead(0, depth, ldb);
       const auto add = [&]<int Steps>(int64_t l) {
+        if constexpr (L == 1 && Steps == 8) {                    // nothing to transpose: columns share what they read of A
+          for (int g = 0; g < Groups; ++g)
+            for (int i = 0; i < Steps; i += ahead.line) __builtin_prefetch(b + l0 + ahead.of(l) + i + (j + g) * ldb);
+          running_sum<V, J> running[Groups][Rows];
+#pragma GCC unroll 4
+          for (int g = 0; g < Groups; ++g)
+            for (int r = 0; r < Rows; ++r) running[g][r] = running_sum<V, J>(sum[g][r]);
+#pragma GCC unroll 8
+          for (int s = 0; s < Steps; ++s) {
+            factor<A> factors[Rows];
+            for (int r = 0; r < Rows; ++r) factors[r] = in_registers(values[r][l + s]);
+#pragma GCC unroll 4
+            for (int g = 0; g < Groups; ++g) {
+              const V v = load<V>(b + l0 + l + s + (j + g) * ldb);
+              const shared_values<T> value(Scaled ? scale * v : v);
+              for (int r = 0; r < Rows; ++r) running[g][r].add(s, factors[r] * value);
+            }
+          }
+#pragma GCC unroll 4
+          for (int g = 0; g < Groups; ++g)
+            for (int r = 0; r < Rows; ++r) sum[g][r] = running[g][r].total();
+          return;
+        }
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;

@@ -265,6 +265,48 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     for (int r = 0; r < 4; ++r) finish(i + r, j, sums[r][0]), finish(i + r, j + 1, sums[r][1]);
   }
 
+  // Four rows of one or two complex columns. A conjugated number is multiplied by the parts of the other one exchanged.
+  template<int Columns> void four_complex_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    constexpr int L = lanes_per_register<T>, block = sizeof(T) == 8 ? 4 : 1;         // terms that their order takes at a time
+    constexpr bool conjugated = FormA == transposition::conjugated;
+    using V = register_of<T>;
+    const T* const x = a + i * lda;
+    running_sum<V, joining::straight> sum[Columns][4];
+#pragma GCC unroll 2
+    for (int q = 0; q < Columns; ++q)
+#pragma GCC unroll 4
+      for (int r = 0; r < 4; ++r) sum[q][r] = running_sum<V, joining::straight>(V{});
+    const auto step = [&](int64_t l) __attribute__((always_inline)) {
+      factor<T> t[Columns];
+#pragma GCC unroll 2
+      for (int q = 0; q < Columns; ++q) {
+        const V v = load<V>(y + l + q * ldy);
+        t[q].re = conjugated ? imag_twice(v) : real_twice(v), t[q].im = conjugated ? -real_twice(v) : imag_twice(v);
+      }
+#pragma GCC unroll 4
+      for (int r = 0; r < 4; ++r) {
+        shared_values<T> value(load<V>(x + l + r * lda));
+        if constexpr (conjugated) std::swap(value.straight, value.crossed);
+#pragma GCC unroll 2
+        for (int q = 0; q < Columns; ++q) sum[q][r].add(0, t[q] * value);
+      }
+    };
+    int64_t l = 0;
+    for (; l + 4 * L <= k; l += 4 * L)
+#pragma GCC unroll 4
+      for (int s = 0; s < 4; ++s) {
+        __builtin_prefetch(x + l + (4 + s) * lda, 0, 2);         // lines of the next rows
+        step(l + s * L);
+      }
+    for (const int64_t end = k / block * block; l < end; l += L) step(l);
+    for (int q = 0; q < Columns; ++q)
+      for (int r = 0; r < 4; ++r) {
+        T total = join_lanes<join::halves, T, L>(sum[q][r].total());
+        for (int64_t s = l; s < k; ++s) total = total + conj_if<conjugated>(x[s + r * lda]) * y[s + q * ldy];
+        finish(i + r, j + q, total);
+      }
+  }
+
   // Columns first .. first + count - 1 of C, from as many contiguous columns of op(B). Sums that go abreast
   // have one order: four rows of a column, or every second column of a row.
   void columns(int64_t first, int64_t count, const T* y, int64_t ldy) const {
@@ -289,6 +331,10 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       }
       if constexpr (!fours && !is_complex<T>)
         for (; q + 2 <= count; q += 2) pair_of_columns(i, first + q, y + q * ldy, ldy);
+      if constexpr (is_complex<T> && std::is_same_v<A, T>) {
+        for (; q + 2 <= count; q += 2) four_complex_rows<2>(i, first + q, y + q * ldy, ldy);
+        if (q < count) four_complex_rows<1>(i, first + q, y + q * ldy, ldy), ++q;
+      }
       for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
     }
     for (; i < m && j + 8 <= count; j += 8)

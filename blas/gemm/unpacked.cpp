@@ -40,10 +40,7 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
       constexpr int64_t width = long_rows<T>::width;
       const factor<T> by(alpha);
       update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
-        const auto change = [&](register_of<T> v) {
-          v = in_form<FormB, T>(v);
-          return scaled ? by * v : v;
-        };
+        const scaled_form<FormB, T, decltype(scaled)::value> change{by};
         update<T, J>(columns, m, k, b + j, ldb, change, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); },
                      rows, width);
       });
