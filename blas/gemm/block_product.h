@@ -151,7 +151,7 @@ template<class T> class block_product {
       multiply(i, rows, s, [&](auto count, int v) {
         constexpr int columns = decltype(count)::value / parts;
         const T* from = b + (s.first + v / parts) * (Transposed ? 1 : b_stride);
-        return detail::plain_numbers<T, Transposed, decltype(count)::value>(from, b_stride, std::min(columns, s.columns - v / parts));
+        return detail::plain_numbers<T, Transposed, decltype(count)::value>(from, b_stride, std::min(columns, s.columns - v / parts), k);
       });
     };
     const auto from_strip = [&](auto step, const R* strip, int64_t fours) {

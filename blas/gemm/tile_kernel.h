@@ -28,13 +28,15 @@ template<class T, bool Transposed, int Count = 4> struct plain_numbers {
   static constexpr bool spread = std::is_same_v<R, double>;
   const R* number[Count];                     // of the first depth step
   int64_t step;                               // to the next one's, in reals
-  plain_numbers(const T* b, int64_t ldb, int columns) : step(Transposed ? ldb * parts<T> : parts<T>) {
+  asking_ahead<T, Count / parts<T>> ahead;
+  plain_numbers(const T* b, int64_t ldb, int columns, int64_t depth) : step(Transposed ? ldb * parts<T> : parts<T>), ahead(0, depth, ldb) {
     for (int i = 0; i < Count; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
   }
   const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
-  void fetch(int64_t l) const {               // what will be read half a kilobyte later
+  void fetch(int64_t l) const {               // for eight steps
     if constexpr (!Transposed)
-      for (int i = 0; i < Count; i += parts<T>) __builtin_prefetch(at(l, i) + 512 / sizeof(R));
+      for (int i = 0; i < Count; i += parts<T>)
+        for (int s = 0; s < 8; s += ahead.line) __builtin_prefetch(at(ahead.of(l) + s, i));
   }
 };
 template<class Numbers> inline void fetch(const Numbers& b, int64_t l) {
@@ -101,6 +103,10 @@ template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
 
 template<class T, bool Add> inline void put_column(raw<T> sum, T* to) { store(to, Add ? sum + load<raw<T>>(to) : sum); }
 
+// Single complex numbers straight from a matrix are cheapest as they lie, both parts in turn: they meet a strip of A as it is
+// and with its parts exchanged, and the sums hold the same products in other places.
+template<class T, class Numbers> inline constexpr bool by_pairs = std::is_same_v<T, cfloat> && !Numbers::spread;
+
 // Tiles of other shapes: one or two numbers a depth step for as many more strips of A, or eight for a single one.
 template<class T, bool Add, int Count, class Numbers>
 void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, T* c, int64_t ldc) {
@@ -114,11 +120,26 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
     for (int64_t l = 0; l < depth; ++l) {
       if (l % 8 == 0) fetch(b, l);
       V x[Count];
-      for (int q = 0; q < Count; ++q) x[q] = spread_number(b, l, q);
+      if constexpr (by_pairs<T, Numbers>) {
+        for (int q = 0; q < Count; q += 2) x[q] = V(_mm_loaddup_pd(reinterpret_cast<const double*>(b.at(l, q))));
 #pragma GCC unroll 8
-      for (int s = 0; s < abreast; ++s)
-        for (int q = 0; q < Count; ++q) sum[s][q] += from[s][l] * x[q];
+        for (int s = 0; s < abreast; ++s) {
+          const V straight = from[s][l], crossed = V(_mm_shuffle_epi32(__m128i(straight), 0xb1));
+          for (int q = 0; q < Count; q += 2) sum[s][q] += straight * x[q], sum[s][q + 1] += crossed * x[q];
+        }
+      } else {
+        for (int q = 0; q < Count; ++q) x[q] = spread_number(b, l, q);
+#pragma GCC unroll 8
+        for (int s = 0; s < abreast; ++s)
+          for (int q = 0; q < Count; ++q) sum[s][q] += from[s][l] * x[q];
+      }
     }
+    if constexpr (by_pairs<T, Numbers>)
+      for (auto& of_strip : sum)
+        for (int q = 0; q < Count; q += 2) {
+          const V products = of_strip[q], others = of_strip[q + 1];
+          of_strip[q] = V{products[0], others[0], products[2], others[2]}, of_strip[q + 1] = V{others[1], products[1], others[3], products[3]};
+        }
     for (int s = 0; s < abreast && first + s < strips; ++s)
       for (int j = 0; j < Count / parts<T>; ++j)
         put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + (first + s) * mr + j * ldc);
@@ -165,6 +186,7 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
   using V = raw<T>;
   constexpr int mr = precision<T>.mr;
   if (columns * parts<T> == 2) return multiply_narrow<T, Add, 2>(m, depth, a, a_stride, b, c, ldc);
+  if constexpr (by_pairs<T, Numbers>) return multiply_narrow<T, Add, 4>(m, depth, a, a_stride, b, c, ldc);
   if constexpr (!is_complex<T>)
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   if (constexpr int full = 4 / parts<T>; columns == full) {
