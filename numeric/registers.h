@@ -91,6 +91,18 @@ template<class T> inline void store_one(T* to, const register_of<T>& v) {
   else store(to, ((f64x2)v)[0]);
 }
 
+// The first N values of a register, zeros behind them.
+template<int N, class T> inline register_of<T> load_first(const T* from) {
+  if constexpr (N == lanes_per_register<T>) return load<register_of<T>>(from);
+  else if constexpr (N == 2) return (register_of<T>)f64x2{load<double>(from)};
+  else return load_one(from);
+}
+template<int N, class T> inline void store_first(T* to, const register_of<T>& v) {
+  if constexpr (N == lanes_per_register<T>) store(to, v);
+  else if constexpr (N == 2) store(to, ((f64x2)v)[0]);
+  else store_one(to, v);
+}
+
 template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
   if constexpr (requires { v.each; }) {
     T x;

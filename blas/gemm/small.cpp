@@ -30,16 +30,7 @@ template<class T, int Count> inline register_of<T> gather(const T* from, int64_t
   else if constexpr (Count == 2) return V{from[0], from[step]};
   else return V{from[0], from[step], from[2 * step], from[3 * step]};
 }
-template<class T, int Count> inline register_of<T> load_first(const T* from) {
-  if constexpr (Count == lanes_per_register<T>) return load<register_of<T>>(from);
-  else if constexpr (Count == 1) return load_one(from);
-  else return (register_of<T>)f64x2{load<double>(from)};
-}
-template<class T, int Count> inline void store_first(T* to, const register_of<T>& v) {
-  if constexpr (Count == lanes_per_register<T>) store(to, v);
-  else if constexpr (Count == 1) store_one(to, v);
-  else store(to, ((f64x2)v)[0]);
-}
+
 // Count rows of C from row i on.
 template<class T, int K, transposition FormB, int Count> void multiply_rows(const small_product<T>& p, int64_t i) {
   using V = register_of<T>;
@@ -48,7 +39,7 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   const factor<T> alpha(p.alpha);
   V x[K];
   if (plain_a)
-    for (int l = 0; l < K; ++l) x[l] = load_first<T, Count>(p.a + i + l * p.lda);
+    for (int l = 0; l < K; ++l) x[l] = load_first<Count>(p.a + i + l * p.lda);
   else
     for (int l = 0; l < K; ++l) x[l] = gather<T, Count>(p.a + l + i * p.lda, p.lda);
   if constexpr (is_complex<T>)
@@ -59,7 +50,7 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   for (int64_t j = 0; j < p.n; ++j, b += plain_b ? p.ldb : 1, c += p.ldc) {
     const auto value = [&](int l) { return conj_if<FormB == transposition::conjugated>(b[plain_b ? l : l * p.ldb]); };
     const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
-    V sum = load_first<T, Count>(c);
+    V sum = load_first<Count>(c);
     if (unit) {
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + term(l);
@@ -77,7 +68,7 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
       for (; l < K; ++l) products = products + term(l);
       sum = sum + alpha * products;
     }
-    store_first<T, Count>(c, sum);
+    store_first<Count>(c, sum);
   }
 }
 

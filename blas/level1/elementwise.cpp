@@ -11,18 +11,6 @@
 namespace qor {
 namespace {
 
-// The first N values of a register, zeros behind them.
-template<int N, class T> register_of<T> load_first(const T* from) {
-  if constexpr (N == lanes_per_register<T>) return load<register_of<T>>(from);
-  else if constexpr (N == 2) return (register_of<T>)f64x2{load<double>(from)};
-  else return load_one(from);
-}
-template<int N, class T> void store_first(T* to, const register_of<T>& v) {
-  if constexpr (N == lanes_per_register<T>) store(to, v);
-  else if constexpr (N == 2) store(to, ((f64x2)v)[0]);
-  else store_one(to, v);
-}
-
 // The compiler would rather load a register twice than copy it, which is slower.
 template<class V> V loaded_once(V v) {
   asm("" : "+x"(v));
