@@ -148,8 +148,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   enum class joins { overwriting, scaled, unscaled };
   template<int Steps> void few_steps() const {
     if (is_zero(beta)) return few_steps<Steps, joins::overwriting>();
-    if constexpr (is_complex<T>)
-      if (is_one(alpha) && is_one(beta)) return few_steps<Steps, joins::unscaled>();
+    if (is_one(alpha) && is_one(beta)) return few_steps<Steps, joins::unscaled>();
     few_steps<Steps, joins::scaled>();
   }
   template<int Steps, joins Joins> void few_steps() const {
@@ -181,13 +180,14 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
             for (int q = 0; q < Columns; ++q) __builtin_prefetch(to - i + ahead.of(i) + q * ld, 1);
           for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
           V results[Columns], all{};
+          constexpr bool checks = Joins == joins::unscaled && is_complex<T>;
 #pragma GCC unroll 4
           for (int q = 0; q < Columns; ++q) {
             T* const at = to + q * ld;
-            if constexpr (Joins == joins::unscaled) all += results[q] = load<V>(at) + sum(q, v);
-            else store(at, result(q, load<V>(at), v));
+            if constexpr (checks) all += results[q] = load<V>(at) + sum(q, v);
+            else store(at, Joins == joins::unscaled ? load<V>(at) + sum(q, v) : result(q, load<V>(at), v));
           }
-          if constexpr (Joins == joins::unscaled) {              // products by 1 + 0i show only where numbers aren't finite
+          if constexpr (checks) {                                // products by 1 + 0i show only where numbers aren't finite
             const bool finite = _mm_test_all_ones((__m128i)(all - all == V{}));
 #pragma GCC unroll 4
             for (int q = 0; q < Columns; ++q) store(to + q * ld, finite ? results[q] : result(q, load<V>(to + q * ld), v));

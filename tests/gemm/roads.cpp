@@ -46,6 +46,7 @@ TYPED_TEST(GemmRoads, DepthBlocksMeetInC) {
   ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', 1303, 9, 33, in.next<T>(), T{1})));
   ASSERT_TRUE(multiplies(product<T>(in, 'T', 'T', 1303, 6, 256, in.next<T>(), T{1})));      // rows in several pieces
   ASSERT_TRUE(multiplies(product<T>(in, 'C', 'T', 7, 5001, 8, in.next<T>(), T{1})));
+  ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', 10301, 6, 6, in.next<T>(), T{1})));
 }
 
 // One extent next to nothing, the others too large for the second cache.
