@@ -1,30 +1,50 @@
 #include "bench.h"
 
+#include <utility>
+
 #include "blas/gemm/gemm.h"
+#include "numeric/registers.h"
 #include "qor_blas_gemm.h"
 
 using namespace qor;
 
 namespace {
 
-// Bytes a second that are read and written when a large array is updated in place.
-double update_rate() {
-  static const double rate = [] {
-    std::vector<float> data(32 << 20);
-    return 2. * sizeof(float) * data.size() / bench::seconds([&] { for (float& x : data) x += 1; });
-  }();
-  return rate;
+// The least that can be done with an array from memory: a register at a time is read once, or updated in place, in order,
+// and memory is asked ahead.
+template<bool Updates> __attribute__((noinline)) void pass(float* data, int64_t count) {
+  constexpr int64_t line = 16, ahead = 4096;
+  f32x4 all[4] = {};
+  for (int64_t i = 0; i + line <= count; i += line) {
+    __builtin_prefetch(data + i + ahead, Updates);
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) {
+      all[q] += load<f32x4>(data + i + 4 * q);
+      if constexpr (Updates) store(data + i + 4 * q, std::exchange(all[q], f32x4{}));
+    }
+  }
+  asm volatile("" : : "x"(all[0] + all[1] + all[2] + all[3]));
 }
 
-// The share is of the peak, or for thin shapes of what binds them: arithmetic, or memory that is read or written.
+// The share is of the peak, or for thin shapes of what binds them: arithmetic, or memory as fast as a bare pass over the
+// large matrix is in the same moments.
 template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t n, int64_t k, bool thin = false) {
-  const std::vector<T> a(m * k, T{1}), b(k * n, T{1});
-  std::vector<T> c(m * n);
+  std::vector<T> a(m * k, T{1}), b(k * n, T{1}), c(m * n);
   const T one{1};
-  const double t = bench::seconds([&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); });
-  const bench::limits& limits = bench::machine();
-  const double flops = (is_complex<T> ? 8. : 2.) * m * n * k, computing = flops / bench::peak<T>();
-  const double moving = thin ? sizeof(T) * (double(m * k + k * n) / limits.read + 2. * m * n / update_rate()) : 0;
+  const auto product = [&] { gemm(&ta, &tb, m, n, k, one, a.data(), ta == 'N' ? m : k, b.data(), tb == 'N' ? k : n, one, c.data(), m); };
+  const double flops = (is_complex<T> ? 8. : 2.) * m * n * k;
+  double computing = flops / bench::peak<T>(), moving = 0, t;
+  if (thin) {
+    const bool updates = k < std::min(m, n);
+    std::vector<T>& large = updates ? c : m < n ? b : a;
+    const int64_t count = large.size() * sizeof(T) / sizeof(float);
+    float* const data = reinterpret_cast<float*>(large.data());
+    const auto times = bench::side_by_side(product, [&] { updates ? pass<true>(data, count) : pass<false>(data, count); });
+    t = times[0], moving = times[1];
+    // Complex products that join a sum one by one need a shuffle beside two multiplications and two additions, once for
+    // each register of the large matrix. It takes the place of one of them.
+    if (is_complex<T> && !updates && (m < 2 || n < 4)) computing *= 1 + .25 / std::min(m, n);
+  } else t = bench::seconds(product);
   const bool by_memory = moving > computing;
   bench::row(std::string("gemm ") + letter + ' ' + ta + tb, std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k), t, flops,
              bench::unit::flops, flops / (by_memory ? moving : computing), !thin ? "" : by_memory ? "of memory's speed" : "of the peak");
