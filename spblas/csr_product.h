@@ -9,7 +9,7 @@ namespace qor::sparse {
 
 template<kernel K, class Int, class X, class Y> struct csr_product {
   using T = value_of<K>;
-  using E = typename Y::value;
+  using E = typename X::value;
   using row = typename csr_matrix<T, Int>::row;
   static constexpr bool one_column = std::is_same_v<E, T>, hermitian = K.kind == 'h';
   static constexpr bool conj_own = hermitian ? K.operation == 't' : K.conjugates();
@@ -137,11 +137,30 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   template<bool FromMemory> static __attribute__((noinline)) void sum_rows_apart(const csr_product p, int64_t first, int64_t last, auto order) {
     p.template sum_rows<FromMemory>(first, last, order);
   }
-  // The sums alone, y from its first row on.
-  __attribute__((noinline)) void put_sums(int64_t first, int64_t last, auto order) const {
-    const csr_product p = *this;
-    const auto rows = p.a.rows();
-    for (int64_t r = first; r < last; ++r) p.y.put(r - first, p.template sum_row<order.value>(rows(r)));
+  // The same where rows of B were copied side by side and C is column-major: as many rows as a register of a column holds end
+  // together, and turn in registers.
+  __attribute__((noinline)) void sum_rows_into_columns(int64_t m, auto order) const {
+    // Columns fill the registers: each lane of a sum becomes a sum of its own, so that a product joins it at once.
+    constexpr sum_order given = order, O = given.lanes == 1 ? given : sum_order{1, given.lanes, given.block, given.across_lanes};
+    static_assert(given.lanes == 1 || (given.registers == 1 && given.rest == leftover::one_by_one));
+    constexpr int together = lanes_per_register<T>;
+    const auto rows = a.rows();
+    const X b = x;
+    const bool fresh = is_zero(beta);
+    const auto finish = [&]<int... I>(int64_t r, std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+      constexpr int size = sizeof...(I) * X::row_size;
+      alignas(16) typename X::element at[size];
+      const X sums{at};
+      const auto sum = [&](const row& entries) __attribute__((always_inline)) { return ordered_sum<O, E>(entries.size, products<O>{entries, b}); };
+      (sums.put(I, sum(rows(r + I))), ...);
+      const csr_product* end = this;
+      asm("" : "+r"(end));                    // sums need all registers: what only the end needs waits in memory
+      const factor<T> by(end->alpha), old(end->beta);
+      rows_to_columns(sums, sizeof...(I), end->y.at + r, end->y.ld, [&](auto was, register_of<T> v) { return fresh ? by * v : old * was() + by * v; });
+    };
+    int64_t r = 0;
+    for (; r + together <= m; r += together) finish(r, std::make_integer_sequence<int, together>());
+    for (; r < m; ++r) finish(r, std::make_integer_sequence<int, 1>());
   }
 
   // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
@@ -411,13 +430,13 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
 }
 
 // The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that an
-// entry finds its row of B together; sums return to C by tiles.
+// entry finds its row of B together.
 template<kernel K, class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
                        value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
   constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
-  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order.value), tile = 32;
+  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order.value);
   if (m <= 0 || last < first) return;
   const int64_t rows = last - first + 1 >= std::max(lanes, 2) ? columns_used(a, m, K.base) : 0;
   const work_array<T> copy = rows > 0 ? take_work<T>(rows * registers * lanes) : nullptr;
@@ -426,17 +445,10 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
     if constexpr (width > 1)
       if (copy) {
         using X = columns_side_by_side<T, width>;
-        using E = typename X::element;
-        alignas(16) E sums[tile * X::row_size];
-        const X x{reinterpret_cast<E*>(copy.get())}, y{sums};
-        const csr_product<K, Int, X, X> product{a, x.shifted(K.base), y, T{}, T{}};
+        using Y = dense_view<T, width, false>;
+        const X x{reinterpret_cast<typename X::element*>(copy.get())};
         columns_to_rows(b + j * ldb, ldb, rows, x);
-        for (int64_t r = 0; r < m; r += tile) {
-          const int64_t end = std::min(m, r + tile);
-          product.put_sums(r, end, order);
-          add_rows_to_columns(y, end - r, alpha, beta, c + r + j * ldc, ldc);
-        }
-        return;
+        return csr_product<K, Int, X, Y>{a, x.shifted(K.base), Y{c + j * ldc, ldc}, alpha, beta}.sum_rows_into_columns(m, order);
       }
     for (int64_t q = j; q < j + width; ++q) {
       using X = dense_view<const T, 1, false>;

@@ -252,7 +252,10 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
       register_of<E> v[L];
-      for (int p = 0; p < L; ++p) v[p] = load<register_of<E>>(from + i + (q + p) * ld);
+      for (int p = 0; p < L; ++p) {
+        v[p] = load<register_of<E>>(from + i + (q + p) * ld);
+        asm("" : "+x"(v[p]));                 // the compiler would load each half by itself, which takes longer than turning them
+      }
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
     }
@@ -261,23 +264,23 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
 }
 
 // The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
-template<int W, class T, class Combine> void rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
+template<int W, class T, class Combine>
+inline __attribute__((always_inline)) void rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
   const E* const from = copy.at;
   int64_t i = 0;
-  for (; i + L <= rows * parts; i += L)
+  for (; i + L <= rows * parts; i += L) {
+    T* at = to + i / parts;
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
       V v[L];
       for (int p = 0; p < L; ++p) v[p] = load<V>(from + (i + p) * W + q);
       transpose_square<L>(v);
-      for (int p = 0; p < L; ++p) {
-        T* const at = to + i / parts + (q + p) * ld;
-        store(at, combine([&] { return load<V>(at); }, v[p]));
-      }
+      for (int p = 0; p < L; ++p, at += ld) store(at, combine([&] { return load<V>(at); }, v[p]));
     }
+  }
   for (; i < rows * parts; i += parts)
     for (int q = 0; q < W; ++q) {
       T one, *const at = to + i / parts + q * ld;
@@ -287,11 +290,6 @@ template<int W, class T, class Combine> void rows_to_columns(const columns_side_
 }
 template<int W, class T> __attribute__((noinline)) void copy_rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld) {
   rows_to_columns(copy, rows, to, ld, [](auto, register_of<T> v) { return v; });
-}
-template<int W, class T> __attribute__((noinline)) void add_rows_to_columns(const columns_side_by_side<T, W>& sums, int64_t rows, T alpha, T beta, T* to, int64_t ld) {
-  const bool fresh = is_zero(beta);
-  const factor<T> a(alpha), b(beta);
-  rows_to_columns(sums, rows, to, ld, [&](auto was, register_of<T> v) { return fresh ? a * v : b * was() + a * v; });
 }
 
 // Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and so on; then
