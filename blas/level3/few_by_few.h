@@ -102,7 +102,7 @@ template<int W, int N, class T> struct few_rows_of {
   }
   // Doubles on the left: fours of rows as above. The others take the terms of the fours first, in the order of a general
   // product, then those of each other.
-  template<bool transposes> void solve_in_fours() {
+  template<bool transposes> inline __attribute__((always_inline)) void solve_in_fours() {
     constexpr int fours = N / 4 * 4;
     constexpr sum_order straight{};
 #pragma GCC unroll 8

@@ -27,11 +27,16 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       : e(e), order(e.order), free(all.free), last(last), half(last < L), plain(Left && e.as_stored), grouped((free / 4 * 4 - first) / L), across(in_columns ? all.ld : L),
         step((in_columns ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (in_columns ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
   // A real triangle's rules: those of its leaves.
-  void solve_real(bool from_zero, bool reciprocal, bool backwards) {
+  // InFours: only whole fours of rows have them, the others take the terms of those by position first.
+  template<bool InFours = false> void solve_real(bool from_zero, bool reciprocal, bool backwards) {
+    const int64_t fours = order / 4 * 4;
     for (int64_t s = 0; s < order; ++s) {
       const row old = taken(s);
       row sum;
-      if (from_zero) {
+      if (InFours && s >= fours) {
+        sum = e.lower ? add_up(old, s, 0, 0, s) : add_up(add_up(old, s, 0, fours - 1, fours, -1), s, 0, fours, s - fours);
+        reciprocal = false;
+      } else if (from_zero) {
         sum = add_up<false>(row{}, s, 0, 0, s);
         each([&](int r) { sum[r] = old[r] - sum[r]; });
       } else sum = backwards ? add_up(old, s, 0, s - 1, s, -1) : add_up(old, s, 0, 0, s);
@@ -84,7 +89,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
 
   // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
   void run() {
-    constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;
+    constexpr int64_t coarse = solves && !wide && !Left ? 2 * fine : fine;
     if constexpr (solves)
       for (int64_t begin = 0, end; begin < order; begin = end) {
         end = std::min(begin + fine, order);
@@ -134,8 +139,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     each([&](int r) { r + 1 == R && half ? store_up_to(to + r * L, v[r], last) : store(to + r * (in_columns ? across : L), v[r]); });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
-  static factor<T> scaled(const factor<T>& x) {
-    const V one = broadcast(S(solves ? -1 : 1)), zero{};
+  static factor<T> scaled(const factor<T>& x, S by = solves ? -1 : 1) {
+    const V one = broadcast(by), zero{};
     factor<T> f;
     f.re = one * x.re - zero * x.im, f.im = one * x.im + zero * x.re;
     return f;
@@ -167,6 +172,12 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       if constexpr (wide) {
         to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others) : add_up(old, s, from, first, others + 1);
         if (!e.unit) divisor<T>(e(s, s)).divide(R, reinterpret_cast<T*>(to.at));
+      } else if constexpr (Left) {
+        to = add_on_the_left(old, s, begin, end);
+        if (!e.unit) {
+          const divisor<T> by(e(s, s));
+          each([&](int r) { to[r] = by(to[r]); });
+        }
       } else {
         row sum = add_up(old, s, from, first, others);
         if (others >= 0) {
@@ -186,6 +197,25 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       }
       put(s, to);
     }
+  }
+
+  // On the left side rows go in pairs, and the last few columns have orders of their own: see column_leaf.
+  row add_on_the_left(const row& old, int64_t s, int64_t begin, int64_t end) const {
+    const int64_t terms = s - begin, order = end - begin;
+    if (plain) {
+      const int64_t turned = e.lower || !e.unit || grouped == 0 ? 0 : (terms - order % 2) / 2 * 2;
+      row sum = old;
+      for (int64_t q = 0; q < turned; q += 2) sum = add_up(add_up(sum, s, begin, q + 1, 1), s, begin, q, 1);
+      return add_up(sum, s, begin, turned, terms - turned);
+    }
+    const int64_t others = terms / 2 * 2, way = e.lower ? 1 : -1, first = e.lower ? 0 : others - 1;
+    const bool last = order % 2 && s + 1 == end, straight = grouped == 0 && (last ? e.unit && !e.lower : order >= 6);
+    row sum = add_up(old, s, begin, first, straight ? others : others / 2, straight ? way : 2 * way);
+    if (!straight && others > 0) {
+      const row odd = add_up(row{}, s, begin, first + way, others / 2, 2 * way);
+      each([&](int r) { sum[r] = sum[r] + odd[r]; });
+    }
+    return others < terms ? add_up(sum, s, begin, others, 1) : sum;
   }
 
   void multiply(int64_t begin, int64_t end) {
@@ -276,8 +306,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   void give(int64_t begin, int64_t end, int64_t last) {
     const int64_t n = last - end, count = end - begin;
     const bool small = !solves && free <= small_limit && n <= small_limit;     // and at least three
-    if (Left && !small && count < depth_step) return give_few(begin, end, last);
-    if (small || n < precision<T>.nr || count < depth_step) {
+    if (Left && !small && (solves ? n == 1 : count < depth_step)) return give_few(begin, end, last);
+    if (small || (!(Left && solves) && (n < precision<T>.nr || count < depth_step))) {
       // A thin product's terms join the sum one by one, but of eight in double precision the second four by themselves.
       const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1, alone = wide && !small && count == 8 ? 4 : count;
       for (int64_t i = end; i < last; ++i) {
@@ -312,6 +342,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
           for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
         sum = parts_apart(i, begin, count, Left);
       }
+      if constexpr (!wide && Left && solves)
+        if (n % 2 && i == (e.lower ? last - 1 : end)) sum = odd_row(i, begin, count);
       if constexpr (!wide && !Left)
         if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
       const row old = taken(i);
@@ -319,20 +351,22 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       put(i, sum);
     }
   }
-  // The same for up to three rows on the left side.
+  // The same on the left side for up to three rows, or of a solution to a single one.
   void give_few(int64_t begin, int64_t end, int64_t last) {
-    const factor<T> one(T{1});
-    const int64_t count = end - begin;
+    const factor<T> one(T{1}), by(T{solves ? -1 : 1});
+    const int64_t count = end - begin, lanes = solves && !plain ? 2 : 1, way = e.lower ? 1 : -1, first = e.lower ? 0 : count - 1;
     if (plain)
-      for (int64_t q = 0; q < count; ++q) each([&](int r) { x[q][r] = one * x[q][r]; });
+      for (int64_t q = 0; q < count; ++q) each([&](int r) { x[q][r] = by * x[q][r]; });
     for (int64_t i = end; i < last; ++i) {
       const row old = taken(i);
-      row sum = old;
-      if (!plain) each([&](int r) { sum[r] = V{}; });
-      sum = e.lower ? add_up(sum, i, begin, 0, count) : add_up(sum, i, begin, count - 1, count, -1);
+      row sum = add_up<false>(plain ? old : row{}, i, begin, first, count / lanes, lanes * way);
+      if (lanes == 2) {
+        const row odd = add_up<false>(row{}, i, begin, first + way, count / 2, 2 * way);
+        each([&](int r) { sum[r] = sum[r] + odd[r]; });
+      }
       if (!plain) each([&](int r) {
         const V all = old[r] + sum[r];
-        sum[r] = _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + one * sum[r];
+        sum[r] = !solves && _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + by * sum[r];
       });
       put(i, sum);
     }
@@ -352,13 +386,30 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
 #pragma GCC unroll 1
     for (int64_t l = 0; l < count; ++l, from += way, at += way * e.along) {
       factor<T> by = e.spread(at);
-      if (spreads) [[unlikely]] by = scaled(by);
+      if (spreads) [[unlikely]] by = scaled(by, 1);
       each<Count>([&](int r) __attribute__((always_inline)) {
         const V u = by.re * (*from)[First + r], v = by.im * (*from)[First + r];
         s[r] = solves ? s[r] - u : s[r] + u, t[r] = solves ? t[r] - v : t[r] + v;
       });
     }
     each<Count>([&](int r) { sum[First + r] = subtract_add(s[r], swap_parts(t[r])); });
+  }
+  // The sums of a last row without a partner, on the left side.
+  row odd_row(int64_t i, int64_t begin, int64_t count) const requires(!wide && Left) {
+    const auto lane = [&](int64_t l, int64_t lanes) {
+      row sum{};
+      for (; l < count; l += lanes) {
+        const int64_t q = e.lower ? l : count - 1 - l;
+        const factor<T> f = scaled(e.spread(i, begin + q));
+        each([&](int r) { sum[r] = subtract_add(sum[r] + f.re * x[q][r], f.im * swap_parts(x[q][r])); });
+      }
+      return sum;
+    };
+    if (grouped > 0) return lane(0, 1);
+    row sum = lane(0, 4);
+    const row second = lane(1, 4), third = lane(2, 4), fourth = lane(3, 4);
+    each([&](int r) { sum[r] = (sum[r] + third[r]) + (second[r] + fourth[r]); });
+    return sum;
   }
   // The sum of a last value without a partner.
   V odd_row(int64_t i, int64_t begin, int64_t count, int64_t column, int64_t columns) const requires(!wide) {
@@ -406,6 +457,15 @@ template<task What, bool Left = false, class T, class Work> void by_strips_of_ro
 
 template<task What, bool Left = false, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
   by_strips_of_rows<What, Left>(e, b, [](auto& rows) { rows.run(); });
+}
+
+// Few columns on the left side: body(b) finds them as rows.
+constexpr int64_t few_columns = 32;
+template<class T, class Body> void turned_over(const triangular<T>& e, const panel<T>& b, const Body& body) {
+  alignas(16) T rows[few_columns * few_columns];
+  transpose_tile(b.free, e.order, unchanged<T>{}, b.b, b.ld, rows, b.free);
+  body(panel<T>{rows, b.free, b.free, true});
+  transpose_tile(e.order, b.free, unchanged<T>{}, rows, b.free, b.b, b.ld);
 }
 
 }  // namespace qor

@@ -62,10 +62,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
   if (transposes && columns > 0 && columns <= 32 && rest.size() > 0 && e.order <= 16) {
-    alignas(16) double rows[16 * 32];
-    transpose_tile(columns, e.order, unchanged<double>{}, b.b, b.ld, rows, columns);
-    by_strips_of_rows<task::multiply>(e, panel<double>{rows, columns, columns, true}, [](auto& strip) { strip.multiply_in_fours(); });
-    transpose_tile(e.order, columns, unchanged<double>{}, rows, columns, b.b, b.ld);
+    turned_over(e, grouped, [&](const panel<double>& rows) { by_strips_of_rows<task::multiply>(e, rows, [](auto& strip) { strip.multiply_in_fours(); }); });
   } else if (columns > 0) {
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
@@ -105,12 +102,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 // Few columns on the left side. In single precision two of them share a register.
 template<class T> __attribute__((noinline)) void left_strips(const triangular<T>& e, const panel<T>& b) {
   if constexpr (std::is_same_v<T, cdouble>) by_strips_of_rows<task::multiply, true>(e, b);
-  else {
-    alignas(16) T rows[32 * 32];
-    transpose_tile(b.free, e.order, unchanged<T>{}, b.b, b.ld, rows, b.free);
-    by_strips_of_rows<task::multiply, true>(e, panel<T>{rows, b.free, b.free, true});
-    transpose_tile(e.order, b.free, unchanged<T>{}, rows, b.free, b.b, b.ld);
-  }
+  else turned_over(e, b, [&](const panel<T>& rows) { by_strips_of_rows<task::multiply, true>(e, rows); });
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {

@@ -102,7 +102,7 @@ template<class T> void solve(const triangle<T>& e, std::vector<T>& x, int64_t li
       if (e.transposes) std::sort(rest, order.end());
       std::vector<T> product;
       for (auto k = order.begin(); k < rest; ++k) product.push_back(-(e(i, *k) * x[*k]));
-      x[i] = e.transposes ? x[i] + add_up(T{}, product, {}) : add_up(x[i], product, {});
+      x[i] = e.transposes ? x[i] + add_up(T{}, product, line % 2 ? rounds{2, 1, 4} : rounds{2, 2, 2}) : add_up(x[i], product, {});
       order.erase(order.begin(), rest);
       from_zero = reciprocal = false;
     }
@@ -219,7 +219,7 @@ TYPED_TEST(SmallTriangles, SolveInTheirOrder) {
   using T = TypeParam;
   const auto test = [](const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& lines) { compare(sides, orders, lines, T{1}, routines<T>::trsm, solve<T>); };
   test("R", up_to(is_complex<T> ? 8 : is_double<T> ? 32 : 16), {1, 2, 5, 18, 19, 37});
-  if (is_double<T>) test("L", {1, 2, 3, 4, 5, 6, 7, 8, 12, 32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
+  if (is_double<T>) test("L", up_to(16), {1, 4, 7, 18}), test("L", {32}, {1, 4, 7, 18}), test("L", up_to(32), {1, 3});
   else test("L", up_to(is_cfloat<T> ? 8 : 16), {1, 2, 5, 18, 39});
 }
 
@@ -357,7 +357,17 @@ TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProductsOnTheLeftToo) {
                 routines<T>::trmm("L", &uplo, &trans, &diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &product[at], &m);
               }
               routines<T>::trmm("L", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
-              ASSERT_TRUE(same(x, product)) << uplo << trans << diag << ' ' << m << " x " << n;
+              ASSERT_TRUE(same(x, product)) << "product " << uplo << trans << diag << ' ' << m << " x " << n;
+              auto solution = x = b;
+              const int64_t fine = is_cfloat<T> ? 8 : 16;
+              for (int64_t from = 0, to; from < m; from = to) {
+                to = std::min(from + fine, m);
+                const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
+                routines<T>::trsm("L", &uplo, &trans, &diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &solution[at], &m);
+                if (others) gemm_blocked(&trans, "N", others, n, order, -one, &e.a[trans == 'N' ? rest + at * m : at + rest * m], m, &solution[at], m, one, &solution[rest], m, 2);
+              }
+              routines<T>::trsm("L", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
+              ASSERT_TRUE(same(x, solution)) << "solution " << uplo << trans << diag << ' ' << m << " x " << n;
             }
   }
 }
