@@ -114,7 +114,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_by_factors(const In* 
   constexpr bool coprime = smallest_prime_power(N) != N;
   constexpr int A = column_length(N), B = N / A;
   half_spectrum<B, V> row[A];
-  each<A>([&](auto a) {
+  each<A>([&](auto a) INLINE_BODY {
     In y[B];
     each<B>([&](auto b) { y[b] = x[coprime ? (B * a + A * b) % N : a + A * b]; });
     real_dft<B>(y, row[a]);
