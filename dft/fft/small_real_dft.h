@@ -323,7 +323,17 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In*
     }
     each<H>([&](auto j) { x[j] = even[j] + odd[j], x[j + H] = even[j] - odd[j]; });
   } else if constexpr (smallest_prime(N) < N) detail::real_inverse_by_factors<N>(re, im, x);
-  else detail::real_inverse_by_pairs<N>(re, im, x);
+  else if constexpr (N < 29) detail::real_inverse_by_pairs<N>(re, im, x);
+  else {
+    // Forwards, where convolutions serve: of sums and differences of both parts, cosines find the real ones and sines the others.
+    V parts[N];
+    half_spectrum<N, V> X;
+    parts[0] = re[0];
+    each<N / 2>([&](auto k) { parts[k + 1] = re[k + 1] + im[k + 1], parts[N - 1 - k] = re[k + 1] - im[k + 1]; });
+    real_dft<N>(parts, X);
+    x[0] = X.c[0];
+    each<N / 2>([&](auto j) { x[j + 1] = X.c[j + 1] - X.s[j + 1], x[N - 1 - j] = X.c[j + 1] + X.s[j + 1]; });
+  }
 }
 
 }  // namespace qor

@@ -1,4 +1,5 @@
-#define FOR_MORE_REAL_GRIDS(X)
+// Four times a prime: its convolution is done once for two columns.
+#define FOR_MORE_REAL_GRIDS(X) X(31, 4) X(43, 4)
 #include "real_grid_kernels.h"
 
 template qor::real_grid<qor::cdouble> qor::find_real_grid(int64_t);
