@@ -253,7 +253,8 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   std::copy(best.radix, best.radix + best.count, radix + passes), passes += best.count;
   std::sort(radix, radix + passes);
   // First comes a large radix, but none that outgrows the registers, and an even one if it can be: all later rows are even then.
-  const auto merit = [&](int r) { return r % 2 > length % 2 || !has_kernel(r) ? 0 : r <= 16 ? r : 6; };
+  // In single precision 21 is a little quicker there than 7.
+  const auto merit = [&](int r) { return r % 2 > length % 2 || !has_kernel(r) ? 0 : r <= 16 ? r : r == 21 && lanes_per_register<T> == 2 ? 8 : 6; };
   int16_t* const first = std::max_element(radix, radix + passes, [&](int a, int b) { return merit(a) < merit(b); });
   std::rotate(radix, first, first + 1);
   return true;
