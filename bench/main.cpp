@@ -73,7 +73,8 @@ void row(const std::string& operation, const std::string& size, double seconds, 
 
 int main(int count, char** arguments) {
   using namespace qor::bench;
-  const char* filter = count > 1 && *arguments[1] ? arguments[1] : "overview";
+  const bool chosen = count > 1 && *arguments[1];
+  const char* const filter = chosen ? arguments[1] : "overview";
   const limits& l = machine();
   std::printf("This machine, one thread: %.1f / %.1f Gflop/s (single / double), %.0f GB/s from the first cache,\n"
               "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation.\n\n",
@@ -81,7 +82,7 @@ int main(int count, char** arguments) {
   std::sort(entries().begin(), entries().end(), [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
   for (const entry& e : entries())
     if (std::strstr(e.name, filter)) e.run();
-  if (count > 1 && *arguments[1]) return 0;
+  if (chosen) return 0;
   std::printf("\nIn detail, by any part of these names:");
   for (const entry& e : entries()) std::printf(" %s", e.name);
   std::puts("");

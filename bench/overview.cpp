@@ -1,4 +1,4 @@
-// What ./dev bench shows unless asked for more: each family once, in double, called as the core calls it.
+// What ./dev bench shows unless asked for more: each family, mostly in double, called as the core calls it.
 #include <cmath>
 
 #include "bench.h"

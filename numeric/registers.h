@@ -70,6 +70,9 @@ template<class V> inline V load(const void* from) {
 }
 template<class V> inline void store(void* to, const V& v) { std::memcpy(to, &v, sizeof v); }
 
+// v is made here and stays in its register: neither made or loaded again at its next use nor put off to the last one.
+template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
+
 // One value in the first lanes of a register, zeros behind it: what works on registers works on it too.
 template<class T> inline register_of<T> load_one(const T* from) {
   if constexpr (sizeof(T) == 16) return load<register_of<T>>(from);
@@ -153,6 +156,13 @@ inline f64x2 swap_parts(f64x2 v) { return _mm_shuffle_pd(v, v, 1); }
 inline f64x2 subtract_add(f64x2 a, f64x2 b) { return _mm_addsub_pd(a, b); }
 inline f32x4 conj_parts(f32x4 v) { return _mm_xor_ps(v, _mm_setr_ps(0.f, -0.f, 0.f, -0.f)); }
 inline f64x2 conj_parts(f64x2 v) { return _mm_xor_pd(v, _mm_setr_pd(0., -0.)); }
+template<class T, bool Conjugate> inline register_of<T> conj_register(register_of<T> v) {
+  if constexpr (is_complex<T> && Conjugate) return conj_parts(v);
+  else return v;
+}
+// swap_parts for a value that is needed as it was, too: the result comes in a register of its own.
+inline f32x4 swapped_copy(f32x4 v) { return (f32x4)_mm_shuffle_epi32((__m128i)v, 0xb1); }
+inline f64x2 swapped_copy(f64x2 v) { return (f64x2)_mm_shuffle_epi32((__m128i)v, 0x4e); }
 
 template<class T> struct factor {                            // one value of T, ready to multiply registers
   using V = register_of<T>;

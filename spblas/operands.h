@@ -254,7 +254,7 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
       register_of<E> v[L];
       for (int p = 0; p < L; ++p) {
         v[p] = load<register_of<E>>(from + i + (q + p) * ld);
-        asm("" : "+x"(v[p]));                 // the compiler would load each half by itself, which takes longer than turning them
+        settle(v[p]);                         // the compiler would load each half by itself, which takes longer than turning them
       }
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);

@@ -30,10 +30,7 @@ template<class T> struct repeated {                            // a complex fact
 };
 template<class A, class T> using factor_of = std::conditional_t<std::is_same_v<A, T>, factor<T>, repeated<T>>;
 
-template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) {
-  if constexpr (is_complex<T> && Form == transposition::conjugated) return conj_parts(v);
-  else return v;
-}
+template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) { return conj_register<T, Form == transposition::conjugated>(v); }
 
 // to(r, s) = from(s, r) in its form.
 template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
@@ -104,8 +101,8 @@ template<class V, joining J> struct running_sum {
 
 // A factor that will meet several registers: or it would be read again for each.
 template<class Factor> inline Factor in_registers(Factor t) {
-  if constexpr (requires { t.im; }) asm("" : "+x"(t.re), "+x"(t.im));
-  else asm("" : "+x"(t.value));
+  if constexpr (requires { t.im; }) settle(t.re), settle(t.im);
+  else settle(t.value);
   return t;
 }
 
@@ -114,8 +111,8 @@ template<class T> struct shared_values {
   using V = register_of<T>;
   V straight, crossed;
   explicit shared_values(V v) : straight(v) {
-    asm("" : "+x"(straight));                                    // or it would be loaded for each of them
-    if constexpr (is_complex<T>) crossed = (V)_mm_shuffle_epi32((__m128i)straight, sizeof(T) == 16 ? 0x4e : 0xb1);
+    settle(straight);                                            // or it would be loaded for each of them
+    if constexpr (is_complex<T>) crossed = swapped_copy(straight);
   }
   template<class Factor> friend V operator*(const Factor& t, const shared_values& v) {
     if constexpr (requires { t.im; }) return subtract_add(t.re * v.straight, t.im * v.crossed);
@@ -346,7 +343,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 4
               for (int q = 0; q < L; ++q) v[s + q] = load<V>(from + s + q * ldb);
               transpose_square<L>(v + s);
-              if constexpr (L == 1) asm("" : "+x"(v[s]));        // or it would be loaded twice
+              if constexpr (L == 1) settle(v[s]);                // or it would be loaded twice
             }
           else
             for (int s = 0; s < Steps; ++s) {

@@ -21,13 +21,6 @@ template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stri
   if (const int left = n - j; left > 0) each(column_strip{j, offset, left, is_complex<T> ? left : left == 3 ? 4 : 2});
 }
 
-namespace detail {
-template<class T, bool Conjugate> inline register_of<T> conj_register(register_of<T> v) {
-  if constexpr (is_complex<T> && Conjugate) return conj_parts(v);
-  else return v;
-}
-}  // namespace detail
-
 // One strip of op(B), depth steps k .. round_up(k) - 1 zero.
 template<class T, transposition Op>
 void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
@@ -39,7 +32,7 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
     constexpr int w = decltype(columns)::value;
     if constexpr (Op != transposition::none)
       for (; l < k; ++l)
-        for (int q = 0; q < w; q += L) store(to + l * w + q, detail::conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
+        for (int q = 0; q < w; q += L) store(to + l * w + q, conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
     else
       for (; l + L <= k; l += L)
         for (int q = 0; q < w; q += L) {
@@ -74,7 +67,7 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
   if (m <= 0 || k <= 0) return;
   const auto put = [&](T* to, V rows) {
     if constexpr (mr == 4) rows = __builtin_shuffle(rows, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
-    store(to, alpha * detail::conj_register<T, conjugate>(rows));
+    store(to, alpha * conj_register<T, conjugate>(rows));
   };
   const int64_t whole = m / mr, depth = round_up(k, depth_step);
   if constexpr (plain) {
@@ -116,7 +109,7 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
       V v{};
 #pragma GCC unroll 3
       for (int i = 0; i < rows; ++i) set_lane<T, mr>(v, i, plain ? from[i + l * lda] : from[l + i * lda]);
-      v = alpha * detail::conj_register<T, conjugate>(v);
+      v = alpha * conj_register<T, conjugate>(v);
 #pragma GCC unroll 3
       for (int i = rows; i < mr; ++i) set_lane<T, mr>(v, i, T{});         // whatever alpha made of the zeros
       store(to, v);

@@ -124,7 +124,7 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
         for (int q = 0; q < Count; q += 2) x[q] = V(_mm_loaddup_pd(reinterpret_cast<const double*>(b.at(l, q))));
 #pragma GCC unroll 8
         for (int s = 0; s < abreast; ++s) {
-          const V straight = from[s][l], crossed = V(_mm_shuffle_epi32(__m128i(straight), 0xb1));
+          const V straight = from[s][l], crossed = swapped_copy(straight);
           for (int q = 0; q < Count; q += 2) sum[s][q] += straight * x[q], sum[s][q + 1] += crossed * x[q];
         }
       } else {

@@ -13,7 +13,7 @@ namespace {
 
 // The compiler would rather load a register twice than copy it, which is slower.
 template<class V> V loaded_once(V v) {
-  asm("" : "+x"(v));
+  settle(v);
   return v;
 }
 

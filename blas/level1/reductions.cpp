@@ -82,7 +82,7 @@ template<class T> struct part_sums {
   using V = register_of<T>;
   V straight = {}, crossed = {};
   void add(V x, V y) {
-    asm("" : "+x"(y));                                 // or y is loaded twice
+    settle(y);                                         // or y is loaded twice
     straight = straight + x * y, crossed = crossed + swap_parts(x) * y;
   }
 };
@@ -114,7 +114,7 @@ template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t i
     sum = subtract_add(sum + real_twice(a) * b, Conjugate ? -crossed : crossed);
   }
   T result = lane<T, lanes_per_register<T>>(sum, 0);
-  asm("" : "+x"(result.re));                           // or the compiler keeps the sum in the memory of the result
+  settle(result.re);                                   // or the compiler keeps the sum in the memory of the result
   return result;
 }
 

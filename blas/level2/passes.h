@@ -116,8 +116,6 @@ template<class T> struct column_factor<T, true> {
   static f64x2 value_in_each_lane(const cdouble& v) { return f64x2{v.re, v.im}; }
 };
 
-// v is made here: neither made again at its next use nor put off to the last one.
-template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
 template<class V> inline void settle(parts_twice<V>& v) { settle(v.re), settle(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {

@@ -60,7 +60,7 @@ template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
   if (is_zero(beta)) {
     constexpr int L = lanes_per_register<T>;
     register_of<T> zeros = {};
-    asm("" : "+x"(zeros));                             // or the compiler calls memset, which takes longer than a small product
+    settle(zeros);                                     // or the compiler calls memset, which takes longer than a small product
     int64_t k = 0;
     for (; k + L <= n; k += L) store_rows<L>(y, k, zeros);
     for (; k < n; ++k) store_rows<1>(y, k, zeros);

@@ -64,7 +64,7 @@ template<int W, int N, class T> struct few_rows_of {
   static V times(const T& f, const V& v) {
     if constexpr (alone && !is_complex<T>) {
       V product = f * v;
-      asm("" : "+x"(product));                     // compilers would pair them in memory, and wait for that
+      settle(product);                             // compilers would pair them in memory, and wait for that
       return product;
     } else if constexpr (alone) return f * v;
     else return factor<T>(f) * v;

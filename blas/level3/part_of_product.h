@@ -37,7 +37,7 @@ void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel,
 #pragma GCC unroll 4
         for (int q = 0; q < 4; ++q) {
           V f = broadcast(number[q][l * parts]);
-          asm("" : "+x"(f));                           // or the compiler loads it again
+          settle(f);                                   // or the compiler loads it again
           sum[0][q] += first * f, sum[1][q] += next * f;
         }
       }

@@ -98,7 +98,7 @@ template<class T> struct dot_products {
 #pragma GCC unroll 4
       for (int x = 0; x < Rows; ++x) {
         V row = load(p + x * ld + l);
-        asm("" : "+x"(row));                                     // or the compiler loads it again for each product
+        settle(row);                                             // or the compiler loads it again for each product
 #pragma GCC unroll 2
         for (int y = 0; y < Columns; ++y) {
           s[y][x] += row * columns[y];

@@ -23,7 +23,7 @@ template<class T> class small_operand {
   template<class Change> void lay_out(bool plain, int64_t n, int64_t k, const T* x, int64_t ldx, const Change& change) {
     for_each_register(plain, n, k, x, ldx, [&](int64_t to, const V& v) __attribute__((always_inline)) {
       V changed = change(v);
-      asm("" : "+x"(changed));                                 // or the compiler calls a library routine, which takes longer
+      settle(changed);                                         // or the compiler calls a library routine, which takes longer
       store(at + to, changed);
     });
     finish(n, k);

@@ -2,6 +2,8 @@
 // all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that larger
 // problems are cut into. Complex products go the same way on the left side, where a row of the strip is one of B.
 #pragma once
+#include <cassert>
+
 #include "blas/gemm/small.h"
 #include "few_by_few.h"
 
@@ -51,17 +53,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   void multiply_real(bool own_last, bool backwards) {
     for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
     for (int64_t s = order - 1; s >= 0; --s) {
-      row own = x[s], sum;
-      if (!e.unit) {
-        const factor<T> f = e.spread(s, s);
-        each([&](int r) { own[r] = f * own[r]; });
-      }
-      if (own_last) {
-        each([&](int r) { sum[r] = -V{}; });
-        sum = add_up(sum, s, 0, 0, s);
-        each([&](int r) { sum[r] = sum[r] + own[r]; });
-      } else sum = backwards ? add_up(own, s, 0, s - 1, s, -1) : add_up(own, s, 0, 0, s);
-      put(s, sum);
+      const row own = own_term(s, x[s]);
+      put(s, own_last ? add_up(nothing(), s, 0, 0, s) + own : backwards ? add_up(own, s, 0, s - 1, s, -1) : add_up(own, s, 0, 0, s));
     }
   }
 
@@ -72,16 +65,10 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
     const auto ascending = [&](row sum, int64_t s, int64_t count) __attribute__((always_inline)) { return e.lower ? add_up(sum, s, 0, 0, count) : add_up(sum, s, 0, count - 1, count, -1); };
     for (int64_t s = order - 1; s >= 0; --s) {
-      row sum = x[s];
-      if (!e.unit) {
-        const factor<T> f = e.spread(s, s);
-        each([&](int r) { sum[r] = f * sum[r]; });
-      }
+      row sum = own_term(s, x[s]);
       if (s >= few) {
-        if ((s - few) % 2 == 0) each([&](int r) { sum[r] = V{} + sum[r]; });
-        sum = add_up(sum, s, 0, s - 1, s - few, -1);
-        const row others = ascending(row{}, s, few);
-        each([&](int r) { sum[r] = sum[r] + others[r]; });
+        if ((s - few) % 2 == 0) sum = row{} + sum;
+        sum = add_up(sum, s, 0, s - 1, s - few, -1) + ascending(row{}, s, few);
       } else sum = ascending(sum, s, s);
       put(s, sum);
     }
@@ -119,7 +106,32 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     V at[R];
     V& operator[](int r) { return at[r]; }
     const V& operator[](int r) const { return at[r]; }
+    __attribute__((always_inline)) row operator+(const row& other) const {
+      row sum;
+      each([&](int r) { sum[r] = at[r] + other[r]; });
+      return sum;
+    }
   };
+  static __attribute__((always_inline)) row nothing() {                // leaves every sum as it is, negative zeros too
+    row v;
+    each([&](int r) { v[r] = -V{}; });
+    return v;
+  }
+  // Row s of B times or divided by E's own element there.
+  __attribute__((always_inline)) row own_term(int64_t s, row v) const {
+    if (!e.unit) {
+      const factor<T> f = e.spread(s, s);
+      each([&](int r) { v[r] = f * v[r]; });
+    }
+    return v;
+  }
+  __attribute__((always_inline)) row divided(int64_t s, row v) const {
+    if (!e.unit) {
+      const divisor<T> by(e(s, s));
+      each([&](int r) { v[r] = by(v[r]); });
+    }
+    return v;
+  }
   const turned_triangle<T> e;
   const int64_t order, free, last;
   const bool half, plain;
@@ -173,11 +185,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
         to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others) : add_up(old, s, from, first, others + 1);
         if (!e.unit) divisor<T>(e(s, s)).divide(R, reinterpret_cast<T*>(to.at));
       } else if constexpr (Left) {
-        to = add_on_the_left(old, s, begin, end);
-        if (!e.unit) {
-          const divisor<T> by(e(s, s));
-          each([&](int r) { to[r] = by(to[r]); });
-        }
+        to = divided(s, add_on_the_left(old, s, begin, end));
       } else {
         row sum = add_up(old, s, from, first, others);
         if (others >= 0) {
@@ -189,11 +197,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
           for (int64_t q = begin; q < s - 1; ++q) last = last - e.spread(s, q) * x[q - from][R - 1];
           sum[R - 1] = last;
         }
-        if (!e.unit) {
-          const divisor<T> by(e(s, s));
-          each([&](int r) { sum[r] = by(sum[r]); });
-        }
-        to = newest = sum;
+        to = newest = divided(s, sum);
       }
       put(s, to);
     }
@@ -211,10 +215,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     const int64_t others = terms / 2 * 2, way = e.lower ? 1 : -1, first = e.lower ? 0 : others - 1;
     const bool last = order % 2 && s + 1 == end, straight = grouped == 0 && (last ? e.unit && !e.lower : order >= 6);
     row sum = add_up(old, s, begin, first, straight ? others : others / 2, straight ? way : 2 * way);
-    if (!straight && others > 0) {
-      const row odd = add_up(row{}, s, begin, first + way, others / 2, 2 * way);
-      each([&](int r) { sum[r] = sum[r] + odd[r]; });
-    }
+    if (!straight && others > 0) sum = sum + add_up(row{}, s, begin, first + way, others / 2, 2 * way);
     return others < terms ? add_up(sum, s, begin, others, 1) : sum;
   }
 
@@ -222,11 +223,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     for (int64_t s = begin; s < end; ++s) x[s - begin] = taken(s);
     for (int64_t s = end - 1; s >= begin; --s) {
       const int64_t terms = s - begin;
-      row own = x[terms];
-      if (!e.unit) {
-        const factor<T> f = e.spread(s, s);
-        each([&](int r) { own[r] = f * own[r]; });
-      }
+      const row own = own_term(s, x[terms]);
       if (Left && !wide && !plain) put(s, add_by_lanes(own, s, begin, terms, end - s));
       else if (Left && plain && (wide ? e.lower || e.unit : e.lower != e.unit)) {
         row sum = add_pairs(own, s, begin, terms, end - s);
@@ -237,13 +234,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
         }
         put(s, sum);
       } else if (Left && !plain && e.lower && e.unit) put(s, add_up(own, s, begin, 0, terms));
-      else if (!plain && e.lower) {
-        row sum;
-        each([&](int r) { sum[r] = -V{}; });                       // leaves every sum as it is
-        sum = add_up(sum, s, begin, 0, terms);
-        each([&](int r) { sum[r] = sum[r] + own[r]; });
-        put(s, sum);
-      } else put(s, add_up(own, s, begin, terms - 1, terms, -1));
+      else if (!plain && e.lower) put(s, add_up(nothing(), s, begin, 0, terms) + own);
+      else put(s, add_up(own, s, begin, terms - 1, terms, -1));
     }
   }
 
@@ -298,8 +290,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     if constexpr (most_sums < R) lanes.template operator()<R - most_sums>(sum.at + most_sums, most_sums, 2);
     for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) sum.at[r] = start.at[r], lanes.template operator()<1>(sum.at + r, r, 4);
     if (e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
-    if (own_last) each([&](int r) { sum[r] = sum[r] + own[r]; });
-    return sum;
+    return own_last ? sum + own : sum;
   }
 
   // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
@@ -323,12 +314,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
           return sum;
         };
         row sum = add(taken(i), alone);
-        if (alone < count) {
-          row rest;
-          each([&](int r) { rest[r] = -V{}; });
-          rest = add(rest, count - alone);
-          each([&](int r) { sum[r] = sum[r] + rest[r]; });
-        }
+        if (alone < count) sum = sum + add(nothing(), count - alone);
         put(i, sum);
       }
       return;
@@ -346,9 +332,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
         if (n % 2 && i == (e.lower ? last - 1 : end)) sum = odd_row(i, begin, count);
       if constexpr (!wide && !Left)
         if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
-      const row old = taken(i);
-      each([&](int r) { sum[r] = sum[r] + old[r]; });
-      put(i, sum);
+      put(i, sum + taken(i));
     }
   }
   // The same on the left side for up to three rows, or of a solution to a single one.
@@ -360,10 +344,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     for (int64_t i = end; i < last; ++i) {
       const row old = taken(i);
       row sum = add_up<false>(plain ? old : row{}, i, begin, first, count / lanes, lanes * way);
-      if (lanes == 2) {
-        const row odd = add_up<false>(row{}, i, begin, first + way, count / 2, 2 * way);
-        each([&](int r) { sum[r] = sum[r] + odd[r]; });
-      }
+      if (lanes == 2) sum = sum + add_up<false>(row{}, i, begin, first + way, count / 2, 2 * way);
       if (!plain) each([&](int r) {
         const V all = old[r] + sum[r];
         sum[r] = !solves && _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + by * sum[r];
@@ -406,10 +387,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       return sum;
     };
     if (grouped > 0) return lane(0, 1);
-    row sum = lane(0, 4);
-    const row second = lane(1, 4), third = lane(2, 4), fourth = lane(3, 4);
-    each([&](int r) { sum[r] = (sum[r] + third[r]) + (second[r] + fourth[r]); });
-    return sum;
+    const row first = lane(0, 4), second = lane(1, 4), third = lane(2, 4), fourth = lane(3, 4);
+    return (first + third) + (second + fourth);
   }
   // The sum of a last value without a partner.
   V odd_row(int64_t i, int64_t begin, int64_t count, int64_t column, int64_t columns) const requires(!wide) {
@@ -430,14 +409,16 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   }
 };
 
+// So many rows or columns of B, or orders, strips serve at most.
+constexpr int64_t most_for_strips = 32;
+
 // Of more rows, a triangle that is laid out for them repays where they fill whole strips of its leaf.
-constexpr int64_t few_complex_rows = 32;
 template<class T> int64_t whole_strips(const panel<T>& b) {
   constexpr int64_t width = 4 * lanes_per_register<T>;
-  return b.free <= few_complex_rows ? 0 : b.free / width * width;
+  return b.free <= most_for_strips ? 0 : b.free / width * width;
 }
 template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
-  return b.right && b.free <= few_complex_rows && (e.order <= 8 || (e.order <= 32 && b.free >= 4));
+  return b.right && b.free <= most_for_strips && (e.order <= 8 || (e.order <= most_for_strips && b.free >= 4));
 }
 
 // All of a B.
@@ -460,9 +441,9 @@ template<task What, bool Left = false, class T> void by_strips_of_rows(const tri
 }
 
 // Few columns on the left side: body(b) finds them as rows.
-constexpr int64_t few_columns = 32;
 template<class T, class Body> void turned_over(const triangular<T>& e, const panel<T>& b, const Body& body) {
-  alignas(16) T rows[few_columns * few_columns];
+  assert(e.order <= most_for_strips && b.free <= most_for_strips);
+  alignas(16) T rows[most_for_strips * most_for_strips];
   transpose_tile(b.free, e.order, unchanged<T>{}, b.b, b.ld, rows, b.free);
   body(panel<T>{rows, b.free, b.free, true});
   transpose_tile(e.order, b.free, unchanged<T>{}, rows, b.free, b.b, b.ld);

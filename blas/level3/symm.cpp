@@ -80,7 +80,7 @@ template<class T> class tall_product {
 #pragma GCC unroll 4
           for (int q = 0; q < 4; ++q) {
             V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
-            asm("" : "+x"(f));                                   // or the compiler loads it again
+            settle(f);                                           // or the compiler loads it again
             sum[0][q] += x * f, sum[1][q] += y * f;
           }
         }

@@ -159,7 +159,7 @@ template<> struct divisor<cdouble> {
   f64x2 operator()(f64x2 v) const {
     const cdouble q = quotient(cdouble{v[0], v[1]}, value);
     double re = q.re, im = q.im;
-    asm("" : "+x"(re), "+x"(im));                            // one load of both parts would wait for their two stores
+    settle(re), settle(im);                                  // one load of both parts would wait for their two stores
     return f64x2{re, im};
   }
   // Each part comes and goes by itself here too, and the square stays where it is.

@@ -61,7 +61,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const panel<double> grouped = b.columns({0, columns});
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
-  if (transposes && columns > 0 && columns <= 32 && rest.size() > 0 && e.order <= 16) {
+  if (transposes && columns > 0 && columns <= most_for_strips && rest.size() > 0 && e.order <= 16) {
     turned_over(e, grouped, [&](const panel<double>& rows) { by_strips_of_rows<task::multiply>(e, rows, [](auto& strip) { strip.multiply_in_fours(); }); });
   } else if (columns > 0) {
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
@@ -115,7 +115,7 @@ template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const 
       return;
     }
   } else if (few(e, b) && is_one(alpha) && e.order <= 5) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
-  else if (b.free <= 32 && is_one(alpha)) {
+  else if (b.free <= most_for_strips && is_one(alpha)) {
     const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
     return by_strips_of_rows<task::multiply>(e, b, [=](auto& rows) { rows.multiply_real(own_last, backwards); });
   }
@@ -143,7 +143,7 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && n > 4 && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
   if constexpr (is_complex<T>)
-    if (left && m > 8 && m <= 32 && n >= 4 && n <= 32 && is_one(alpha)) {
+    if (left && m > 8 && m <= most_for_strips && n >= 4 && n <= most_for_strips && is_one(alpha)) {
       const bool even = std::is_same_v<T, cfloat> && transposes && n % 4 == 0 && blocks_add_up(e, all, 8);     // suits the leaves
       if (!even) return left_strips(e, all);
     }

@@ -70,7 +70,7 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
     const bool tiny = few(e, b) && (e.unit || e.order <= 6);
-    if (!tiny && e.order <= 16 && b.free <= 32) {
+    if (!tiny && e.order <= 16 && b.free <= most_for_strips) {
       const bool backwards = !e.lower && !transposes;
       const auto groups = [](auto& rows) { rows.solve_real(true, true, false); };
       const auto others = [=](auto& rows) { rows.solve_real(false, false, backwards); };
@@ -97,7 +97,7 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     else few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
     return;
   }
-  if (!transposes && e.order <= 16 && b.free <= few_columns && (b.free < 20 || (e.order | b.free) % 4 != 0))
+  if (!transposes && e.order <= 16 && b.free <= most_for_strips && (b.free < 20 || (e.order | b.free) % 4 != 0))
     return left_strips(e, b, [](auto& rows) { rows.template solve_real<true>(true, true, false); }, [](auto& rows) { rows.solve_real(false, false, false); });
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
@@ -125,7 +125,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
   constexpr sum_order in_register{L, 1, L}, plain{};
   const bool troubled = troubles(e), blocks = !troubled && blocks_add_up(e, b, fine);
   if constexpr (std::is_same_v<T, cfloat>)
-    if (e.order > fine && b.free >= 4 && b.free <= few_columns && !troubled && (b.free < 16 || !blocks)) {
+    if (e.order > fine && b.free >= 4 && b.free <= most_for_strips && !troubled && (b.free < 16 || !blocks)) {
       const auto run = [](auto& rows) { rows.run(); };
       return left_strips(e, b, run, run);
     }
@@ -174,7 +174,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
   } else {
     if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 == 0)) return solve_few<solve_rule{}>(e, b);
-    if (b.free <= 32 && !troubled) {
+    if (b.free <= most_for_strips && !troubled) {
       const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
       return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
     }
