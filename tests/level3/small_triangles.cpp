@@ -187,27 +187,34 @@ template<class T> void multiply(const triangle<T>& e, const T& alpha, std::vecto
   }
 }
 
-// Runs a routine for all letters, orders of one leaf and several numbers of lines, against `line_by_line`.
-template<class T, class Orders, class Routine, class Line> void compare(const char* sides, const Orders& orders, const std::vector<int64_t>& counts, const T& alpha, const Routine& routine, const Line& line_by_line) {
+// body(e, lines) for the triangles of all letters and several orders, and several numbers of lines that meet them.
+template<class T, class Body> void for_all_triangles(const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& counts, const Body& body) {
   for (const char* side = sides; *side; ++side)
     for (const char uplo : {'U', 'L'})
       for (const char trans : {'N', 'T', 'C'})
         for (const char diag : {'N', 'U'})
           for (const int64_t n : orders)
             for (const int64_t lines : counts) {
-              const triangle<T> e(*side, uplo, trans, diag, n);
-              const int64_t rows = e.left ? n : lines, columns = e.left ? lines : n, along = e.left ? 1 : lines, across = e.left ? n : 1;
-              inputs in{unsigned(lines)};
-              auto b = in.vector<T>(n * lines), want = b;
-              for (int64_t l = 0; l < lines; ++l) {
-                std::vector<T> x(n);
-                for (int64_t i = 0; i < n; ++i) x[i] = b[i * along + l * across];
-                line_by_line(e, x, l, lines);
-                for (int64_t i = 0; i < n; ++i) want[i * along + l * across] = x[i];
-              }
-              routine(side, &uplo, &trans, &diag, &rows, &columns, &alpha, e.a.data(), &n, b.data(), &rows);
-              ASSERT_TRUE(same(b, want)) << *side << uplo << trans << diag << ' ' << rows << " x " << columns;
+              body(triangle<T>(*side, uplo, trans, diag, n), lines);
+              if (testing::Test::HasFatalFailure()) return;
             }
+}
+
+// Runs a routine for all letters, orders of one leaf and several numbers of lines, against `line_by_line`.
+template<class T, class Routine, class Line> void compare(const char* sides, const std::vector<int64_t>& orders, const std::vector<int64_t>& counts, const T& alpha, const Routine& routine, const Line& line_by_line) {
+  for_all_triangles<T>(sides, orders, counts, [&](const triangle<T>& e, int64_t lines) {
+    const int64_t rows = e.left ? e.n : lines, columns = e.left ? lines : e.n, along = e.left ? 1 : lines, across = e.left ? e.n : 1;
+    inputs in{unsigned(lines)};
+    auto b = in.vector<T>(e.n * lines), want = b;
+    for (int64_t l = 0; l < lines; ++l) {
+      std::vector<T> x(e.n);
+      for (int64_t i = 0; i < e.n; ++i) x[i] = b[i * along + l * across];
+      line_by_line(e, x, l, lines);
+      for (int64_t i = 0; i < e.n; ++i) want[i * along + l * across] = x[i];
+    }
+    routine(&e.side, &e.uplo, &e.trans, &e.diag, &rows, &columns, &alpha, e.a.data(), &e.n, b.data(), &rows);
+    ASSERT_TRUE(same(b, want)) << e.side << e.uplo << e.trans << e.diag << ' ' << rows << " x " << columns;
+  });
 }
 std::vector<int64_t> up_to(int64_t n) {
   std::vector<int64_t> all(n);
@@ -298,77 +305,69 @@ TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProducts) {
   using T = TypeParam;
   if constexpr (is_complex<T>) {
     const T one{1};
-    for (const char uplo : {'U', 'L'})
-      for (const char trans : {'N', 'T', 'C'})
-        for (const char diag : {'N', 'U'})
-          for (const int64_t n : {9, 11, 13, 16, 21, 32})
-            for (const int64_t m : {4, 9, 10, 11, 16, 19, 27, 600}) {
-              const triangle<T> e('R', uplo, trans, diag, n);
-              const auto place = [&](int64_t from, int64_t to) { return e.lower ? from : n - to; };        // rows count in the order of a solution
-              inputs in{unsigned(m)};
-              auto b = in.vector<T>(m * n);
-              b[m - 1 + place(2, 3) * m].im = std::numeric_limits<real_of<T>>::infinity();
-              const auto block = [&](const auto routine, std::vector<T>& x, int64_t from, int64_t to) {
-                const int64_t at = place(from, to), order = to - from;
-                routine("R", &uplo, &trans, &diag, &m, &order, &one, &e.a[at * (n + 1)], &n, &x[at * m], &m);
-              };
-              const auto give = [&](bool solves, std::vector<T>& x, int64_t from, int64_t to, int64_t last) {
-                if (to == last) return;
-                const int64_t at = place(from, to), rest = place(to, last);
-                const T* const a = &e.a[trans == 'N' ? at + rest * n : rest + at * n];
-                if (solves) gemm_blocked("N", &trans, m, last - to, to - from, -one, &x[at * m], m, a, n, one, &x[rest * m], m, 2);
-                else gemm("N", &trans, m, last - to, to - from, one, &x[at * m], m, a, n, one, &x[rest * m], m);
-              };
-              auto product = b, solution = b;
-              for (int64_t to = n, from; to > 0; to = from) from = std::max<int64_t>(to - 8, 0), give(false, product, from, to, n), block(routines<T>::trmm, product, from, to);
-              for (int64_t from = 0, to; from < n; from = to) {
-                to = std::min(from + 8, n), block(routines<T>::trsm, solution, from, to);
-                if (is_cdouble<T>) give(true, solution, from, to, n);
-                else if (from % 16 == 0) give(true, solution, from, to, std::min(from + 16, n));
-                else give(true, solution, from - 8, to, n);
-              }
-              auto x = b;
-              routines<T>::trmm("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
-              ASSERT_TRUE(same(x, product)) << "product " << uplo << trans << diag << ' ' << m << " x " << n;
-              x = b;
-              routines<T>::trsm("R", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
-              ASSERT_TRUE(same(x, solution)) << "solution " << uplo << trans << diag << ' ' << m << " x " << n;
-            }
+    for_all_triangles<T>("R", {9, 11, 13, 16, 21, 32}, {4, 9, 10, 11, 16, 19, 27, 600}, [&](const triangle<T>& e, int64_t m) {
+      const int64_t n = e.n;
+      const auto place = [&](int64_t from, int64_t to) { return e.lower ? from : n - to; };        // rows count in the order of a solution
+      inputs in{unsigned(m)};
+      auto b = in.vector<T>(m * n);
+      b[m - 1 + place(2, 3) * m].im = std::numeric_limits<real_of<T>>::infinity();
+      const auto block = [&](const auto routine, std::vector<T>& x, int64_t from, int64_t to) {
+        const int64_t at = place(from, to), order = to - from;
+        routine("R", &e.uplo, &e.trans, &e.diag, &m, &order, &one, &e.a[at * (n + 1)], &n, &x[at * m], &m);
+      };
+      const auto give = [&](bool solves, std::vector<T>& x, int64_t from, int64_t to, int64_t last) {
+        if (to == last) return;
+        const int64_t at = place(from, to), rest = place(to, last);
+        const T* const a = &e.a[e.trans == 'N' ? at + rest * n : rest + at * n];
+        if (solves) gemm_blocked("N", &e.trans, m, last - to, to - from, -one, &x[at * m], m, a, n, one, &x[rest * m], m, 2);
+        else gemm("N", &e.trans, m, last - to, to - from, one, &x[at * m], m, a, n, one, &x[rest * m], m);
+      };
+      auto product = b, solution = b;
+      for (int64_t to = n, from; to > 0; to = from) from = std::max<int64_t>(to - 8, 0), give(false, product, from, to, n), block(routines<T>::trmm, product, from, to);
+      for (int64_t from = 0, to; from < n; from = to) {
+        to = std::min(from + 8, n), block(routines<T>::trsm, solution, from, to);
+        if (is_cdouble<T>) give(true, solution, from, to, n);
+        else if (from % 16 == 0) give(true, solution, from, to, std::min(from + 16, n));
+        else give(true, solution, from - 8, to, n);
+      }
+      auto x = b;
+      routines<T>::trmm("R", &e.uplo, &e.trans, &e.diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
+      ASSERT_TRUE(same(x, product)) << "product " << e.uplo << e.trans << e.diag << ' ' << m << " x " << n;
+      x = b;
+      routines<T>::trsm("R", &e.uplo, &e.trans, &e.diag, &m, &n, &one, e.a.data(), &n, x.data(), &m);
+      ASSERT_TRUE(same(x, solution)) << "solution " << e.uplo << e.trans << e.diag << ' ' << m << " x " << n;
+    });
   }
 }
 TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProductsOnTheLeftToo) {
   using T = TypeParam;
   if constexpr (is_complex<T>) {
     const T one{1};
-    for (const char uplo : {'U', 'L'})
-      for (const char trans : {'N', 'T', 'C'})
-        for (const char diag : {'N', 'U'})
-          for (const int64_t m : {9, 11, 13, 16, 21, 32})
-            for (const int64_t n : {4, 9, 11, 13, 22, 27, 50}) {
-              triangle<T> e('L', uplo, trans, diag, m);
-              if (m == 13) e.a[uplo == 'U' ? (m - 1) * m : m - 1].im = std::numeric_limits<real_of<T>>::infinity();
-              inputs in{unsigned(n)};
-              const auto b = in.vector<T>(m * n);
-              auto product = b, x = b;
-              for (int64_t to = m, from; to > 0; to = from) {
-                from = std::max<int64_t>(to - 8, 0);
-                const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
-                if (others) gemm(&trans, "N", others, n, order, one, &e.a[trans == 'N' ? rest + at * m : at + rest * m], m, &product[at], m, one, &product[rest], m);
-                routines<T>::trmm("L", &uplo, &trans, &diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &product[at], &m);
-              }
-              routines<T>::trmm("L", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
-              ASSERT_TRUE(same(x, product)) << "product " << uplo << trans << diag << ' ' << m << " x " << n;
-              auto solution = x = b;
-              const int64_t fine = is_cfloat<T> ? 8 : 16;
-              for (int64_t from = 0, to; from < m; from = to) {
-                to = std::min(from + fine, m);
-                const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
-                routines<T>::trsm("L", &uplo, &trans, &diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &solution[at], &m);
-                if (others) gemm_blocked(&trans, "N", others, n, order, -one, &e.a[trans == 'N' ? rest + at * m : at + rest * m], m, &solution[at], m, one, &solution[rest], m, 2);
-              }
-              routines<T>::trsm("L", &uplo, &trans, &diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
-              ASSERT_TRUE(same(x, solution)) << "solution " << uplo << trans << diag << ' ' << m << " x " << n;
-            }
+    for_all_triangles<T>("L", {9, 11, 13, 16, 21, 32}, {4, 9, 11, 13, 22, 27, 50}, [&](triangle<T> e, int64_t n) {
+      const int64_t m = e.n;
+      if (m == 13) e.a[e.uplo == 'U' ? (m - 1) * m : m - 1].im = std::numeric_limits<real_of<T>>::infinity();
+      inputs in{unsigned(n)};
+      const auto b = in.vector<T>(m * n);
+      auto product = b, x = b;
+      for (int64_t to = m, from; to > 0; to = from) {
+        from = std::max<int64_t>(to - 8, 0);
+        const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
+        if (others) gemm(&e.trans, "N", others, n, order, one, &e.a[e.trans == 'N' ? rest + at * m : at + rest * m], m, &product[at], m, one, &product[rest], m);
+        routines<T>::trmm("L", &e.uplo, &e.trans, &e.diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &product[at], &m);
+      }
+      routines<T>::trmm("L", &e.uplo, &e.trans, &e.diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
+      ASSERT_TRUE(same(x, product)) << "product " << e.uplo << e.trans << e.diag << ' ' << m << " x " << n;
+      auto solution = x = b;
+      const int64_t fine = is_cfloat<T> ? 8 : 16;
+      for (int64_t from = 0, to; from < m; from = to) {
+        to = std::min(from + fine, m);
+        const int64_t order = to - from, others = m - to, at = e.lower ? from : others, rest = e.lower ? to : 0;
+        routines<T>::trsm("L", &e.uplo, &e.trans, &e.diag, &order, &n, &one, &e.a[at * (m + 1)], &m, &solution[at], &m);
+        if (others) gemm_blocked(&e.trans, "N", others, n, order, -one, &e.a[e.trans == 'N' ? rest + at * m : at + rest * m], m, &solution[at], m, one, &solution[rest], m, 2);
+      }
+      routines<T>::trsm("L", &e.uplo, &e.trans, &e.diag, &m, &n, &one, e.a.data(), &m, x.data(), &m);
+      ASSERT_TRUE(same(x, solution)) << "solution " << e.uplo << e.trans << e.diag << ' ' << m << " x " << n;
+    });
   }
 }
 
