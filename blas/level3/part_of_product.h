@@ -15,40 +15,86 @@ template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
 
 enum class part { lower, square };
 
+// The columns that a long sum goes on with: asked for line by line while what lies before them is added up.
+template<class T> class columns_ahead {
+ public:
+  columns_ahead(int64_t count, int64_t depth, const T* a, int64_t lda, const T* b, int64_t ldb)
+      : bytes(depth * sizeof(T)), count(count), left(count), at{line_of(a + depth), lda * int64_t(sizeof(T))}, other{line_of(b + depth), ldb * int64_t(sizeof(T))} {}
+  void ask() {
+    __builtin_prefetch(at.column + done);
+    if ((done += 64) < bytes) return;
+    done = 0, at.column += at.step;
+    if (--left == 0) left = count, at.column -= count * at.step, std::swap(at, other);
+  }
+
+ private:
+  struct columns { const char* column; int64_t step; };
+  static const char* line_of(const T* x) { return reinterpret_cast<const char*>(x); }
+  int64_t bytes, count, left, done = 0;
+  columns at, other;
+};
+
 // Whole strips of a packed A meet the columns of a plain B where they lie: packing those, too, repays only for wide products.
-// Floats need it, because no load spreads one over a register.
+// Single precision takes two numbers of B at once, as a complex one has them; real columns are packed for it.
 template<class T> bool meets_in_place(transposition tb, int64_t n) {
-  return sizeof(real_of<T>) == 8 && tb == transposition::none && n % 4 == 0 && n <= 32;
+  return tb == transposition::none && n % (std::is_same_v<T, float> ? 8 : 4) == 0 && n <= 32;
 }
+#define PAIR_OF_NUMBERS(i) "movddup %[b" #i "], %[x]\n movaps %[x], %[y]\n mulps %[a], %[x]\n mulps %[c], %[y]\n addps %[x], %[s" #i "]\n addps %[y], %[t" #i "]\n"
+inline void pair_step(const f32x4& a, const float* b0, const float* b1, const float* b2, const float* b3, detail::tile_sums<f32x4>& sum) {
+  f32x4 e = a, c, x, y;
+  asm("pshufd $0xb1, %[a], %[c]\n" PAIR_OF_NUMBERS(0) PAIR_OF_NUMBERS(1) PAIR_OF_NUMBERS(2)
+      "movddup %[b3], %[x]\n mulps %[x], %[a]\n mulps %[x], %[c]\n addps %[a], %[s3]\n addps %[c], %[t3]"
+      : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),
+        [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [a] "+x"(e), [c] "=&x"(c), [x] "=&x"(x), [y] "=&x"(y)
+      : [b0] "m"(*(const double*)b0), [b1] "m"(*(const double*)b1), [b2] "m"(*(const double*)b2), [b3] "m"(*(const double*)b3));
+}
+#undef PAIR_OF_NUMBERS
 template<class T>
-void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool add, T* tile, int64_t ld) {
+void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool add, T* tile, int64_t ld,
+                          columns_ahead<T>& ahead) {
   using R = real_of<T>;
   using V = register_of<T>;
-  constexpr int L = precision<T>.mr, parts = detail::parts<T>, columns = 4 / parts;
+  constexpr bool pairs = sizeof(R) == 4, real_pairs = std::is_same_v<T, float>;
+  constexpr int L = precision<T>.mr, parts = detail::parts<T>, columns = (pairs ? 8 : 4) / parts, strips = pairs ? 1 : 2, rows = strips * L;
+  constexpr int step = real_pairs ? L : parts, groups = real_pairs || std::is_same_v<T, cdouble> ? 2 : 4;     // of numbers that lie together
   for (int64_t j = 0; j < n; j += columns)
-    for (int64_t i = wanted == part::lower ? j / (2 * L) * (2 * L) : 0; i < n; i += 2 * L) {
-      const V *const x = reinterpret_cast<const V*>(panel + i / L * stride), *const y = reinterpret_cast<const V*>(panel + (i / L + 1) * stride);
-      const R* number[4];
-      for (int q = 0; q < 4; ++q) number[q] = reinterpret_cast<const R*>(b + (j + q / parts) * ldb) + q % parts;
-      V sum[2][4] = {};
-#pragma GCC unroll 4
-      for (int64_t l = 0; l < depth; ++l) {
-        const V first = x[l], next = y[l];
-#pragma GCC unroll 4
-        for (int q = 0; q < 4; ++q) {
-          V f = broadcast(number[q][l * parts]);
-          settle(f);                                   // or the compiler loads it again
-          sum[0][q] += first * f, sum[1][q] += next * f;
+    for (int64_t i = wanted == part::lower ? j / rows * rows : 0; i < n; i += rows) {
+      const V *x = reinterpret_cast<const V*>(panel + i / L * stride), *y = reinterpret_cast<const V*>(panel + (i / L + strips - 1) * stride);
+      const R* number[groups];
+      for (int g = 0; g < groups; ++g) number[g] = reinterpret_cast<const R*>(b + (j / (real_pairs ? L : 1) + g) * ldb);
+      detail::tile_sums<V> sums;
+      const auto steps = [&](auto some) __attribute__((always_inline)) {
+        constexpr int count = decltype(some)::value, at[] = {0, groups == 4 ? 0 : real_pairs ? 2 : 1};
+#pragma GCC unroll 8
+        for (int l = 0; l < count; ++l) {
+          const auto b = [&](int q) { return number[q * groups / 4] + at[q % (4 / groups)] + l * step; };
+          if constexpr (pairs) pair_step(x[l], b(0), b(1), b(2), b(3), sums);
+          else detail::tile_step(x[l], y[l], b(0), b(1), b(2), b(3), sums);
         }
+        x += count, y += count;
+        for (const R*& from : number) from += count * step;
+      };
+      int64_t l = depth;
+      for (; l >= 8; l -= 8) {
+        steps(std::integral_constant<int, 8>());
+        for (int q = 0; q < 2 / parts; ++q) ahead.ask();
       }
+      for (; l > 0; --l) steps(std::integral_constant<int, 1>());
+      const V sum[2][4] = {{sums.s0, sums.s1, sums.s2, sums.s3}, {sums.t0, sums.t1, sums.t2, sums.t3}};
+      const auto put = [&](int64_t row, int64_t column, const V& all) {
+        T* const to = tile + row + column * ld;
+        store(to, add ? all + load<V>(to) : all);
+      };
 #pragma GCC unroll 4
-      for (int q = 0; q < columns; ++q)
-#pragma GCC unroll 2
-        for (int r = 0; r < 2; ++r) {
-          T* const to = tile + i + r * L + (j + q) * ld;
-          const V all = detail::column_of<T>(sum[r][q * parts], sum[r][(q + 1) * parts - 1]);
-          store(to, add ? all + load<V>(to) : all);
-        }
+      for (int q = 0; q < 4; ++q) {
+        const V &s = sum[0][q], &t = sum[1][q];
+        if constexpr (real_pairs) {                     // rows and columns lie in the order 0, 2, 1, 3
+          const int64_t column = j + q / 2 * L + q % 2;
+          put(i, column, _mm_shuffle_ps(s, t, 0x88)), put(i, column + 2, _mm_shuffle_ps(t, s, 0xdd));
+        } else if constexpr (pairs) put(i, j + q, subtract_add(V{s[0], t[0], s[2], t[2]}, V{s[1], t[1], s[3], t[3]}));
+        else if (q % parts == 0)
+          for (int r = 0; r < 2; ++r) put(i + r * L, j + q / parts, detail::column_of<T>(sum[r][q], sum[r][q + parts - 1]));
+      }
     }
 }
 
@@ -57,7 +103,7 @@ void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel,
 // room: room_for_part(n, k) elements on 16 bytes.
 template<class T> int64_t room_for_part(int64_t n, int64_t k) {
   const int64_t depth = round_up(depth_of_product<T>(n, k), depth_step);
-  return (round_up(n, precision<T>.mr) + 64 / sizeof(T)) * depth;
+  return (round_up(n, precision<T>.mr) + std::max<int64_t>(64 / sizeof(T), std::is_same_v<T, float> && n <= 32 ? n : 0)) * depth;
 }
 template<class T>
 void part_of_product(part wanted, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
@@ -73,7 +119,12 @@ void part_of_product(part wanted, transposition ta, transposition tb, int64_t n,
     else if (ta == transposed) pack_a<T, transposed>(n, depth, a + l, lda, room, stride, by);
     else pack_a<T, conjugated>(n, depth, a + l, lda, room, stride, by);
     if (meets_in_place<T>(tb, n)) {
-      strips_times_columns(wanted, n, depth, room, stride, b + l, ldb, l > 0, tile, ld);
+      columns_ahead<T> ahead(n, depth, a + l, lda, b + l, ldb);
+      if constexpr (std::is_same_v<T, float>) {
+        float* const columns = room + n / mr * stride;
+        pack_a<T, transposed>(n, depth, b + l, ldb, columns, stride, unscaled());
+        strips_times_columns(wanted, n, depth, room, stride, columns, stride, l > 0, tile, ld, ahead);
+      } else strips_times_columns(wanted, n, depth, room, stride, b + l, ldb, l > 0, tile, ld, ahead);
       continue;
     }
     T* const scratch = room + round_up(n, mr) / mr * stride;
