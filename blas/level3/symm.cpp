@@ -61,38 +61,46 @@ template<class T> class tall_product {
   }
   // C := alpha B S or, if it `adds`, C + alpha B S; returns the number of rows done. Real numbers know no alpha but 1.
   int64_t run(int64_t m, const T& alpha, const T* b, int64_t ldb, T* c, int64_t ldc, bool adds) const {
-    constexpr int64_t ahead = 512 / sizeof(T);                   // more columns than the processor would follow by itself
+    constexpr int64_t line = 64 / sizeof(T), ahead = 8 * line;   // more columns than the processor would follow by itself
     const factor<T> by(alpha);
-    V scaled[is_complex<T> ? 2 * most : 1];
+    // A cache line of each column of B is brought together to be scaled, or where columns would drive each other from the cache.
+    const bool apart = !is_complex<T> && ldb * sizeof(T) % 1024 != 0;
+    alignas(16) T rows[most * line];
     int64_t i = 0;
-    for (; i + 2 * L + small_limit < m; i += 2 * L) {
-      if constexpr (is_complex<T>)
-        for (int64_t l = 0; l < order; ++l) scaled[2 * l] = by * load<V>(b + i + l * ldb), scaled[2 * l + 1] = by * load<V>(b + i + L + l * ldb);
+    for (; i + line + small_limit < m; i += line) {
+      for (int64_t l = 0; l < order && !apart; ++l)
+#pragma GCC unroll 4
+        for (int64_t r = 0; r < line; r += L) {
+          const V x = load<V>(b + i + r + l * ldb);
+          store(rows + l * line + r, is_complex<T> ? by * x : x);
+        }
       for (int64_t j = 0; j < order; j += columns) {
         for (int64_t q = j; q < std::min(j + columns, order); ++q) __builtin_prefetch(b + i + ahead + q * ldb), __builtin_prefetch(c + i + ahead + q * ldc, 1);
-        V sum[2][4] = {};
-        const R* number = numbers + j * order * parts * copies;
-        const T* from = is_complex<T> ? reinterpret_cast<const T*>(scaled) : b + i;
-        const int64_t step = is_complex<T> ? 2 * L : ldb;
+        for (int64_t first = 0; first < line; first += 2 * L) {
+          V sum[2][4] = {};
+          const R* number = numbers + j * order * parts * copies;
+          const T* from = (apart ? b + i : rows) + first;
+          const int64_t step = apart ? ldb : line;
 #pragma GCC unroll 4
-        for (int64_t l = 0; l < order; ++l, from += step, number += 4 * copies) {
-          const V x = load<V>(from), y = load<V>(from + L);
+          for (int64_t l = 0; l < order; ++l, from += step, number += 4 * copies) {
+            const V x = load<V>(from), y = load<V>(from + L);
 #pragma GCC unroll 4
-          for (int q = 0; q < 4; ++q) {
-            V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
-            settle(f);                                           // or the compiler loads it again
-            sum[0][q] += x * f, sum[1][q] += y * f;
+            for (int q = 0; q < 4; ++q) {
+              V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
+              settle(f);                                         // or the compiler loads it again
+              sum[0][q] += x * f, sum[1][q] += y * f;
+            }
           }
-        }
-        T* to = c + i + j * ldc;
+          T* to = c + i + first + j * ldc;
 #pragma GCC unroll 4
-        for (int q = 0; q < columns; ++q, to += ldc) {
-          if (j + q == order) break;
+          for (int q = 0; q < columns; ++q, to += ldc) {
+            if (j + q == order) break;
 #pragma GCC unroll 2
-          for (int r = 0; r < 2; ++r) {
-            V all = sum[r][q * parts];
-            if constexpr (is_complex<T>) all = subtract_add(all, swap_parts(sum[r][q * parts + 1]));
-            store(to + r * L, adds ? all + load<V>(to + r * L) : all);
+            for (int r = 0; r < 2; ++r) {
+              V all = sum[r][q * parts];
+              if constexpr (is_complex<T>) all = subtract_add(all, swap_parts(sum[r][q * parts + 1]));
+              store(to + r * L, adds ? all + load<V>(to + r * L) : all);
+            }
           }
         }
       }
