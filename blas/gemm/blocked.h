@@ -75,10 +75,10 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
   return used <= int64_t(sizeof room.bytes);
 }
 
-// Few columns meet whole strips of a plain A where it lies: too large for the caches, it comes fastest by whole columns.
-// The sums are those of the tile kernel.
+// Few columns meet whole strips of a plain A where it lies: copying it would take a quarter of the time, and from memory it
+// comes fastest by whole columns. The sums are those of the tile kernel.
 template<class T> bool few_columns(const gemm_problem<T>& p) {
-  return is_one(*p.alpha) && p.n * parts<T> <= 12 && p.m > 64 && p.k >= 32 && p.m * p.k * int64_t(sizeof(T)) > 2 << 20;
+  return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32;
 }
 template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   using R = real_of<T>;

@@ -25,36 +25,42 @@ template<class R> struct column_products {
         const R* const next = ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;      // at last where the next columns begin
         for (int l = 0; l < depth; ++l) __builtin_prefetch(next + l * ldx);
       }
-      tiles(depth, count, x + r, ldx, sums + r, lds);
+      tiles(depth, count, x + r, ldx, sums + r, lds, L);
     }
+    if (r + L <= rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0), r += L;
     if (const int left = rows - r; left > 0) {
-      alignas(16) R last[steps][2 * L] = {}, last_sums[most][2 * L] = {};
+      alignas(16) R last[steps][L] = {}, last_sums[most][L] = {};
       for (int l = 0; l < depth; ++l) std::copy_n(x + r + l * ldx, left, last[l]);
       for (int i = 0; i < count; ++i) std::copy_n(sums + r + i * lds, left, last_sums[i]);
-      tiles(depth, count, last[0], 2 * L, last_sums[0], 2 * L);
+      tiles(depth, count, last[0], L, last_sums[0], L, 0);
       for (int i = 0; i < count; ++i) std::copy_n(last_sums[i], left, sums + r + i * lds);
     }
   }
 
  private:
-  template<int Count> void tile(int i, int depth, const R* x, int64_t ldx, R* to, int64_t lds) const {
+  // Two registers of rows, `next` apart: 0 if there is but one, which is then taken twice.
+  template<int Count> void tile(int i, int depth, const R* x, int64_t ldx, R* to, int64_t lds, int64_t next) const {
     V s[Count], t[Count];
 #pragma GCC unroll 6
-    for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + L);
+    for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + next);
     const R* b = number[0] + i * twice;
-#pragma GCC unroll 4
-    for (int l = 0; l < depth; ++l, x += ldx, b += most * twice) {
+    const auto step = [&] __attribute__((always_inline)) {
       asm("" : "+r"(x));                                         // or the compiler keeps a pointer for every column
-      const V e = load<V>(x), f = load<V>(x + L);
+      const V e = load<V>(x), f = load<V>(x + next);
 #pragma GCC unroll 6
-      for (int q = 0; q < Count; ++q) detail::tile_part(e, f, b + q * twice, s[q], t[q]);
-    }
+      for (int q = 0; q < Count - 1; ++q) detail::tile_part(e, f, b + q * twice, s[q], t[q]);
+      detail::last_tile_part(e, f, b + (Count - 1) * twice, s[Count - 1], t[Count - 1]);
+      x += ldx, b += most * twice;
+    };
+    int l = 0;
+    for (; l + 4 <= depth; l += 4) step(), step(), step(), step();
+    for (; l < depth; ++l) step();
 #pragma GCC unroll 6
-    for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + L, t[q]);
+    for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + next, t[q]);
   }
-  void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
+  void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds, int64_t next) const {
     int i = 0;
-    const auto some = [&]<int Count>() { tile<Count>(i, depth, x, ldx, sums + i * lds, lds), i += Count; };
+    const auto some = [&]<int Count>() { tile<Count>(i, depth, x, ldx, sums + i * lds, lds, next), i += Count; };
     while (count - i > 6) some.template operator()<4>();
     switch (count - i) {
       case 1: return some.template operator()<1>();

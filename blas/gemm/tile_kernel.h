@@ -72,12 +72,17 @@ TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES)
 TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES)
 TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT)
 
-// One number's share of such a step, for tiles of other widths.
+// One number's share of such a step, for tiles of other widths. The last one may use up the values of A.
 #define TILE_PART(V, p)                                                                                                       \
   inline void tile_part(const V& a, const V& next, const void* b, V& s, V& t) {                                               \
     V x, y;                                                                                                                   \
     asm("movddup %[b], %[x]\n movap" p " %[x], %[y]\n mulp" p " %[a], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s]\n addp" p " %[y], %[t]" \
         : [s] "+x"(s), [t] "+x"(t), [x] "=&x"(x), [y] "=&x"(y) : [a] "x"(a), [f] "x"(next), [b] "m"(*(const double*)b));       \
+  }                                                                                                                           \
+  inline void last_tile_part(V a, V next, const void* b, V& s, V& t) {                                                        \
+    V x;                                                                                                                      \
+    asm("movddup %[b], %[x]\n mulp" p " %[x], %[a]\n mulp" p " %[x], %[f]\n addp" p " %[a], %[s]\n addp" p " %[f], %[t]"         \
+        : [s] "+x"(s), [t] "+x"(t), [x] "=&x"(x), [a] "+x"(a), [f] "+x"(next) : [b] "m"(*(const double*)b));                   \
   }
 TILE_PART(f64x2, "d")
 TILE_PART(f32x4, "s")

@@ -64,6 +64,7 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       ASSERT_TRUE(multiplies(unscaled));
       ASSERT_TRUE(multiplies(product<T>(in, 'T', t, 1033, thin, 263, T{1}, in.next<T>())));
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
+      for (int64_t rows = 64; rows < 72; ++rows) ASSERT_TRUE(multiplies(product<T>(in, 'N', t, rows, thin, 45, T{1}, T{1})));
     }
 }
 
