@@ -1,5 +1,7 @@
 // Aligned blocks for work buffers and records.
+#include <algorithm>
 #include <atomic>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <malloc.h>
@@ -16,16 +18,22 @@ std::atomic<int64_t> requests, in_use, failing_request;
 // Work buffers come and go with every call. Their pages stay, or each call would pay for them anew.
 [[maybe_unused]] const bool keeps_pages = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 128 << 20);
 
+// Before each block stands the address that malloc gave. Aligned requests of the standard library would pass by blocks just freed:
+// they ask for room to spare, which the edges they cut off no longer give back.
+void*& given(void* block) { return static_cast<void**>(block)[-1]; }
+
 void* aligned_block(int64_t bytes, int32_t alignment) {
   const int64_t request = ++requests;
   if (request == failing_request.load(std::memory_order_relaxed) || bytes < 0) return nullptr;
-  void* block;
   // From 32 MB on every block is mapped anew; in huge pages its first use costs a seventh.
   constexpr std::size_t huge_page = 2 << 20;
-  const bool huge = std::size_t(bytes) >= 16 * huge_page;
-  const std::size_t least = huge ? huge_page : sizeof(void*), wanted = std::size_t(alignment);
-  if (posix_memalign(&block, wanted < least ? least : wanted, bytes ? bytes : 1)) return nullptr;
-  if (huge) madvise(block, std::size_t(bytes) / huge_page * huge_page, MADV_HUGEPAGE);
+  const std::size_t size = std::size_t(bytes), least = size >= 16 * huge_page ? huge_page : alignof(std::max_align_t);
+  const std::size_t edge = std::max(least, std::size_t(alignment));
+  void* const raw = std::malloc(size + edge + sizeof(void*));
+  if (!raw) return nullptr;
+  void* const block = reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(raw) + sizeof(void*) + edge - 1) & -edge);
+  given(block) = raw;
+  if (least == huge_page) madvise(block, size / huge_page * huge_page, MADV_HUGEPAGE);
   ++in_use;
   return block;
 }
@@ -33,7 +41,7 @@ void* aligned_block(int64_t bytes, int32_t alignment) {
 void release(void* block) {
   if (!block) return;
   --in_use;
-  std::free(block);
+  std::free(given(block));
 }
 
 }  // namespace

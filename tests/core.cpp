@@ -32,6 +32,20 @@ TEST(Core, AllocatesAlignedBlocksAndFailsTheOneThatATestNames) {
   }
 }
 
+#ifndef __SANITIZE_ADDRESS__                          // which keeps freed blocks apart
+TEST(Core, TakesFreedBlocksAgain) {
+  for (const int64_t bytes : {300'000, 2'560'000}) {
+    void* const first = qor_serv_allocate(bytes, 128);
+    qor_serv_deallocate(first);
+    for (int i = 0; i < 20; ++i) {
+      void* const again = qor_serv_allocate(bytes, 128);
+      EXPECT_EQ(again, first) << bytes << " bytes, call " << i;
+      qor_serv_deallocate(again);
+    }
+  }
+}
+#endif
+
 TEST(Core, ReportsNameTheRoutine) {
   int value;
   qor_test_last_warning();
