@@ -1,6 +1,6 @@
 // Some neighbouring values as one: what is written for a single value works for them.
 #pragma once
-#include "registers.h"
+#include "divisor.h"
 
 namespace qor {
 
@@ -54,23 +54,19 @@ template<class A, class B> struct pair_sum {
 template<class T> inline pair_sum<multiple<T>, multiple<T>> operator+(const multiple<T>& a, const multiple<T>& b) { return {a, b}; }
 
 // x / d, value by value.
+template<class T, int W> inline neighbours<T, W> operator/(const neighbours<T, W>& x, const divisor<T>& by) {
+  return neighbours<T, W>::each([&](int i) { return by(x.part[i]); });
+}
 template<quotient_by By = quotient_by::two_divisions, class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>& x, const T& d) {
+  const divisor<T> by(d);
   return neighbours<T, W>::each([&](int i) {
-    if constexpr (!is_complex<T>) return x.part[i] / broadcast(d);
-    else if constexpr (std::is_same_v<T, cfloat> && By == quotient_by::two_divisions) {      // a value fills a register of doubles
-      const double re = d.re, im = d.im;
-      const f64x2 square = broadcast(re * re + im * im), straight = broadcast(re), crossed{im, -im};
-      const auto divided = [&](f32x4 v) {
-        const f64x2 w = _mm_cvtps_pd(v);
-        return (f32x4)_mm_cvtpd_ps((w * straight + swap_parts(w) * crossed) / square);
-      };
-      return (f32x4)_mm_movelh_ps(divided(x.part[i]), divided(upper_half(x.part[i])));
-    } else {
+    if constexpr (By == quotient_by::one_reciprocal) {
       constexpr int L = lanes_per_register<T>;
       register_of<T> v;
       for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, quotient<By>(lane<T, L>(x.part[i], q), d));
       return v;
-    }
+    } else if constexpr (std::is_same_v<T, cfloat>) return by.once(x.part[i]);
+    else return by(x.part[i]);
   });
 }
 

@@ -125,63 +125,6 @@ template<class T, int64_t limit> struct leaf_triangle {
   }
 };
 
-// Divides registers as quotient() does single values. Complex divisors are squared once.
-template<class T> struct divisor {
-  T value;
-  explicit divisor(T d) : value(d) {}
-  register_of<T> operator()(register_of<T> v) const { return v / broadcast(value); }
-};
-// In single precision a value fills a register of doubles, and two products with reciprocals that are a little too small
-// and too large come sooner than a quotient: it lies between them, and nearly always all three are rounded to the same.
-template<> struct divisor<cfloat> {
-  cfloat value;
-  f64x2 straight, crossed, square, low, high;
-  explicit divisor(cfloat d) : value(d) {
-    const double re = d.re, im = d.im, size = re * re + im * im, reciprocal = 1 / size;
-    straight = broadcast(re), crossed = f64x2{im, -im}, square = broadcast(size);
-    low = broadcast(reciprocal * (1 - 0x1p-51)), high = broadcast(reciprocal * (1 + 0x1p-51));
-  }
-  f32x4 operator()(f32x4 v) const {
-    const auto numerators = [&](f32x4 v) {
-      const f64x2 w = _mm_cvtps_pd(v);
-      return w * straight + swap_parts(w) * crossed;
-    };
-    const auto rounded = [](f64x2 first, f64x2 second) { return f32x4(_mm_movelh_ps(_mm_cvtpd_ps(first), _mm_cvtpd_ps(second))); };
-    const f64x2 first = numerators(v), second = numerators(upper_half(v));
-    const f32x4 quotients = rounded(first * low, second * low);
-    if (_mm_movemask_ps(quotients == rounded(first * high, second * high)) == 15) [[likely]] return quotients;
-    return rounded(first / square, second / square);
-  }
-};
-template<> struct divisor<cdouble> {
-  cdouble value;
-  explicit divisor(cdouble d) : value(d) {}
-  f64x2 operator()(f64x2 v) const {
-    const cdouble q = quotient(cdouble{v[0], v[1]}, value);
-    double re = q.re, im = q.im;
-    settle(re), settle(im);                                  // one load of both parts would wait for their two stores
-    return f64x2{re, im};
-  }
-  // Each part comes and goes by itself here too, and the square stays where it is.
-  void divide(int64_t n, cdouble* x) const {
-    const auto alone = [] { asm volatile("" : : : "memory"); };
-    const long double re = value.re, im = value.im, square = re * re + im * im;
-#pragma GCC unroll 1
-    for (; n > 0; --n, ++x) {
-      const long double a = x->re, b = x->im;
-      x->re = double((a * re + b * im) / square);
-      alone();
-      x->im = double((b * re - a * im) / square);
-      alone();
-    }
-  }
-};
-
-template<class T, int W> inline neighbours<T, W> operator/(const neighbours<T, W>& x, const divisor<T>& by) {
-  return neighbours<T, W>::each([&](int i) { return by(x.part[i]); });
-}
-template<class T> inline T operator/(const T& x, const divisor<T>& by) { return quotient(x, by.value); }
-
 template<int W, class T> inline void put_quotients(T* to, const detail::strip_value<T, W>& x, const divisor<T>& by) {
   if constexpr (std::is_same_v<T, cdouble>) x.store_to(to), by.divide(W, to);
   else detail::put_row<W>(to, x / by);
