@@ -131,8 +131,16 @@ template<int N, class Work> inline __attribute__((always_inline)) void repeat(co
 
 // work(0) .. work(count-1), at most N of them: a short loop takes longer to set up than to run.
 template<int N, class Work> inline __attribute__((always_inline)) void up_to(int64_t count, const Work& work) {
-  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { ((I < count && (work(I), true)) && ...); };
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { static_cast<void>(((I < count && (work(I), true)) && ...)); };
   all(std::make_integer_sequence<int, N>{});
+}
+
+// work(count), the number being a constant of 1 .. N. Returns whether it is one.
+template<int N, class Work> inline __attribute__((always_inline)) bool with_constant(int64_t count, const Work& work) {
+  const auto any = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+    return ((count == I + 1 && (work(std::integral_constant<int, I + 1>{}), true)) || ...);
+  };
+  return any(std::make_integer_sequence<int, N>{});
 }
 
 // A complex dot product as level 1 forms it: the products of like parts and those of unlike ones are summed apart.

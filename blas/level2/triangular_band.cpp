@@ -96,9 +96,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     }
   }
 
-  // Too few rows for a round in every column: each sum takes them one by one.
-  void multiply_by_short_rows() const {
-    for (int64_t s = 0; s < n; ++s) {
+  // Too few rows for a round in every column from s on: each sum takes them one by one.
+  void multiply_by_short_rows(int64_t s) const {
+    for (; s < n; ++s) {
       const int64_t j = at(s);
       const T* const a = column(j);
       auto sum = load_one(&x[j]);
@@ -110,8 +110,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   }
 
   void by_rows() const {
-    if constexpr (!Solves && !is_complex<T> && unit_stride)
-      if (k < 8) return multiply_by_short_rows();
+    constexpr bool has_short_rows = !Solves && !is_complex<T> && unit_stride;
+    if constexpr (has_short_rows)
+      if (k < 8) return multiply_by_short_rows(0);
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
     int64_t s = 0;
@@ -136,9 +137,52 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
         end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
       }
     }
-    for (; s < n; ++s) end_with(at(s), lone(at(s), start(at(s))));
+    for (const int64_t end = has_short_rows ? n - 8 : n; s < end; ++s) end_with(at(s), lone(at(s), start(at(s))));
+    if constexpr (has_short_rows) multiply_by_short_rows(s);
   }
 };
+
+// x := op(A) x with K diagonals beside the main one and contiguous x, result by result: none is stored and loaded again. Each
+// takes its terms as the columns would bring them; q is their distance from the diagonal.
+template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
+  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper, from_far = !plain && upper;
+  constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
+  const int64_t next = way * (plain ? lda - 1 : 1);
+  a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
+  const auto result = [&](const auto& terms) __attribute__((always_inline)) {
+    using by = row_factor<T, Op == transposition::conjugated>;
+    auto sum = load_one(x);
+    if (!unit) sum = by(sum) * load_column<1>(a, 0);
+    terms([&](int64_t q) __attribute__((always_inline)) { sum = sum + by(load_one(x + way * q)) * load_column<1>(a, q * next); });
+    store_one(x, sum);
+    x += way, a += way * lda, --n;
+  };
+  // Below the diagonal columns go in pairs, whose second one brings its term first: a result's terms begin with such a pair or with
+  // the end of one. Columns that are cut short don't.
+  enum { singly, from_pair, within_pair };
+  const auto whole = [&](auto order) __attribute__((always_inline)) {
+    result([&](const auto& add) __attribute__((always_inline)) {
+      repeat<K>([&](auto p) __attribute__((always_inline)) {
+        constexpr bool begins = (p + order) % 2 == from_pair;
+        add(from_far ? K - p : !in_pairs || order == singly ? p + 1 : begins ? std::min(p + 2, K) : std::max<int>(p, 1));
+      });
+    });
+  };
+  constexpr std::integral_constant<int, from_pair> even;
+  constexpr std::integral_constant<int, within_pair> odd;
+  int64_t cut_short = K - 1;                           // columns behind the one of this result
+  if (in_pairs && K > 2 && n > K) whole(std::integral_constant<int, singly>{}), --cut_short;
+  if (in_pairs && K > 1 && n > K) whole(odd), --cut_short;
+  bool in_turn = true;
+  for (; n > K + 1;) whole(even), whole(odd);
+  if (n > K) whole(even), in_turn = false;
+  while (n > 0)
+    result([&](const auto& add) __attribute__((always_inline)) {
+      const int64_t count = n - 1;
+      const bool pair = in_pairs && count == 2 && cut_short == 0 && in_turn;
+      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(from_far ? count - p : pair ? 2 - p : p + 1); });
+    });
+}
 
 // Long complex bands go column by column through steps that add the products of the two parts one after the other.
 template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex_value<R>* a, const strided<complex_value<R>>& y) {
@@ -229,6 +273,8 @@ inline __attribute__((always_inline)) void triangular(const triangular_options& 
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
     if constexpr (is_complex<T>)
       if (steps) return in_steps<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
+    if constexpr (!Solves && (Op == transposition::none || !std::is_same_v<T, cfloat>))
+      if (incx == 1 && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) { multiply_narrow<diagonals, Op, Stored>(n, a, lda, x, o.unit); })) return;
     band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
   });
 }
