@@ -51,17 +51,17 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
 }
 
 // One function for each case, with no more arguments than go in registers: small triangles spend much of their time in calls.
-template<bool Solves, transposition Op, triangle Stored, class T>
-__attribute__((noinline)) void block(int64_t n, const T* a, int64_t lda, T* x, int64_t incx, bool unit) {
-  with_walk(n, x, incx, [=]<class X>(X x) {
-    const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
-    if constexpr (Solves) solve_block(walk);
-    else multiply_block(walk);
-  });
+template<bool Solves, transposition Op, triangle Stored, class T, class X>
+__attribute__((noinline)) void block(int64_t n, const T* a, int64_t lda, X x, bool unit) {
+  const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
+  if constexpr (Solves) solve_block(walk);
+  else multiply_block(walk);
 }
 template<bool Solves, class T>
 inline __attribute__((always_inline)) void on_diagonal(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { block<Solves, Op, Stored>(n, a, lda, x, incx, o.unit); });
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
+    with_walk(n, x, incx, [&](auto x) __attribute__((always_inline)) { block<Solves, Op, Stored>(n, a, lda, x, o.unit); });
+  });
 }
 
 // Elements s .. e-1 of a vector, as a vector of their own in the form that a routine is given.

@@ -186,6 +186,14 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     });
   }
 
+  // The next group loads these values by registers, which would wait for single numbers.
+  void store_group(int64_t j, const T (&t)[4]) const {
+    if constexpr (std::is_same_v<T, float>) store_rows<4>(x, j, f32x4{t[0], t[1], t[2], t[3]});
+    else if constexpr (std::is_same_v<T, double>) store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
+    else if constexpr (is_wide<T>) for (int i = 0; i < 4; ++i) store_one(&x[j + i], f64x2{t[i].re, t[i].im});
+    else for (int i = 0; i < 4; ++i) store_one(&x[j + i], f32x4{t[i].re, t[i].im});
+  }
+
   // x := A x. A full triangle begins with the columns beside the groups, and rows outside a group take its terms as the
   // sweep meets them. A packed one ends with those columns, and the rows add up four terms before they take them.
   template<product_order OfStored, product_order OfUnit> void multiply_by_columns() const {
@@ -195,7 +203,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T result[4];
           spread<manner{.terms_first = packed}>(g, t, packed || upper);
           multiply_own<OfStored, OfUnit>(g, t, result);
-          for (int i = 0; i < 4; ++i) x[g.j + i] = result[i];
+          store_group(g.j, result);
         },
         [&](const group<1>& g) { multiply_by_column(g); });
   }
@@ -213,7 +221,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T sum[4];
           multiply_own<OfStored, OfUnit>(g, t, sum);
           collect<false, Back, of_four<T>>(g, sum);
-          for (int i = 0; i < 4; ++i) x[g.j + i] = sum[i];
+          store_group(g.j, sum);
         },
         [&](const group<1>& g) { multiply_by_row<Single, Back>(g); });
   }
@@ -229,7 +237,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         [&](const group<4>& g) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           solve_own<OfStored, OfUnit>(g, t);
-          for (int i = 0; i < 4; ++i) x[g.j + i] = t[i];
+          store_group(g.j, t);
           spread<manner{.minus = true}>(g, t, OfStored.by_number || !upper);
         },
         [&](const group<1>& g) {
@@ -239,13 +247,6 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         });
   }
 
-  // The next sums load these values by registers, which would wait for single real stores.
-  void store_solved(int64_t j, const T (&t)[4]) const {
-    if constexpr (std::is_same_v<T, float>) store_rows<4>(x, j, f32x4{t[0], t[1], t[2], t[3]});
-    else if constexpr (std::is_same_v<T, double>) store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
-    else for (int i = 0; i < 4; ++i) x[j + i] = t[i];
-  }
-
   // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
   template<sum_order Single, bool Back> void solve_by_rows() const {
     in_fours(!towards_end, true,
@@ -253,7 +254,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           collect<true, Back, of_four<T>>(g, t);
           solve_own<as_solved, as_solved>(g, t);
-          store_solved(g.j, t);
+          store_group(g.j, t);
         },
         [&](const group<1>& g) { solve_by_row<Single, Back>(g); });
   }

@@ -79,16 +79,15 @@ template<transposition Op, triangle Stored, class T, class X> void solve_packed(
 }
 
 // As for full triangles, each case has a function with few arguments.
-template<bool Solves, transposition Op, triangle Stored, class T>
-__attribute__((noinline)) void packed(int64_t n, const T* ap, T* x, int64_t incx, bool unit) {
-  with_walk(n, x, incx, [=]<class X>(X x) {
-    const packed_walk<Op, Stored, T, X> walk{{ap, n, Stored}, n, unit, x};
-    if constexpr (Solves) solve_packed(walk);
-    else multiply_packed(walk);
-  });
+template<bool Solves, transposition Op, triangle Stored, class T, class X> __attribute__((noinline)) void packed(int64_t n, const T* ap, X x, bool unit) {
+  const packed_walk<Op, Stored, T, X> walk{{ap, n, Stored}, n, unit, x};
+  if constexpr (Solves) solve_packed(walk);
+  else multiply_packed(walk);
 }
 template<bool Solves, class T> inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) { packed<Solves, Op, Stored>(n, ap, x, incx, o.unit); });
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
+    with_walk(n, x, incx, [&](auto x) __attribute__((always_inline)) { packed<Solves, Op, Stored>(n, ap, x, o.unit); });
+  });
 }
 
 }  // namespace
