@@ -62,7 +62,7 @@ template<int N, class V> struct half_spectrum {
 
 template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y);             // small_dft.h
 template<int N, class C> ALWAYS_INLINE void split_radix_dft(const C* x, C* y);
-template<int N, eighths E = eighths::sums_first, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
+template<int N, eighths E = eighths::sums_first, bool Apart = false, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
 
 namespace detail {
 
@@ -166,15 +166,17 @@ template<int P> struct convolution_constants {
   }
 };
 
-// 59 has four convolutions inside its own. In one piece it would outgrow the instruction cache.
+// Long convolutions may call the transforms inside them: in one piece they outgrow what processors keep of decoded
+// instructions. That of 59, with four convolutions inside, always does; those of 53 and 61 only where the code around
+// them is long, as in grids.
 template<int N, class V> FLATTEN __attribute__((noinline)) void real_dft_apart(const V* x, half_spectrum<N, V>& X) { real_dft<N>(x, X); }
 
-template<int P, class In, class V> ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
+template<int P, bool Apart, class In, class V> ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
   constexpr int n = P - 1, h = n / 2, g = primitive_root(P);
   static constexpr convolution_constants<P> k;
   using R = scalar_of<V>;
   const auto transform = [](const auto* from, half_spectrum<n, V>& to) INLINE_BODY {
-    if constexpr (P == 59) real_dft_apart<n>(from, to);
+    if constexpr (Apart || P == 59) real_dft_apart<n>(from, to);
     else real_dft<n>(from, to);
   };
   In a[n];
@@ -200,7 +202,7 @@ template<int P, class In, class V> ALWAYS_INLINE void real_by_convolution(const 
 
 // Primes go by pairs up to 11, and real data of length 13 too; then the convolution is quicker, except for 47, whose
 // 46 = 2 * 23 would need one inside another. Longer powers of two than 4 begin with E in their outermost step.
-template<int N, eighths E, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
+template<int N, eighths E, bool Apart, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
   if constexpr (N == 1) X.c[0] = x[0];
   else if constexpr (N == 2) X.c[0] = x[0] + x[1], X.c[1] = x[0] - x[1];
   else if constexpr (N == 4) {
@@ -209,10 +211,10 @@ template<int N, eighths E, class In, class V> ALWAYS_INLINE void real_dft(const 
   } else if constexpr ((N & (N - 1)) == 0) detail::real_power_of_two<N, E>(x, X);
   else if constexpr (smallest_prime(N) < N) detail::real_by_factors(x, X);
   else if constexpr (N <= 11 || N == 47 || (N == 13 && std::is_floating_point_v<V>)) detail::real_by_pairs(x, X);
-  else detail::real_by_convolution(x, X);
+  else detail::real_by_convolution<N, Apart>(x, X);
 }
 
-template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
+template<int N, bool Apart = false, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
 
 namespace detail {
 
@@ -284,7 +286,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(co
 
 // Backwards. Even bins give a sum, odd ones a difference between both halves of the result. Every fourth odd bin stands
 // for the mirrored ones too: it and its conjugate add up to twice a real part.
-template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
+template<int N, bool Apart, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
   if constexpr (N == 1) x[0] = re[0];
   else if constexpr (N == 2) x[0] = re[0] + re[1], x[1] = re[0] - re[1];
   else if constexpr (N == 4) {
@@ -330,7 +332,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In*
     half_spectrum<N, V> X;
     parts[0] = re[0];
     each<N / 2>([&](auto k) { parts[k + 1] = re[k + 1] + im[k + 1], parts[N - 1 - k] = re[k + 1] - im[k + 1]; });
-    real_dft<N>(parts, X);
+    real_dft<N, eighths::sums_first, Apart>(parts, X);
     x[0] = X.c[0];
     each<N / 2>([&](auto j) { x[j + 1] = X.c[j + 1] - X.s[j + 1], x[N - 1 - j] = X.c[j + 1] + X.s[j + 1]; });
   }

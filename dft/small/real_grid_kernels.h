@@ -13,12 +13,15 @@ template<class T, int A, int B> struct grid {
   using R = real_of<T>;
   using V = register_of<R>;
   static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>;
-  static_assert(B % 2 == 0 && B >= lanes && A >= 2 * W);
+  static constexpr int together = std::min(B, lanes);        // columns in a register: two may leave half of it empty
+  static_assert(B % 2 == 0 && A >= 2 * W);
 
   // Row 0 is real, and transformed as such, unless it fills a register that another row would leave half empty.
   static constexpr bool real_row = W == 1 || A / 2 % 2 == 0;
-  static constexpr int rows = A / 2 + !real_row, row_groups = groups(rows, W), column_groups = groups(B, lanes);
+  static constexpr int rows = A / 2 + !real_row, row_groups = groups(rows, W), column_groups = groups(B, together);
   static constexpr int first_row(int group) { return real_row + group_start(group, rows, W); }
+
+  static constexpr bool apart = A > 50;                      // of the transforms inside a convolution
 
   struct turns {                                             // exp(-2 pi i ib/n)
     R cosine[column_groups][A / 2 + 1][lanes], sine[column_groups][A / 2 + 1][lanes];
@@ -26,7 +29,7 @@ template<class T, int A, int B> struct grid {
       for (int j = 0; j < column_groups; ++j)
         for (int i = 0; i <= A / 2; ++i)
           for (int lane = 0; lane < lanes; ++lane) {
-            const root_of_unity r = root(i * (group_start(j, B, lanes) + lane), A * B);
+            const root_of_unity r = root(i * (group_start(j, B, together) + lane), A * B);
             cosine[j][i][lane] = R(r.cosine), sine[j][i][lane] = -R(r.sine);
           }
     }
@@ -43,12 +46,12 @@ template<class T, int A, int B> struct grid {
     R first[B];
     T ends;
     for (int j = 0; j < column_groups; ++j) {
-      const int b = group_start(j, B, lanes);
+      const int b = group_start(j, B, together);
       V x[A];
       half_spectrum<A, V> X;
-      each<A>([&](auto a) { x[a] = load<V>(in + B * a + b); });
-      real_dft<A>(x, X);
-      if constexpr (real_row) store(first + b, X.c[0]);
+      each<A>([&](auto a) { x[a] = load_first<together, R>(in + B * a + b); });
+      real_dft<A, eighths::sums_first, apart>(x, X);
+      if constexpr (real_row) store_first<together, R>(first + b, X.c[0]);
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<W>([&](auto w) {
@@ -58,7 +61,7 @@ template<class T, int A, int B> struct grid {
           else parts[2 * w] = cosine * c + sine * s, parts[2 * w + 1] = sine * c - cosine * s;
         });
         transpose_square<lanes>(parts);                    // between columns and registers of complex values
-        each<lanes>([&](auto k) { row[group][b + k] = parts[k]; });
+        each<together>([&](auto k) { row[group][b + k] = parts[k]; });
       });
     }
     for (int group = 0; group < row_groups; ++group) {
@@ -101,12 +104,12 @@ template<class T, int A, int B> struct grid {
       real_inverse_dft<B>(re, im, first);
     }
     for (int j = 0; j < column_groups; ++j) {
-      const int b = group_start(j, B, lanes);
+      const int b = group_start(j, B, together);
       V re[A / 2 + 1], im[A / 2 + 1]{}, x[A];
-      if constexpr (real_row) re[0] = load<V>(first + b);
+      if constexpr (real_row) re[0] = load_first<together, R>(first + b);
       each<row_groups>([&](auto group) {
-        V parts[lanes];
-        each<lanes>([&](auto k) { parts[k] = row[group][b + k]; });
+        V parts[lanes]{};
+        each<together>([&](auto k) { parts[k] = row[group][b + k]; });
         transpose_square<lanes>(parts);                    // between columns and registers of complex values
         each<W>([&](auto w) {
           constexpr int i = first_row(group) + w;
@@ -115,24 +118,27 @@ template<class T, int A, int B> struct grid {
           if constexpr (2 * i % A) im[i] = cosine * parts[2 * w + 1] - sine * parts[2 * w];
         });
       });
-      real_inverse_dft<A>(re, im, x);
-      each<A>([&](auto a) { store(out + B * a + b, x[a]); });
+      real_inverse_dft<A, apart>(re, im, x);
+      each<A>([&](auto a) { store_first<together, R>(out + B * a + b, x[a]); });
     }
   }
 };
 
 }  // namespace
 
-// Long columns win, as long as there are enough of them to fill a register.
-#define FOR_REAL_GRIDS(X)                                                                                                              \
-  X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(7, 14) X(25, 4) X(13, 8) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8)  \
-  X(11, 12) X(35, 4) X(12, 12) X(15, 10) X(11, 14) X(13, 12) X(20, 8) X(21, 8) X(44, 4) X(15, 12) X(13, 14) X(24, 8) X(14, 14) X(25, 8)   \
-  X(15, 14) X(11, 20) X(28, 8) X(20, 12) X(11, 22) X(25, 10) X(21, 12) X(32, 8) X(13, 20) X(33, 8) X(13, 22) X(24, 12) X(25, 12)        \
-  X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12) X(27, 18) X(25, 20) X(42, 12)       \
-  X(32, 16) X(45, 12) X(40, 14) X(35, 20)
+// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the way back.
+#define FOR_REAL_GRIDS(X)                                                                                                                  \
+  X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) X(23, 2) X(12, 4)          \
+  X(5, 10) X(13, 4) X(9, 6) X(14, 4) X(15, 4) X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(7, 14) X(25, 4) X(13, 8)    \
+  X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(11, 12) X(35, 4) X(12, 12) X(15, 10) X(11, 14) X(13, 12) X(20, 8) X(21, 8) X(44, 4)       \
+  X(15, 12) X(13, 14) X(24, 8) X(25, 8) X(15, 14) X(11, 20) X(28, 8) X(20, 12) X(11, 22) X(25, 10) X(21, 12) X(32, 8) X(13, 20) X(33, 8)   \
+  X(13, 22) X(24, 12) X(25, 12) X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12)          \
+  X(27, 18) X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20)
+
+template<class T, int A, int B, int C = A, int D = B> constexpr real_grid<T> both_ways{grid<T, A, B>::forwards, grid<T, C, D>::backwards};
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {
-#define GRID(a, b) if (n == a * b) return {grid<T, a, b>::forwards, grid<T, a, b>::backwards};
+#define GRID(a, b, ...) if (n == a * b) return both_ways<T, a, b __VA_OPT__(,) __VA_ARGS__>;
   FOR_REAL_GRIDS(GRID) FOR_MORE_REAL_GRIDS(GRID)
 #undef GRID
   return {};
