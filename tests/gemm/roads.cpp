@@ -66,6 +66,8 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
       for (int64_t rows = 64; rows < 72; ++rows) ASSERT_TRUE(multiplies(product<T>(in, 'N', t, rows, thin, 45, T{1}, T{1})));
     }
+  for (int64_t columns = 9; columns <= 17; ++columns)                    // as many as meet A where it lies, and one more
+    for (const int64_t rows : {64, 101}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, columns, 45, T{1}, T{1})));
 }
 
 TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
