@@ -39,16 +39,13 @@ template<class T> class columns_ahead {
 template<class T> bool meets_in_place(transposition tb, int64_t n) {
   return tb == transposition::none && n % (std::is_same_v<T, float> ? 8 : 4) == 0 && n <= 32;
 }
-#define PAIR_OF_NUMBERS(i) "movddup %[b" #i "], %[x]\n movaps %[x], %[y]\n mulps %[a], %[x]\n mulps %[c], %[y]\n addps %[x], %[s" #i "]\n addps %[y], %[t" #i "]\n"
 inline void pair_step(const f32x4& a, const float* b0, const float* b1, const float* b2, const float* b3, detail::tile_sums<f32x4>& sum) {
-  f32x4 e = a, c, x, y;
-  asm("pshufd $0xb1, %[a], %[c]\n" PAIR_OF_NUMBERS(0) PAIR_OF_NUMBERS(1) PAIR_OF_NUMBERS(2)
-      "movddup %[b3], %[x]\n mulps %[x], %[a]\n mulps %[x], %[c]\n addps %[a], %[s3]\n addps %[c], %[t3]"
-      : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),
-        [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [a] "+x"(e), [c] "=&x"(c), [x] "=&x"(x), [y] "=&x"(y)
-      : [b0] "m"(*(const double*)b0), [b1] "m"(*(const double*)b1), [b2] "m"(*(const double*)b2), [b3] "m"(*(const double*)b3));
+  const f32x4 crossed = swapped_copy(a);
+  detail::tile_part(a, crossed, b0, sum.s0, sum.t0);
+  detail::tile_part(a, crossed, b1, sum.s1, sum.t1);
+  detail::tile_part(a, crossed, b2, sum.s2, sum.t2);
+  detail::last_tile_part(a, crossed, b3, sum.s3, sum.t3);
 }
-#undef PAIR_OF_NUMBERS
 template<class T>
 void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool add, T* tile, int64_t ld,
                           columns_ahead<T>& ahead) {
