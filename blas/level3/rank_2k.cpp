@@ -95,7 +95,10 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (small || panel)
+    if (small && n < 16 && suits_small_product<T>(n, n, k)) {
+      const auto turned = [plain](const register_of<T>&, const register_of<T>& sum) { return Hermitian && !plain ? conj_register<T, Hermitian>(sum) + register_of<T>{} : sum; };
+      small_whole_product<Hermitian>(plain, plain, n, n, k, plain ? alpha : second, a, lda, b, ldb, w, ld, turned);
+    } else if (small || panel)
       part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, panel ? panel.get() : near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {

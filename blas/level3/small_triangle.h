@@ -4,10 +4,14 @@
 #pragma once
 #include "blas/gemm/block_product.h"
 #include "blas/gemm/small.h"
+#include "trans/tile.h"
 #include "triangle_tools.h"
 #include "triangular_walk.h"
 
 namespace qor {
+
+// Where rows of a general product go in pairs, the last of an odd number adds in an order of its own.
+template<class T> constexpr bool in_pairs = precision<T>.mr == 2;
 
 // The rows of an operand side by side, a line of them for each step of the depth.
 template<class T> class small_operand {
@@ -26,21 +30,21 @@ template<class T> class small_operand {
       settle(changed);                                         // or the compiler calls a library routine, which takes longer
       store(at + to, changed);
     });
-    finish(n, k);
+    if (std::is_same_v<T, cfloat> && n % 2 == 1) fill_depth(n, k);
   }
   void lay_out(bool plain, int64_t n, int64_t k, const T* x, int64_t ldx, const T& alpha, small_operand& scaled) {
     const factor<T> by(alpha);
     for_each_register(plain, n, k, x, ldx, [&, by](int64_t to, const V& v) __attribute__((always_inline)) { store(at + to, v), store(scaled.at + to, by * v); });
-    finish(n, k);
+    if (std::is_same_v<T, cfloat> && n % 2 == 1) fill_depth(n, k);
+  }
+  // To a whole step of the depth, as odd rows add up.
+  void fill_depth(int64_t n, int64_t k) {
+    for (; k % depth_step != 0; ++k) clear(n, at + k * most);
   }
 
  private:
   alignas(16) T at[most * most];
 
-  void finish(int64_t n, int64_t k) {                            // an odd row goes on to a whole step of the depth
-    if (std::is_same_v<T, cfloat> && n % 2 == 1)
-      for (; k % depth_step != 0; ++k) clear(n, at + k * most);
-  }
   // put(place in `at`, register of rows); where rows are missing, zeros or the last one again.
   template<class Put> void for_each_register(bool plain, int64_t n, int64_t k, const T* x, int64_t ldx, const Put& put) const {
     if (plain)
@@ -202,32 +206,50 @@ void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* 
     for (int64_t j = 0; j < n; j += 2) from(j);
 }
 
-// The same for W = X Y' where C takes W, or W' if `turned`. Single complex rows of W go in pairs: the last of an odd number
-// adds in an order of its own.
+// The same for W = X Y' where C takes W, or W' if `turned`.
 template<bool Conjugate, int Order = 0, class T, class Ending>
 inline __attribute__((always_inline))
 void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
-  const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = std::is_same_v<T, cfloat> ? rows % 2 : 0;
+  const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = in_pairs<T> ? rows % 2 : 0;
   small_product<Conjugate, adding::straight, Order>(which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, ending);
-  if constexpr (std::is_same_v<T, cfloat>) {
+  if constexpr (in_pairs<T>) {
     if (!odd) return;
     using V = register_of<T>;
     constexpr int64_t most = small_operand<T>::most;
-    alignas(16) cfloat row[2 * most], last[most];
+    alignas(16) T row[2 * most], last[most];
     const int64_t i = rows - 1, depth = round_up(k, depth_step);
-    for (int64_t l = 0; l < depth; ++l) row[2 * l] = l < k ? conj_if<Conjugate>(x[i + l * most]) : cfloat{};
-    for_each_strip<cfloat>(columns, 0, 0, [&](const column_strip& s) {
-      const detail::sums_in_c<cfloat> to{s, false, last + s.first, 1};
-      detail::odd_rows(1, depth, row, detail::columns_by_register<cfloat>{to, y + s.first, most, s.width});
+    for (int64_t l = 0; l < depth; ++l) row[2 * l] = l < k ? conj_if<Conjugate>(x[i + l * most]) : T{};
+    for_each_strip<T>(columns, 0, 0, [&](const column_strip& s) {
+      const int readable = is_complex<T> ? s.width : int(most);      // known, it saves doubles a decision a load
+      const detail::sums_in_c<T> to{s, false, last + s.first, 1};
+      detail::odd_rows(1, depth, row, detail::columns_by_register<T>{to, y + s.first, most, readable});
     });
     for (int64_t j = 0; j < columns; ++j) {
       const int64_t row_of_c = turned ? j : i, column = turned ? i : j;
       if ((which == elements_of::lower && row_of_c < column) || (which == elements_of::upper && row_of_c > column)) continue;
-      cfloat* const to = c + row_of_c + column * ldc;
+      T* const to = c + row_of_c + column * ldc;
       const V sum = load_one(last + j);
-      store_one(to, ending(load_one(to), Conjugate && !turned ? conj_parts(sum) : sum));
+      store_one(to, ending(load_one(to), turned ? sum : conj_register<T, Conjugate>(sum)));
     }
   }
+}
+
+// Whether that is worthwhile for a whole product m x n. Of more rows packing repays, later where the last one is odd; floats
+// have it from the start.
+constexpr int64_t most_in_small_product = 19;
+template<class T> bool suits_small_product(int64_t m, int64_t n, int64_t k) {
+  const int64_t most = std::max(m, n);
+  return !std::is_same_v<T, float> && small_operand<T>::fits(m, k) && n >= precision<T>.nr && (most < 12 || (most <= most_in_small_product && m % 2 == 1));
+}
+// C := ending(C, alpha op(A) op(B)'), the second factor perhaps conjugated. An operand is plain where its columns hold op's.
+template<bool Conjugate, class T, class Ending> __attribute__((noinline))
+void small_whole_product(bool plain_a, bool plain_b, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc,
+                         const Ending& ending) {
+  small_operand<T> x, y;
+  x.lay_out(plain_a, m, k, a, lda, scaled<T>(alpha));
+  y.lay_out(plain_b, n, k, b, ldb, unchanged<T>{});
+  if (m % 2 == 1) y.fill_depth(n, k);
+  small_part_of<Conjugate>(false, elements_of::rectangle, m, n, k, +x, +y, c, ldc, ending);
 }
 
 // Routine::run<N> for the order N = n, 4 to 8.

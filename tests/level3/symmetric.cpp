@@ -197,8 +197,8 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
   const S zero{};
   for (const char trans : {'N', turned})
     for (const char uplo : {'U', 'L'})
-      for (const int64_t n : {4, 5, 7, 8, 16, 19})
-        for (const int64_t k : {4, 7, 32, 600}) {
+      for (const int64_t n : {4, 5, 7, 8, 9, 10, 11, 16, 19})
+        for (const int64_t k : {4, 7, 10, 32, 600}) {
           test::inputs in;
           const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
           const char other = trans == 'N' ? turned : 'N';
