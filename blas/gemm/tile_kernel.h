@@ -51,26 +51,29 @@ template<class Numbers> inline auto spread_number(const Numbers& b, int64_t l, i
 // The sums of a tile: of the first strip with each number, and of the second.
 template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
 
-// A depth step of the tile: 24 instructions for 16 operations, which the processor starts in little more than four cycles,
-// one strip being read where it lies. Compilers order the sums so that it takes half as long again.
-#define TILE_NUMBER(load, p, i)                                                                                               \
-  load(i) "movap" p " %[x], %[y]\n"                                                                                           \
-  "mulp" p " %[e], %[x]\n mulp" p " %[next], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
-#define TILE_STEP(name, R, V, p, load)                                                                                        \
+// A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more than four cycles.
+// It has two loads a cycle to spare and is slow to copy what it has just loaded: two numbers are rather loaded twice.
+// Compilers order the sums so that it takes half as long again.
+#define TILE_NUMBER(load, again, p, i)                                                                                        \
+  load(i, x) again(i, y)                                                                                                      \
+  "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
+#define TILE_STEP(name, R, V, p, load, again)                                                                                 \
   inline void name(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) {        \
-    V e, x, y;                                                                                                                \
-    asm("movap" p " %[a], %[e]\n" TILE_NUMBER(load, p, 0) TILE_NUMBER(load, p, 1) TILE_NUMBER(load, p, 2)                     \
-        load(3) "mulp" p " %[x], %[e]\n mulp" p " %[next], %[x]\n addp" p " %[e], %[s3]\n addp" p " %[x], %[t3]"              \
+    V e, f, x, y;                                                                                                             \
+    asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n" TILE_NUMBER(load, again, p, 0) TILE_NUMBER(load, again, p, 1)     \
+        TILE_NUMBER(load, COPIED, p, 2)                                                                                       \
+        load(3, x) "mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"               \
         : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
-          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [x] "=&x"(x), [y] "=&x"(y)                                      \
+          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
         : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),            \
           [b3] "m"(*(const V*)b3));                                                                                           \
   }
-#define EIGHT_BYTES(i) "movddup %[b" #i "], %[x]\n"
-#define ONE_FLOAT(i) "movss %[b" #i "], %[x]\n shufps $0, %[x], %[x]\n"
-TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES)
-TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES)
-TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT)
+#define EIGHT_BYTES(i, to) "movddup %[b" #i "], %[" #to "]\n"
+#define ONE_FLOAT(i, to) "movss %[b" #i "], %[" #to "]\n shufps $0, %[" #to "], %[" #to "]\n"
+#define COPIED(i, to) "movaps %[x], %[" #to "]\n"
+TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES, EIGHT_BYTES)
+TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES, EIGHT_BYTES)
+TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT, COPIED)
 
 // One number's share of such a step, for tiles of other widths. The last one may use up the values of A.
 #define TILE_PART(V, p)                                                                                                       \
@@ -91,6 +94,7 @@ TILE_PART(f32x4, "s")
 #undef TILE_NUMBER
 #undef EIGHT_BYTES
 #undef ONE_FLOAT
+#undef COPIED
 
 template<int Steps, class V, class Numbers> inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, tile_sums<V>& sum) {
 #pragma GCC unroll 8
