@@ -345,7 +345,7 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
       store_one(y + k, load_one(y + k) + factors[c] * column);
       sums[c][0].add(column, load_one(x + k));
     }
-    dots[c] = (sums[c][0] + sums[c][1]).template joined<true>();
+    dots[c] = lane<T, L>((sums[c][0] + sums[c][1]).template joined<true>(), 0);
   }
 }
 

@@ -148,11 +148,14 @@ template<class T> struct dot_in_parts {
   using V = register_of<T>;
   V like = {}, unlike = {};
   void add(const V& a, const V& x) { accumulate<false>(like, a * x), accumulate<false>(unlike, swap_parts(a) * x); }
-  template<bool Conjugate> T joined() const {
-    constexpr int L = lanes_per_register<T>;
-    const T u = join_lanes<join::halves, T, L>(like), v = join_lanes<join::halves, T, L>(unlike);
-    if constexpr (Conjugate) return {0 + (u.re + u.im), 0 - (v.re - v.im)};
-    else return {0 + (u.re - u.im), 0 + (v.re + v.im)};
+  template<bool Conjugate> V joined() const {          // in the first lane
+    V left, right;                                     // what came with re(a) and im(a): (like, unlike) each
+    if constexpr (sizeof(T) == 16) left = _mm_unpacklo_pd(like, unlike), right = _mm_unpackhi_pd(like, unlike);
+    else {
+      const V both = (V)_mm_movelh_ps(like, unlike) + (V)_mm_movehl_ps(unlike, like);
+      left = _mm_shuffle_ps(both, both, 0x08), right = _mm_shuffle_ps(both, both, 0x0d);
+    }
+    return V{} + (Conjugate ? conj_parts(left) + right : subtract_add(left, right));
   }
   friend dot_in_parts operator+(const dot_in_parts& a, const dot_in_parts& b) { return {a.like + b.like, a.unlike + b.unlike}; }
 };

@@ -101,11 +101,10 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     for (; s < n; ++s) {
       const int64_t j = at(s);
       const T* const a = column(j);
-      auto sum = load_one(&x[j]);
-      if (!unit) sum = load_one(a + j) * sum;
+      T sum = finished(j, x[j]);
       const int64_t i = first(j);
-      up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + load_one(a + i + k) * load_one(&x[i + k]); });
-      store_one(&x[j], sum);
+      up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + a[i + k] * x[i + k]; });
+      x[j] = sum;
     }
   }
 
@@ -146,6 +145,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
 // takes its terms as the columns would bring them; q is their distance from the diagonal.
 template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
   constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper, from_far = !plain && upper;
+  constexpr bool has_lanes = from_far && std::is_same_v<T, cfloat>;        // the second term of a column by itself has a lane of its own
   constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
@@ -153,7 +153,10 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
     using by = row_factor<T, Op == transposition::conjugated>;
     auto sum = load_one(x);
     if (!unit) sum = by(sum) * load_column<1>(a, 0);
-    terms([&](int64_t q) __attribute__((always_inline)) { sum = sum + by(load_one(x + way * q)) * load_column<1>(a, q * next); });
+    terms([&](int64_t q, bool own_lane = false) __attribute__((always_inline)) {
+      const auto term = by(load_one(x + way * q)) * load_column<1>(a, q * next);
+      sum = sum + (has_lanes && own_lane ? decltype(sum){} + term : term);
+    });
     store_one(x, sum);
     x += way, a += way * lda, --n;
   };
@@ -164,7 +167,8 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
     result([&](const auto& add) __attribute__((always_inline)) {
       repeat<K>([&](auto p) __attribute__((always_inline)) {
         constexpr bool begins = (p + order) % 2 == from_pair;
-        add(from_far ? K - p : !in_pairs || order == singly ? p + 1 : begins ? std::min(p + 2, K) : std::max<int>(p, 1));
+        if constexpr (has_lanes) add(K - p, order == singly && p == 1);
+        else add(from_far ? K - p : !in_pairs || order == singly ? p + 1 : begins ? std::min(p + 2, K) : std::max<int>(p, 1));
       });
     });
   };
@@ -175,13 +179,74 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
   if (in_pairs && K > 1 && n > K) whole(odd), --cut_short;
   bool in_turn = true;
   for (; n > K + 1;) whole(even), whole(odd);
-  if (n > K) whole(even), in_turn = false;
+  if (n > K) whole(std::integral_constant<int, has_lanes ? singly : from_pair>{}), in_turn = false;
   while (n > 0)
     result([&](const auto& add) __attribute__((always_inline)) {
       const int64_t count = n - 1;
       const bool pair = in_pairs && count == 2 && cut_short == 0 && in_turn;
-      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(from_far ? count - p : pair ? 2 - p : p + 1); });
+      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(from_far ? count - p : pair ? 2 - p : p + 1, p == 1); });
     });
+}
+
+// The same for single complex values and transposed columns below the diagonal: dot products as level 1 forms them.
+template<int K, bool Conjugate> __attribute__((noinline)) void multiply_narrow_by_dots(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
+  const auto result = [&](auto count) __attribute__((always_inline)) {
+    using by = row_factor<cfloat, Conjugate>;
+    f32x4 own = load_one(x), sum = {};
+    if (!unit) own = by(own) * load_one(a);
+    if constexpr (count == 1) sum = sum + by(load_one(x + 1)) * load_one(a + 1);
+    else if constexpr (count > 1) {
+      dot_in_parts<cfloat> dot;
+      dot.add(load<f32x4>(a + 1), load<f32x4>(x + 1));
+      if constexpr (count > 2) dot.add(load_one(a + 3), load_one(x + 3));
+      sum = dot.joined<Conjugate>();
+    }
+    store_one(x, sum + own);
+    ++x, a += lda, --n;
+  };
+  while (n > K) result(std::integral_constant<int, K>{});
+  repeat<K>([&](auto cut_short) __attribute__((always_inline)) {
+    if (n == K - cut_short) result(std::integral_constant<int, K - 1 - cut_short>{});
+  });
+}
+
+// The solution of op(A) x = b with K diagonals beside the main one and contiguous x: the last K results stay in registers, where
+// the next one meets them in half the time that memory takes.
+template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
+  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, conjugates = Op == transposition::conjugated;
+  constexpr int64_t way = plain == upper ? -1 : 1;     // from each result to the next
+  const int64_t next = -way * (plain ? lda - 1 : 1);   // from an element to that of the result before
+  a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
+  T solved[K] = {};                                    // the nearest first
+  // Transposed columns take their rows upwards. In a pair the first one's farthest row, which the other doesn't reach, keeps its
+  // own place, and the second one meets the first at last.
+  enum { singly, leading, trailing };
+  const auto result = [&](auto count, auto order) __attribute__((always_inline)) {
+    T sum = *x;
+    repeat<count>([&](auto p) __attribute__((always_inline)) {
+      constexpr int inwards = count - p, outwards = p + 1;
+      constexpr int q = plain ? inwards
+                      : upper ? order != leading ? inwards : p + 1 < count ? inwards - 1 : count
+                              : order == singly ? outwards : order == leading ? p == 0 ? count : p : p + 1 < count ? outwards + 1 : 1;
+      const T term = conj_if<conjugates>(a[q * next]) * solved[q - 1];
+      if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
+      else sum = sum - term;
+    });
+    if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
+    *x = sum;
+    for (int q = K - 1; q > 0; --q) solved[q] = solved[q - 1];
+    solved[0] = sum;
+    x += way, a += way * lda, --n;
+  };
+  constexpr std::integral_constant<int, K> all;
+  constexpr std::integral_constant<int, singly> alone;
+  repeat<K>([&](auto count) __attribute__((always_inline)) { if (n > 0) result(count, alone); });
+  if constexpr (plain || K == 1)
+    while (n > 0) result(all, alone);
+  else {
+    while (n > 1) result(all, std::integral_constant<int, leading>{}), result(all, std::integral_constant<int, trailing>{});
+    if (n > 0) result(all, alone);
+  }
 }
 
 // Long complex bands go column by column through steps that add the products of the two parts one after the other.
@@ -226,7 +291,7 @@ template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, stri
     for (; k + L <= n; k += L) dot.add(load<V>(a + k), load<V>(x + k));
     if (k < n) dot.add(load_one(a + k), load_one(x + k));
   }
-  return dot.template joined<Conjugate>();
+  return lane<T, L>(dot.template joined<Conjugate>(), 0);
 }
 
 template<bool Solves, transposition Op, triangle Stored, class T>
@@ -271,10 +336,13 @@ template<bool Solves, class T>
 inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
   const bool steps = goes_in_steps<Solves, T>(o, n, k);
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
+    constexpr bool by_dots = !Solves && Op != transposition::none && Stored == triangle::lower && std::is_same_v<T, cfloat>;
+    if (incx == 1 && (by_dots || !steps) && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) {
+          if constexpr (by_dots) multiply_narrow_by_dots<diagonals, Op == transposition::conjugated>(n, a, lda, x, o.unit);
+          else (Solves ? solve_narrow<diagonals, Op, Stored, T> : multiply_narrow<diagonals, Op, Stored, T>)(n, a, lda, x, o.unit);
+        })) return;
     if constexpr (is_complex<T>)
       if (steps) return in_steps<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
-    if constexpr (!Solves && (Op == transposition::none || !std::is_same_v<T, cfloat>))
-      if (incx == 1 && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) { multiply_narrow<diagonals, Op, Stored>(n, a, lda, x, o.unit); })) return;
     band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
   });
 }
