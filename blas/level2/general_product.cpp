@@ -1,6 +1,8 @@
 // Products of a general matrix and a vector: full (GEMV), banded (GBMV), and two products that read the matrix
 // once (GEM2V). Without transposition every element of y takes its terms in the order of the columns, whatever
 // the grouping; transposed, each column is one long sum in an order of its own.
+#include <array>
+
 #include "blas/level1/level1.h"
 #include "columns.h"
 #include "level2.h"
@@ -207,10 +209,14 @@ template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
+  const auto sum_up = [=]<sum_order... O, int K>(int64_t rows, const T* const (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
+    if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
+    else sums_here<how, O...>(rows, columns, from_x, dots);
+  };
   const auto single = [=](int64_t j) {
     const int64_t first = a.first(j);
     T dot[1] = {};
-    sums<how, lone>(a.end(j) - first, {a(j) + first}, from(x, first), dot);
+    sum_up.template operator()<lone>(a.end(j) - first, {a(j) + first}, from(x, first), dot);
     y[j] = dot[0] * alpha + y[j];
   };
   // Contiguous vectors: two columns share a pass. The row above it belongs to the first, the row below to the second.
@@ -218,7 +224,7 @@ template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n
     const int64_t first = a.first(j + 1), end = a.end(j);
     T dots[2] = {};
     if (a.first(j) < std::min(first, end)) dots[0] = product(a.first(j), j);
-    sums<how, leading<T>, trailing<T>>(end - first, {a(j) + first, a(j + 1) + first}, from(x, first), dots);
+    sum_up.template operator()<leading<T>, trailing<T>>(end - first, {a(j) + first, a(j + 1) + first}, from(x, first), dots);
     if (a.end(j + 1) > end) dots[1] += product(end, j + 1);
     for (int c = 0; c < 2; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
@@ -240,58 +246,121 @@ template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n
   }
 }
 
-// Both for a narrow band and contiguous vectors: result by result, so that none is stored and loaded again. Where no column
-// has rows enough for a round, a transposed product's sums run from row to row as well. There the first column of a pair
-// takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
-template<transposition Op, class T>
-inline __attribute__((always_inline)) void add_narrow_band(int64_t n, T alpha, const band_columns<const T>& a, const T* x, T* y) {
+// What an export is given. The functions behind it take the same, so that it only has to jump to one of them.
+#define BAND_ARGUMENTS \
+  [[maybe_unused]] const char *trans, const int64_t *rows, const int64_t *columns, const int64_t *below, const int64_t *above, const T *alpha, const T *a, \
+      const int64_t *lda, const T *x, const int64_t *incx, const T *beta, T *y, const int64_t *incy
+#define AS_GIVEN trans, rows, columns, below, above, alpha, a, lda, x, incx, beta, y, incy
+
+template<class T> void add_band_of(BAND_ARGUMENTS);
+template<transposition Op, class T> void add_any_band(BAND_ARGUMENTS);
+
+// Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none is stored
+// and loaded again. Where no column has rows enough for a round, a transposed product's sums run from row to row as well. There
+// the first column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
+template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
-  const factor<T> by_alpha(alpha);
-  const int64_t results = transposed ? n : a.rows, terms = transposed ? a.rows : n, before = transposed ? a.above : a.below, behind = a.above + a.below - before;
-  const int64_t next_result = transposed ? a.lda - 1 : 1, next_term = transposed ? 1 : a.lda - 1;
-  const int64_t whole = std::min(n, a.above), rest = std::max(std::min(a.rows, n) - a.below, whole);
-  const auto pair_from = [=](int64_t j) { return j + 1 == rest ? rest : j; };
-  int64_t pair = pair_from(whole);
-  const T* elements = a.a + a.above;
-  for (int64_t r = 0; r < results; ++r, elements += next_result) {
-    const int64_t first = std::max<int64_t>(0, r - before), end = std::min(terms, r + behind + 1);
-    register_of<T> sum = {};
-    if constexpr (!transposed) sum = load_one(y + r);
-    else if (r == pair) {
-      if (r + 1 < n && first < end) sum = -sum;
-      pair = pair_from(r + 2);
-    }
-    up_to<7>(end - first, [&](int64_t k) __attribute__((always_inline)) {
-      k += first;
-      auto x_k = load_one(x + k);
-      if constexpr (!transposed) x_k = by_alpha * x_k;
-      sum = sum + row_factor<T, is_complex<T> && Op == transposition::conjugated>(x_k) * load_column<1>(elements, k * next_term);
+  if (*incx != 1 || *incy != 1 || !is_one(*beta) || is_zero(*alpha) || *(transposed ? rows : columns) <= 0) return add_any_band<Op>(AS_GIVEN);
+  using V = std::conditional_t<is_complex<T>, register_of<T>, T>;
+  const int64_t next_column = *lda, next_term = transposed ? 1 : next_column - 1, next_result = transposed ? next_column - 1 : 1;
+  const int64_t terms = *(transposed ? rows : columns), before = *(transposed ? above : below), behind = *(transposed ? below : above);
+  int64_t results = *(transposed ? columns : rows);
+  const factor<T> by_alpha(*alpha);
+  a += *above;
+  const auto at = [](const T* p) __attribute__((always_inline)) {
+    if constexpr (is_complex<T>) return load_one(p);
+    else return *p;
+  };
+  const auto times_alpha = [&](V v) __attribute__((always_inline)) {
+    if constexpr (is_complex<T>) return by_alpha * v;
+    else return by_alpha.value[0] * v;
+  };
+  const auto factor_at = [&](int64_t k) __attribute__((always_inline)) { return transposed ? at(x + k) : times_alpha(at(x + k)); };
+  const auto result = [&](V sum, const auto& each_term) __attribute__((always_inline)) {
+    if constexpr (!transposed) sum = at(y);
+    each_term([&](int64_t k, V x_k) __attribute__((always_inline)) {
+      if constexpr (is_complex<T>) sum = sum + row_factor<T, Op == transposition::conjugated>(x_k) * load_column<1>(a, k * next_term);
+      else sum = sum + x_k * a[k * next_term];
     });
-    store_one(y + r, transposed ? by_alpha * sum + load_one(y + r) : sum);
+    settle(sum);                                       // several results at a time would have to be prepared
+    if constexpr (transposed) sum = times_alpha(sum) + at(y);
+    if constexpr (is_complex<T>) store_one(y, sum);
+    else *y = sum;
+    ++y, --results;
+  };
+  const auto cut_short = [&](V start, int64_t count) __attribute__((always_inline)) {
+    result(start, [&](const auto& add) __attribute__((always_inline)) {
+      up_to<Diagonals ? Diagonals : 7>(count, [&](int k) __attribute__((always_inline)) { add(k, factor_at(k)); });
+    });
+  };
+  V factors[Diagonals + 1];                            // of a whole result, which leaves all but the first to the next one
+  const auto whole = [&](V start) __attribute__((always_inline)) {
+    factors[Diagonals - 1] = factor_at(Diagonals - 1);
+    result(start, [&](const auto& add) __attribute__((always_inline)) {
+      repeat<Diagonals>([&](auto k) __attribute__((always_inline)) { add(k, factors[k]); });
+    });
+    for (int k = 1; k < Diagonals; ++k) {
+      V next = factors[k];
+      if constexpr (!is_complex<T>) settle(next);      // or the compiler moves several as one, which takes it longer
+      factors[k - 1] = next;
+    }
+    a += next_column, ++x;
+  };
+  const V zero{}, as_it_is = -zero;
+  for (int64_t r = 0; r < before && results > 0; ++r) cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
+  int64_t left = terms;                                // from the first term of a result on
+  if constexpr (Diagonals > 0) {
+    int64_t count = transposed ? std::min(results, left - before) - behind : std::min(results, left - before - behind);
+    if (count > 0)
+      for (int k = 0; k < Diagonals - 1; ++k) factors[k] = factor_at(k);
+    for (left -= std::max<int64_t>(count, 0); count > 1; count -= 2) whole(as_it_is), whole(zero);
+    if (count > 0) whole(zero);
   }
+  for (V start = as_it_is; results > 0; start = -start, --left, a += next_column, ++x)
+    cut_short(results == 1 || left <= 0 ? zero : start, std::min(left, before + behind + 1));
 }
 
-// A function for each transposition. It takes the arguments as they come, so that the export only has to jump. For double
-// complex it begins on 64 bytes: in some other places its short loops take half as long again.
+// With fewer terms no sum goes in rounds. Complex columns that reach their rows gain nothing by going result by result.
 template<transposition Op, class T>
-__attribute__((noinline, aligned(is_wide<T> ? 64 : 16))) void banded(const char*, const int64_t* rows, const int64_t* columns, const int64_t* below, const int64_t* above, const T* alpha_at,
-                                      const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
-  const int64_t m = *rows, n = *columns;
+inline constexpr int narrow = !is_complex<T> ? 8 : Op == transposition::none ? 6 : is_wide<T> ? 8 : 4;
+
+template<transposition Op, class T> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
+  constexpr bool transposed = Op != transposition::none;
+  const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
-  constexpr bool transposed = Op != transposition::none, conjugates = is_complex<T> && Op == transposition::conjugated;
-  const T alpha = *alpha_at;
+  if (!is_one(*beta)) {
+    const T one{1};
+    if (*incy == 1) scale(results, *beta, contiguous<T>{y});
+    else scale(results, *beta, standard_walk(y, results, *incy));
+    return add_band_of(trans, rows, columns, below, above, alpha, a, lda, x, incx, &one, y, incy);
+  }
+  if (is_zero(*alpha)) return;
+  if constexpr (transposed || !is_complex<T>)
+    if (terms < narrow<Op, T> && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
   const band_columns<const T> band{a, *lda, m, *below, *above};
-  const int64_t lenx = transposed ? m : n, leny = transposed ? n : m;
-  with_walks(lenx, x, *incx, leny, y, *incy, [=]<class X>(X x, auto y) __attribute__((always_inline)) {
-    scale(leny, *beta, y);
-    if (is_zero(alpha)) return;
-    // With fewer terms no sum goes in rounds. Complex columns that reach their rows gain nothing by it.
-    constexpr int narrow = !is_complex<T> || (is_wide<T> && conjugates) ? 8 : transposed ? 4 : 0;
-    if constexpr (narrow > 0 && std::is_same_v<X, contiguous<const T>>)
-      if (std::min(lenx, band.below + band.above + 1) < narrow) return add_narrow_band<Op>(n, alpha, band, x.at, y.at);
+  with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
     if constexpr (!transposed) add_band(n, alpha, band, x, y);
-    else add_band_dots<conjugates>(n, alpha, band, x, y);
+    else add_band_dots<is_complex<T> && Op == transposition::conjugated>(n, alpha, band, x, y);
   });
+}
+
+// One table for all, and a place in it that is found without a branch: only then does the compiler leave the arguments where they are.
+constexpr int most_diagonals = 8;
+template<class T> using band_product = void (*)(BAND_ARGUMENTS);
+template<int Diagonals, transposition Op, class T> constexpr band_product<T> product_of_band() {
+  if constexpr (0 < Diagonals && Diagonals < narrow<Op, T>) return add_narrow_band<Diagonals, Op, T>;
+  else return add_any_band<Op, T>;
+}
+template<class T, int... Diagonals> constexpr auto products_of_bands(std::integer_sequence<int, Diagonals...>) {
+  constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
+  return std::array{product_of_band<Diagonals, transposition::none, T>()..., product_of_band<Diagonals, transposition::transposed, T>()...,
+                    product_of_band<Diagonals, conjugated, T>()...};
+}
+template<class T> constexpr auto band_products = products_of_bands<T>(std::make_integer_sequence<int, most_diagonals + 1>{});
+template<class T> inline void add_band_of(BAND_ARGUMENTS) {
+  const bool plain = same_letter(*trans, 'N');
+  const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));
+  band_products<T>[row * (most_diagonals + 1) + std::min<uint64_t>(*below + *above + 1, most_diagonals)](AS_GIVEN);
 }
 
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
@@ -417,10 +486,7 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
                               const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
                               const int64_t* incy) {                                                                                \
-    const auto op = transposition_of(*trans);                                                                                       \
-    (op == transposition::none ? banded<transposition::none, T>                                                                     \
-     : op == transposition::transposed || !is_complex<T> ? banded<transposition::transposed, T>                                     \
-                                                         : banded<transposition::conjugated, T>)(trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy); \
+    add_band_of(trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);                                                        \
   }
 FOR_ALL(GENERAL)
 
