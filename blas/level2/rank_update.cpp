@@ -134,23 +134,16 @@ void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, con
 
 // Where the columns of a triangle begin: at[i] is an element of row i. Full ones stand lda apart, packed ones by a distance
 // that grows or shrinks.
-template<class T> struct column_walk {
+template<int Growth, class T> struct column_walk {
   T* at;
-  int64_t distance, growth = 0;
+  int64_t distance;
   template<int K> void take(T* (&column)[K]) {
-    for (int c = 0; c < K; ++c) column[c] = at, at += distance, distance += growth;
+    for (int c = 0; c < K; ++c) column[c] = at, at += distance, distance += Growth;
   }
 };
-template<class T> column_walk<T> packed(triangle stored, int64_t n, T* ap) {
-  return stored == triangle::upper ? column_walk<T>{ap, 1, 1} : column_walk<T>{ap, n - 1, -1};
-}
 
-// The columns of a triangle that one call works on, as a range of a larger one: `outer` rows lie above them in
-// an upper triangle, below them in a lower one.
-template<class T> struct part {
-  int64_t n, outer;
-  column_walk<T> a;
-};
+// n columns of a triangle can be a range of a larger one: `outer` rows lie above them in an upper triangle, below them in a
+// lower one. What the functions take fits in registers, which a small triangle needs.
 
 // Offers group(j, K) four columns or two from j on, if there are as many; where it refuses, it gets two one by one.
 template<bool Fours, class Group> inline __attribute__((always_inline)) void offer_groups(int64_t n, const Group& group) {
@@ -167,21 +160,30 @@ template<bool Fours, class Group> inline __attribute__((always_inline)) void off
   }
 }
 
-// The square on the diagonal, element by element: the vectors' rows there come with it.
-template<int K, bool Upper, class X, int Vectors, class Element>
+// The square on the diagonal: element(r, c, rows, their elements of the vectors) for one row of it or two. Two real ones go
+// together, but for a diagonal element that is `apart`.
+template<int K, bool Upper, bool Apart, class X, int Vectors, class Element>
 inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&x)[Vectors], const Element& element) {
-  decltype(load_each<1>(x, 0)) row[K];
-  for (int r = 0; r < K; ++r) row[r] = load_each<1>(x, own + r);
+  using T = std::decay_t<decltype(x[0][0])>;
+  constexpr int most = !is_complex<T> && std::is_same_v<X, contiguous<const T>> ? 2 : 1;
+  constexpr auto is_held = [](int r, int c) { return Upper ? r <= c : r >= c; };
+  constexpr auto go_together = [](int r, int c) { return most == 2 && r + 1 < K && (Upper ? r + 1 + Apart <= c : r >= c + Apart); };
+  constexpr std::integral_constant<int, 1> one;
+  constexpr std::integral_constant<int, most> two;
+  rows<T, Vectors> single[K], pair[K];
+  for (int r = 0; r < K; ++r) single[r] = load_each<1>(x, own + r);
+  for (int r = 0; r + 1 < K; r += 2) pair[r] = load_each<most>(x, own + r);
   repeat<K>([&](auto c) __attribute__((always_inline)) {
     repeat<K>([&](auto r) __attribute__((always_inline)) {
-      if constexpr (Upper ? r <= c : r >= c) element(r, c, row[r]);
+      if constexpr (r % 2 == 0 && go_together(r, c)) element(r, c, two, pair[r]);
+      else if constexpr (is_held(r, c) && !(r % 2 == 1 && go_together(r - 1, c))) element(r, c, one, single[r]);
     });
   });
 }
 
-template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of<T> alpha, X x, bool skips_zeros) {
-  const int64_t n = p.n, outer = p.outer, order = n + outer;
-  column_walk<T> a = p.a;
+template<bool Upper, int Growth, class T, class X>
+__attribute__((noinline)) void add_square(int64_t n, int64_t outer, column_walk<Growth, T> a, real_of<T> alpha, X x, bool skips_zeros) {
+  const int64_t order = n + outer;
   offer_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;       // the first row of the square on the diagonal
     columns<k, product_with<T, X>, X, 1> all;
@@ -204,10 +206,10 @@ template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of
       const int64_t end = order - 1;
       [[maybe_unused]] const T last = ends_apart ? all.at[0][end] : T{};
       all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
-      in_own_square<k, Upper>(own, all.x, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+      in_own_square<k, Upper, false>(own, all.x, [&](auto r, auto c, auto size, const auto& row) __attribute__((always_inline)) {
         if constexpr (is_complex<T> && r == c) return;
-        else if constexpr (Upper) add_to<1>(all.at[c], own + r, all.term[c].rest(), row);
-        else add_to<1>(all.at[c], own + r, all.term[c], row);
+        else if constexpr (Upper) add_to<size>(all.at[c], own + r, all.term[c].rest(), row);
+        else add_to<size>(all.at[c], own + r, all.term[c], row);
       });
       if constexpr (ends_apart) {
         const auto row = load_each<1>(all.x, end);
@@ -224,12 +226,11 @@ template<bool Upper, class T, class X> void add_square(const part<T>& p, real_of
 }
 
 // Real columns of a full triangle with contiguous vectors go in pairs: rows that both hold take their products as a sum.
-template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(const part<T>& p, const T& alpha_at, X x, Y y) {
+template<bool Upper, bool InPairs, int Growth, class T, class X, class Y>
+__attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_walk<Growth, T> a, T alpha, X x, Y y) {
   constexpr joins usual = std::is_same_v<X, contiguous<const T>> ? joins::in_turn : joins::together;
   constexpr bool pairs = InPairs && usual == joins::in_turn;
-  const int64_t n = p.n, outer = p.outer, order = n + outer;
-  const T alpha = alpha_at;
-  column_walk<T> a = p.a;
+  const int64_t order = n + outer;
   offer_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t own = Upper ? outer + j : j;
     columns<k, two_products<(pairs && k > 1) ? joins::together : usual, T>, X, 2> all;
@@ -248,7 +249,7 @@ template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(
     }
     a.take(all.at);
     all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
-    in_own_square<k, Upper>(own, all.x, [&](auto r, auto c, const auto& row) __attribute__((always_inline)) {
+    in_own_square<k, Upper, pairs>(own, all.x, [&](auto r, auto c, auto size, const auto& row) __attribute__((always_inline)) {
       const int64_t i = own + r;
       if constexpr (is_complex<T> && r == c) {
         T& d = all.at[c][i];
@@ -257,23 +258,35 @@ template<bool Upper, bool InPairs, class T, class X, class Y> void add_products(
         all.at[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
       else if constexpr (pairs && r == c && c % 2 == Upper)        // held by one of the pair alone
         add_to<1>(all.at[c], i, two_products<usual, T>{all.term[c].by_x, all.term[c].by_y}, row);
-      else add_to<1>(all.at[c], i, all.term[c], row);
+      else add_to<size>(all.at[c], i, all.term[c], row);
     });
     return true;
   });
 }
 
-template<class T> void one_vector(triangle stored, const part<T>& p, real_of<T> alpha, const T* x_at, int64_t incx, bool skips_zeros = true) {
-  if (p.n <= 0 || alpha == 0) return;
-  with_walk(p.n + p.outer, x_at, incx, [&](auto x) {
-    stored == triangle::upper ? add_square<true>(p, alpha, x, skips_zeros) : add_square<false>(p, alpha, x, skips_zeros);
+// Calls work(upper, the columns): full ones if lda is given.
+template<class T, class Work> inline __attribute__((always_inline)) void with_triangle(char uplo, int64_t n, T* a, const int64_t* lda, const Work& work) {
+  const bool upper = triangle_of(uplo) == triangle::upper;
+  if (lda && upper) work(std::true_type{}, column_walk<0, T>{a, *lda});
+  else if (lda) work(std::false_type{}, column_walk<0, T>{a, *lda});
+  else if (upper) work(std::true_type{}, column_walk<1, T>{a, 1});
+  else work(std::false_type{}, column_walk<-1, T>{a, n - 1});
+}
+template<class T>
+inline __attribute__((always_inline)) void one_vector(char uplo, int64_t n, int64_t outer, real_of<T> alpha, const T* x_at, int64_t incx, T* a, const int64_t* lda, bool is_piece = false) {
+  if (n <= 0 || alpha == 0) return;
+  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) __attribute__((always_inline)) {
+    with_walk(n + outer, x_at, incx, [&](auto x) __attribute__((always_inline)) { add_square<upper>(n, outer, columns, alpha, x, !is_piece || !upper); });
   });
 }
 template<bool InPairs, class T>
-void two_vectors(triangle stored, const part<T>& p, const T& alpha, const T* x_at, int64_t incx, const T* y_at, int64_t incy) {
-  if (p.n <= 0 || is_zero(alpha)) return;
-  with_walks(p.n + p.outer, x_at, incx, p.n + p.outer, y_at, incy, [&](auto x, auto y) {
-    stored == triangle::upper ? add_products<true, InPairs>(p, alpha, x, y) : add_products<false, InPairs>(p, alpha, x, y);
+inline __attribute__((always_inline)) void two_vectors(char uplo, int64_t n, int64_t outer, const T& alpha, const T* x_at, int64_t incx, const T* y_at, int64_t incy, T* a,
+                                                       const int64_t* lda) {
+  if (n <= 0 || is_zero(alpha)) return;
+  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) __attribute__((always_inline)) {
+    with_walks(n + outer, x_at, incx, n + outer, y_at, incy, [&](auto x, auto y) __attribute__((always_inline)) {
+      add_products<upper, InPairs>(n, outer, columns, alpha, x, y);
+    });
   });
 }
 
@@ -288,21 +301,21 @@ GENERAL(xzgeru, cdouble, true, false) GENERAL(xzgerc, cdouble, true, true)
 
 #define ONE(full_name, packed_name, T, R)                                                                                     \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
-    one_vector<T>(triangle_of(*uplo), {*n, 0, {a, *lda}}, *alpha, x, *incx);                                                   \
+    one_vector(*uplo, *n, 0, *alpha, x, *incx, a, lda);                                                   \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* ap) { \
-    one_vector<T>(triangle_of(*uplo), {*n, 0, packed(triangle_of(*uplo), *n, ap)}, *alpha, x, *incx);                          \
+    one_vector(*uplo, *n, 0, *alpha, x, *incx, ap, nullptr);                          \
   }
 ONE(xssyr, sspr, float, float) ONE(xdsyr, dspr, double, double) ONE(cher, chpr, cfloat, float) ONE(zher, zhpr, cdouble, double)
 
 #define TWO(full_name, packed_name, T)                                                                                        \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                 T* a, const int64_t* lda) {                                                                   \
-    two_vectors<!is_complex<T>, T>(triangle_of(*uplo), {*n, 0, {a, *lda}}, *alpha, x, *incx, y, *incy);                        \
+    two_vectors<!is_complex<T>>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, a, lda);                        \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                   T* ap) {                                                                                    \
-    two_vectors<false, T>(triangle_of(*uplo), {*n, 0, packed(triangle_of(*uplo), *n, ap)}, *alpha, x, *incx, y, *incy);        \
+    two_vectors<false>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, ap, nullptr);        \
   }
 TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) TWO(zher2, zhpr2, cdouble)
 
@@ -310,11 +323,11 @@ TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) T
 #define PIECES(p, T)                                                                                                          \
   void qor_blas_ry4_x##p##syr_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda, \
                                         const int64_t* outer) {                                                               \
-    one_vector<T>(triangle_of(*uplo), {*n, *outer, {a, *lda}}, *alpha, x, *incx, triangle_of(*uplo) == triangle::lower);       \
+    one_vector(*uplo, *n, *outer, *alpha, x, *incx, a, lda, true);       \
   }                                                                                                                           \
   void qor_blas_ry4_x##p##syr2_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, \
                                          const int64_t* incy, T* a, const int64_t* lda, const int64_t* outer) {               \
-    two_vectors<true, T>(triangle_of(*uplo), {*n, *outer, {a, *lda}}, *alpha, x, *incx, y, *incy);                             \
+    two_vectors<true>(*uplo, *n, *outer, *alpha, x, *incx, y, *incy, a, lda);                             \
   }
 FOR_REAL(PIECES)
 
