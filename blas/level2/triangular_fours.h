@@ -55,7 +55,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<int K> struct group {
     int64_t j;
     const T* column[K];
-    T operator()(int i, int k) const { return conj_if<Op == transposition::conjugated>(plain ? column[k][i] : column[i][k]); }   // op(A)
+    const T* at(int i, int k) const { return plain ? column[k] + i : column[i] + k; }
+    T operator()(int i, int k) const { return conj_if<Op == transposition::conjugated>(*at(i, k)); }       // op(A)
     const T* outside(int k) const { return column[k] + (upper ? -j : K); }
   };
   template<int K> group<K> columns_from(int64_t j) const {
@@ -157,16 +158,30 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     unit ? multiply_own<OfUnit, true>(g, t, result) : multiply_own<OfStored, false>(g, t, result);
   }
   template<product_order O, bool Unit> static void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) {
+    // Complex terms are formed in registers. In a full triangle that is transposed, single ones take longer so.
+    constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
+    std::conditional_t<by_registers, register_of<T>, T> value[4];
+    for (int i = 0; i < 4; ++i) {
+      if constexpr (by_registers) value[i] = detail::first_lane(t[i]), settle(value[i]);
+      else value[i] = t[i];
+    }
+    const auto product = [&](int i, int k) __attribute__((always_inline)) {
+      if constexpr (by_registers) return row_factor<T, Op == transposition::conjugated>(value[k]) * load_column<1>(g.at(i, k), 0);
+      else return g(i, k) * value[k];
+    };
     repeat<4>([&](auto i) {
       constexpr int count = towards_end ? 4 - i : i + 1, away = towards_end ? 1 : -1;
-      T term[count];
-      term[0] = Unit ? t[i] : g(i, i) * t[i];
-      repeat<count - 1>([&](auto d) { term[d + 1] = g(i, i + (d + 1) * away) * t[i + (d + 1) * away]; });
-      if constexpr (count == 1) result[i] = term[0];
-      else if constexpr (count == 2) result[i] = term[0] + term[1];
-      else if constexpr (count == 3) result[i] = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
-      else if constexpr (O.four_in_pairs) result[i] = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
-      else result[i] = term[O.four[0]] + term[O.four[1]] + term[O.four[2]] + term[O.four[3]];
+      std::decay_t<decltype(value[0])> term[count], sum;
+      if constexpr (Unit) term[0] = value[i];
+      else term[0] = product(i, i);
+      repeat<count - 1>([&](auto d) { term[d + 1] = product(i, i + (d + 1) * away); });
+      if constexpr (count == 1) sum = term[0];
+      else if constexpr (count == 2) sum = term[0] + term[1];
+      else if constexpr (count == 3) sum = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
+      else if constexpr (O.four_in_pairs) sum = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
+      else sum = term[O.four[0]] + term[O.four[1]] + term[O.four[2]] + term[O.four[3]];
+      if constexpr (by_registers) result[i] = lane<T, lanes_per_register<T>>(sum, 0);
+      else result[i] = sum;
     });
   }
 
