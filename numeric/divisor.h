@@ -25,6 +25,13 @@ template<> struct divisor<cfloat> {
     if (_mm_movemask_ps(quotients == rounded(first * high, second * high)) == 15) [[likely]] return quotients;
     return once(v);
   }
+  // One value, which is waited for while the divisor is not.
+  cfloat operator()(cfloat x) const {
+    const f64x2 part = numerators(f32x4{x.re, x.im});
+    f32x4 quotients = _mm_cvtpd_ps(part * low);
+    if ((_mm_movemask_ps(quotients == _mm_cvtpd_ps(part * high)) & 3) != 3) [[unlikely]] quotients = _mm_cvtpd_ps(part / square);
+    return {quotients[0], quotients[1]};
+  }
   f32x4 once(f32x4 v) const { return rounded(numerators(v) / square, numerators(upper_half(v)) / square); }    // sooner for a few values
 
  private:

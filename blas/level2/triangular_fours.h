@@ -2,6 +2,7 @@
 // pass, and the triangle on the group's own rows is worked off element by element. Storage is any of columns.h.
 #pragma once
 #include "columns.h"
+#include "numeric/divisor.h"
 #include "passes.h"
 
 namespace qor {
@@ -21,6 +22,7 @@ template<class T, class Work> inline __attribute__((always_inline)) void with_ca
 // What a solution divides by its diagonal element. Double complex parts come through memory from another unit, one by one:
 // fetched together, as the compiler likes to, they would be waited for.
 template<class T> inline T divided(const T& a, const T& b) {
+  if constexpr (std::is_same_v<T, cfloat>) return divisor<T>(b)(a);
   T q = quotient(a, b);
   if constexpr (is_wide<T>) settle(q.re), settle(q.im);
   return q;
