@@ -205,7 +205,8 @@ template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
 // that hold the whole band, and the rest.
-template<bool Conjugate, class T, class X, class Y> void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+template<bool Conjugate, class T, class X, class Y>
+inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
