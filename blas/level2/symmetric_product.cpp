@@ -147,7 +147,7 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
 
   // Double complex: eight sums in turn, the leftover rows from the far end.
   void one_of_eight(int64_t j) const {
-    const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j), whole = first + (end - first) / 8 * 8;
+    const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j), whole = first + ((end - first) & -8);
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]};
     T s[1] = {};
