@@ -253,7 +253,6 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
       const int64_t *lda, const T *x, const int64_t *incx, const T *beta, T *y, const int64_t *incy
 #define AS_GIVEN trans, rows, columns, below, above, alpha, a, lda, x, incx, beta, y, incy
 
-template<class T> void add_band_of(BAND_ARGUMENTS);
 template<transposition Op, class T> void add_any_band(BAND_ARGUMENTS);
 
 // Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none is stored
@@ -261,7 +260,9 @@ template<transposition Op, class T> void add_any_band(BAND_ARGUMENTS);
 // the first column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
 template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
-  if (*incx != 1 || *incy != 1 || !is_one(*beta) || is_zero(*alpha) || *(transposed ? rows : columns) <= 0) return add_any_band<Op>(AS_GIVEN);
+  if (*incx != 1 || *incy != 1 || *(transposed ? rows : columns) <= 0) return add_any_band<Op>(AS_GIVEN);
+  scale(*(transposed ? columns : rows), *beta, contiguous<T>{y});
+  if (is_zero(*alpha)) return;
   using V = std::conditional_t<is_complex<T>, register_of<T>, T>;
   const int64_t next_column = *lda, next_term = transposed ? 1 : next_column - 1, next_result = transposed ? next_column - 1 : 1;
   const int64_t terms = *(transposed ? rows : columns), before = *(transposed ? above : below), behind = *(transposed ? below : above);
@@ -329,15 +330,11 @@ template<transposition Op, class T> __attribute__((noinline)) void add_any_band(
   constexpr bool transposed = Op != transposition::none;
   const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
-  if (!is_one(*beta)) {
-    const T one{1};
-    if (*incy == 1) scale(results, *beta, contiguous<T>{y});
-    else scale(results, *beta, standard_walk(y, results, *incy));
-    return add_band_of(trans, rows, columns, below, above, alpha, a, lda, x, incx, &one, y, incy);
-  }
-  if (is_zero(*alpha)) return;
   if constexpr (transposed || !is_complex<T>)
     if (terms < narrow<Op, T> && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
+  if (*incy == 1) scale(results, *beta, contiguous<T>{y});
+  else scale(results, *beta, standard_walk(y, results, *incy));
+  if (is_zero(*alpha)) return;
   const band_columns<const T> band{a, *lda, m, *below, *above};
   with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
     if constexpr (!transposed) add_band(n, alpha, band, x, y);
@@ -358,11 +355,6 @@ template<class T, int... Diagonals> constexpr auto products_of_bands(std::intege
                     product_of_band<Diagonals, conjugated, T>()...};
 }
 template<class T> constexpr auto band_products = products_of_bands<T>(std::make_integer_sequence<int, most_diagonals + 1>{});
-template<class T> inline void add_band_of(BAND_ARGUMENTS) {
-  const bool plain = same_letter(*trans, 'N');
-  const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));
-  band_products<T>[row * (most_diagonals + 1) + std::min<uint64_t>(*below + *above + 1, most_diagonals)](AS_GIVEN);
-}
 
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
 template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
@@ -487,7 +479,10 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
                               const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
                               const int64_t* incy) {                                                                                \
-    add_band_of(trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);                                                        \
+    const bool plain = same_letter(*trans, 'N');                                                                                    \
+    const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));                                                  \
+    const uint64_t diagonals = std::min<uint64_t>(*kl + *ku + 1, most_diagonals);                                                   \
+    band_products<T>[row * (most_diagonals + 1) + diagonals](trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);            \
   }
 FOR_ALL(GENERAL)
 
