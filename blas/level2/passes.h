@@ -175,11 +175,12 @@ struct no_factor {
 template<manner M, class T, class Factor, class Column, int K> inline void update_row(register_of<T>& y, const Factor (&t)[K], const Column (&a)[K]) {
   using V = register_of<T>;
   if constexpr (M.apart) {
-    V by_re = t[0].re * a[0], by_im = conj_parts(t[0].im) * a[0];
+    V by_re = a[0] * t[0].re, by_im = a[0] * conj_parts(t[0].im);
 #pragma GCC unroll 8
     for (int c = 1; c < K; ++c) {
-      by_re = by_re + t[c].re * a[c], by_im = by_im + conj_parts(t[c].im) * a[c];
-      settle(by_re), settle(by_im);
+      V re = a[c] * t[c].re, im = a[c] * conj_parts(t[c].im);
+      settle(re), settle(im);                          // or the sums are copied from register to register
+      by_re = by_re + re, by_im = by_im + im;
     }
     by_im = swap_parts(by_im);
     y = K >= 4 ? by_re + (by_im + y) : (by_re + y) + by_im;
