@@ -116,6 +116,13 @@ template<class T> struct column_factor<T, true> {
   static f64x2 value_in_each_lane(const cdouble& v) { return f64x2{v.re, v.im}; }
 };
 
+// Loads what a register holds already: a product takes the place of one of its factors.
+template<class V> inline V load_again(const void* from) {
+  V v;
+  asm("movups %1, %0" : "=x"(v) : "m"(*static_cast<const char(*)[sizeof(V)]>(from)));
+  return v;
+}
+
 template<class V> inline void settle(parts_twice<V>& v) { settle(v.re), settle(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {

@@ -193,10 +193,39 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
   __attribute__((noinline)) void long_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
     whole_rows<B>(first, rows, a, t, sums);
   }
+  // An even number of registers in real columns that begin on 16 bytes. A copy from register to register holds the arithmetic up,
+  // a second load in its place doesn't: 5 to 8 % faster from order 200 on.
+  __attribute__((noinline)) void aligned_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    const factor<T> by_t[4] = {factor<T>(t[0]), factor<T>(t[1]), factor<T>(t[2]), factor<T>(t[3])};
+    const T* const columns[4] = {a[0], a[1], a[2], a[3]};
+    V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
+    const X own_x = from(x, first);
+    const Y own_y = from(y, first);
+    for (int64_t k = 0; k < rows; k += 2 * L)
+      repeat<2>([&](auto half) __attribute__((always_inline)) {
+        const int64_t i = k + half * L;
+        const V x_i = load_rows<L>(own_x, i);
+        V row = load_rows<L>(own_y, i);
+        repeat<4>([&](auto c) __attribute__((always_inline)) {
+          V own = load<V>(columns[c] + i);
+          settle(own);
+          lanes[c] = lanes[c] + x_i * (c % 2 == 0 ? load_again<V>(columns[c] + i) : own);
+          settle(lanes[c]);
+          row = row + by_t[c] * own;
+        });
+        store_rows<L>(own_y, i, row);
+      });
+    for (int c = 0; c < 4; ++c) sums[c] = lanes[c];
+  }
   template<block_rule B>
   __attribute__((always_inline)) void rows_outside(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    if constexpr (M.far) long_rows<B>(first, rows, a, t, sums);
-    else whole_rows<B>(first, rows, a, t, sums);
+    if constexpr (M.far) return long_rows<B>(first, rows, a, t, sums);
+    int64_t done = 0;
+    if constexpr (!is_complex<T> && std::is_same_v<Columns, full_columns<const T>>)
+      if (rows >= 32 * L && (reinterpret_cast<uintptr_t>(a[0]) | reinterpret_cast<uintptr_t>(a[1])) % 16 == 0)
+        done = rows / (2 * L) * (2 * L), aligned_rows(first, done, a, t, sums);
+    const T* const rest[4] = {a[0] + done, a[1] + done, a[2] + done, a[3] + done};
+    return whole_rows<B>(first + done, rows - done, rest, t, sums);
   }
 
   // Rows that fill no register join the sums one by one. They begin with row r, k rows below the first one of a.

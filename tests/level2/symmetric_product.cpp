@@ -55,12 +55,12 @@ TEST(SymmetricProduct, EveryStorage) {
   CHECK(zhemv, zhpmv, zhbmv, cdouble)
 }
 
-// Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Orders from 48 on
-// and an even distance of the columns may take another road.
+// Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Long columns
+// on 16 bytes may take another road.
 template<class T, class Routine> void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
   inputs in(9);
   for (const char uplo : {'U', 'L'})
-    for (const int64_t n : {4, 9, 17, 22, 31, 50, 55, 64}) {
+    for (const int64_t n : {4, 9, 17, 22, 31, 50, 55, 64, 148}) {
       const bool upper = uplo == 'U';
       const matrix<T> a(in, n, n);
       const auto array = storage::full(triangle_of(uplo), n, n).array(a);
