@@ -94,7 +94,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       }
     }
   };
-  template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
+  template<sum_order O, class Terms> static inline __attribute__((always_inline)) E sum(int64_t n, const Terms& terms, E start = {}) {
+    return ordered_sum<O, E>(n, terms, start);
+  }
   template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
     if constexpr (std::is_same_v<X, dense_view<const T, 1, false, true>>) {      // here neighbouring entries fill a register
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
@@ -131,6 +133,54 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         finish(r + K.base, sum_row<O, FromMemory>(entries));
       }
     }
+  }
+
+  // Where rows of many lengths follow one another, processors can't foresee where a row's last terms end, and a wrong guess takes
+  // longer than some terms too many: all that may be left are added up, and the right total is chosen. This reads entries behind a
+  // row, as long as others follow. Returns the row that it reached.
+  static __attribute__((noinline)) int64_t sum_irregular_rows(const csr_product p, int64_t r, int64_t last, auto order) {
+    constexpr sum_order O = order;
+    constexpr int B = O.block, L = O.lanes, window = O.registers == 1 ? 8 : B;
+    const auto rows = p.a.rows();
+    for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
+      const row entries = rows(r);
+      const int64_t n = std::max<int64_t>(entries.size, 0), whole = n & -B;
+      if (end - entries.columns < n + window) break;
+      ask_ahead(entries);
+      alignas(16) T totals[B];
+      if constexpr (O.registers == 1) {         // how many whole rounds there are is as hard to foresee
+        const products<O, false> terms{entries, p.x};
+        lanes<T, L> sums[window / B] = {};
+        int64_t k = 0;
+        for (; k + window <= n; k += window)
+#pragma GCC unroll 8
+          for (int i = 0; i < window; i += L) sums[0] = sums[0] + terms.template vector<L>(k + i);
+#pragma GCC unroll 8
+        for (int i = 1; i < window / B; ++i) sums[i] = sums[i - 1] + terms.template vector<L>(k + (i - 1) * L);
+        totals[0] = join_lanes<O.across_lanes, T, L>(sums[(n - k) / B]);
+      } else totals[0] = n >= B ? sum<O>(whole, products<O, false>{entries, p.x}) : E{};
+      const row rest{entries.values + whole, entries.columns + whole, B - 1};
+      const products<O, false> terms{rest, p.x};
+      if constexpr (is_complex<T>) {
+        auto total = load_one(totals);
+#pragma GCC unroll 8
+        for (int i = 1; i < B; ++i) {
+          total = total + terms.multiplied(load_one(rest.values + i - 1), load_one(p.x.place(rest.columns[i - 1])));
+          store_one(totals + i, total);
+        }
+      } else {
+#pragma GCC unroll 8
+        for (int i = 1; i + 1 < B; i += L) {
+          const auto v = terms.template vector<L>(i - 1);
+          for (int q = 0; q < L && i + q < B; ++q) totals[i + q] = totals[i + q - 1] + v[q];
+        }
+        if (L == 2) totals[B - 1] = totals[B - 2] + terms.one(B - 2);
+      }
+      const E total = totals[n - whole];
+      const int64_t at = r + K.base;
+      p.y.put(at, is_zero(p.beta) ? p.alpha * total : p.beta * p.y(at) + p.alpha * total);
+    }
+    return r;
   }
 
   // These loops need all registers: they stand apart, and work on a copy that no store can change.
@@ -397,7 +447,9 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == 'g' && !K.transposes()) {
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
-    constexpr int64_t cache = 1 << 20;
+    constexpr int64_t cache = 16 << 20;
+    if constexpr (order.value.rest == leftover::one_by_one && order.value.block > 1)
+      if (a.irregular(first - 1, last)) first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
     const bool from_memory = first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
     return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);

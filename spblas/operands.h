@@ -29,6 +29,15 @@ template<class T, class Int> struct csr_matrix {
       return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
     };
   }
+  // Whether neighbouring rows differ in length so often that processors can't foresee where they end; they remember some thousands
+  // of rows. Only for rows that follow one another without gaps.
+  bool irregular(int64_t first, int64_t last) const {
+    constexpr int64_t remembered = 1 << 14, samples = 64;
+    if (last - first < remembered || end != begin + 1) return false;
+    int64_t changes = 0;
+    for (int64_t r = first; r + 2 < last; r += (last - first) / samples) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
+    return changes > samples / 4;
+  }
 };
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has more than
