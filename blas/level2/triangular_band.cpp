@@ -75,7 +75,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     if (first < end) sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {column(j) + first}, from(x, first), s);
     return s[0];
   }
-  T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? running : alone<T>>(j, first(j), end(j), sum); }
+  T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? sum_order{1, 1, Solves ? 4 : 1} : alone<T>>(j, first(j), end(j), sum); }
 
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
   T far_and_near(int64_t j, T sum) const {
