@@ -1,6 +1,8 @@
 // x := op(A) x and the solution of op(A) x = b for a triangular band. A column either reaches the rows beside its
 // diagonal with its element of x, or (transposed) gathers them into it. The sweep goes so that each column
 // meets the values it needs: old ones in a product, solved ones in a solution.
+#include <array>
+
 #include "blas/level1/level1.h"
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
@@ -110,8 +112,6 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
 
   void by_rows() const {
     constexpr bool has_short_rows = !Solves && !is_complex<T> && unit_stride;
-    if constexpr (has_short_rows)
-      if (k < 8) return multiply_by_short_rows(0);
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
     int64_t s = 0;
@@ -141,51 +141,64 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   }
 };
 
+// The distance from the diagonal of term p of count when columns bring them that lie below it: `singles` columns that are cut
+// short come first, then whole ones in pairs, whose second one is first.
+constexpr int place_below(int p, int singles, int count) { return p < singles ? p + 1 : (p - singles) % 2 ? p : std::min(p + 2, count); }
+template<int K> constexpr auto places_below = [] {
+  std::array<std::array<std::array<int8_t, K>, K>, K> at{};
+  for (int singles = 0; singles < K; ++singles)
+    for (int count = 0; count < K; ++count)
+      for (int p = 0; p < count; ++p) at[singles][count][p] = place_below(p, singles, count);
+  return at;
+}();
+
 // x := op(A) x with K diagonals beside the main one and contiguous x, result by result: none is stored and loaded again. Each
-// takes its terms as the columns would bring them; q is their distance from the diagonal.
+// takes its terms as the columns would bring them.
 template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
   constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper, from_far = !plain && upper;
-  constexpr bool has_lanes = from_far && std::is_same_v<T, cfloat>;        // the second term of a column by itself has a lane of its own
   constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
+  // In a transposed column by itself some terms begin in lanes or registers of their own.
+  const auto begins = [](int p, int count) __attribute__((always_inline)) {
+    return !plain && (std::is_same_v<T, cfloat> ? p == 1 : is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4);
+  };
   const auto result = [&](const auto& terms) __attribute__((always_inline)) {
     using by = row_factor<T, Op == transposition::conjugated>;
     auto sum = load_one(x);
     if (!unit) sum = by(sum) * load_column<1>(a, 0);
-    terms([&](int64_t q, bool own_lane = false) __attribute__((always_inline)) {
+    terms([&](int64_t q, bool begins) __attribute__((always_inline)) {
       const auto term = by(load_one(x + way * q)) * load_column<1>(a, q * next);
-      sum = sum + (has_lanes && own_lane ? decltype(sum){} + term : term);
+      sum = sum + (begins ? decltype(sum){} + term : term);
     });
     store_one(x, sum);
     x += way, a += way * lda, --n;
   };
-  // Below the diagonal columns go in pairs, whose second one brings its term first: a result's terms begin with such a pair or with
-  // the end of one. Columns that are cut short don't.
-  enum { singly, from_pair, within_pair };
-  const auto whole = [&](auto order) __attribute__((always_inline)) {
+  const auto whole = [&](auto singles, auto alone) __attribute__((always_inline)) {
     result([&](const auto& add) __attribute__((always_inline)) {
-      repeat<K>([&](auto p) __attribute__((always_inline)) {
-        constexpr bool begins = (p + order) % 2 == from_pair;
-        if constexpr (has_lanes) add(K - p, order == singly && p == 1);
-        else add(from_far ? K - p : !in_pairs || order == singly ? p + 1 : begins ? std::min(p + 2, K) : std::max<int>(p, 1));
-      });
+      repeat<K>([&](auto p) __attribute__((always_inline)) { add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && begins(p, K)); });
     });
   };
-  constexpr std::integral_constant<int, from_pair> even;
-  constexpr std::integral_constant<int, within_pair> odd;
-  int64_t cut_short = K - 1;                           // columns behind the one of this result
-  if (in_pairs && K > 2 && n > K) whole(std::integral_constant<int, singly>{}), --cut_short;
-  if (in_pairs && K > 1 && n > K) whole(odd), --cut_short;
-  bool in_turn = true;
-  for (; n > K + 1;) whole(even), whole(odd);
-  if (n > K) whole(std::integral_constant<int, has_lanes ? singly : from_pair>{}), in_turn = false;
-  while (n > 0)
-    result([&](const auto& add) __attribute__((always_inline)) {
-      const int64_t count = n - 1;
-      const bool pair = in_pairs && count == 2 && cut_short == 0 && in_turn;
-      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(from_far ? count - p : pair ? 2 - p : p + 1, p == 1); });
+  constexpr std::integral_constant<int, 0> none;
+  constexpr std::integral_constant<int, 1> one;
+  int singles = K - 1;
+  if constexpr (in_pairs)
+    repeat<K - 1>([&](auto done) __attribute__((always_inline)) {
+      if (n > K) whole(std::integral_constant<int, K - 1 - done>{}, std::false_type{}), --singles;
     });
+  while (n > K + 1) whole(none, std::false_type{}), whole(one, std::false_type{});
+  if (n > K) whole(none, std::true_type{}), singles = 1;
+  while (n > 0) {
+    const int count = n - 1;
+    result([&](const auto& add) __attribute__((always_inline)) {
+      const bool swapped = K <= 3 && count == 2 && singles == 0;
+      const auto& places = places_below<K>[singles][count];
+      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) {
+        add(from_far ? count - p : in_pairs && K > 3 ? places[p] : in_pairs && swapped ? 2 - p : p + 1, begins(p, count));
+      });
+    });
+    singles = singles > 0 ? singles - 1 : 1;
+  }
 }
 
 // The same for single complex values and transposed columns below the diagonal: dot products as level 1 forms them.
@@ -197,8 +210,8 @@ template<int K, bool Conjugate> __attribute__((noinline)) void multiply_narrow_b
     if constexpr (count == 1) sum = sum + by(load_one(x + 1)) * load_one(a + 1);
     else if constexpr (count > 1) {
       dot_in_parts<cfloat> dot;
-      dot.add(load<f32x4>(a + 1), load<f32x4>(x + 1));
-      if constexpr (count > 2) dot.add(load_one(a + 3), load_one(x + 3));
+      repeat<count / 2>([&](auto pair) __attribute__((always_inline)) { dot.add(load<f32x4>(a + 1 + 2 * pair), load<f32x4>(x + 1 + 2 * pair)); });
+      if constexpr (count % 2) dot.add(load_one(a + count), load_one(x + count));
       sum = dot.joined<Conjugate>();
     }
     store_one(x, sum + own);
@@ -234,7 +247,11 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
     });
     if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
     *x = sum;
-    for (int q = K - 1; q > 0; --q) solved[q] = solved[q - 1];
+    for (int q = K - 1; q > 0; --q) {
+      T moved = solved[q - 1];
+      if constexpr (!is_complex<T>) settle(moved);     // or the compiler moves several as one, through memory
+      solved[q] = moved;
+    }
     solved[0] = sum;
     x += way, a += way * lda, --n;
   };
@@ -337,7 +354,10 @@ inline __attribute__((always_inline)) void triangular(const triangular_options& 
   const bool steps = goes_in_steps<Solves, T>(o, n, k);
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
     constexpr bool by_dots = !Solves && Op != transposition::none && Stored == triangle::lower && std::is_same_v<T, cfloat>;
-    if (incx == 1 && (by_dots || !steps) && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) {
+    // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single complex columns
+    // add up by pairs of rows.
+    constexpr int most = is_complex<T> && Solves ? Op == transposition::none ? 5 : 3 : std::is_same_v<T, cfloat> && !by_dots ? 3 : 7;
+    if (incx == 1 && (by_dots || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
           if constexpr (by_dots) multiply_narrow_by_dots<diagonals, Op == transposition::conjugated>(n, a, lda, x, o.unit);
           else (Solves ? solve_narrow<diagonals, Op, Stored, T> : multiply_narrow<diagonals, Op, Stored, T>)(n, a, lda, x, o.unit);
         })) return;
