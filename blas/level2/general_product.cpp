@@ -222,11 +222,12 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   };
   // Contiguous vectors: two columns share a pass. The row above it belongs to the first, the row below to the second.
   const auto pair = [=](int64_t j) {
-    const int64_t first = a.first(j + 1), end = a.end(j);
+    const int64_t first = a.first(j + 1), end = a.end(j), rows = end - first;
+    const T *const one = a(j) + first, *const two = one + a.lda - 1, *const from_x = &x[first];
     T dots[2] = {};
-    if (a.first(j) < std::min(first, end)) dots[0] = product(a.first(j), j);
-    sum_up.template operator()<leading<T>, trailing<T>>(end - first, {a(j) + first, a(j + 1) + first}, from(x, first), dots);
-    if (a.end(j + 1) > end) dots[1] += product(end, j + 1);
+    if (j >= a.above && rows >= 0) dots[0] = conj_if<Conjugate>(one[-1]) * from_x[-1];
+    sum_up.template operator()<leading<T>, trailing<T>>(rows, {one, two}, from(x, first), dots);
+    if (end < a.rows) dots[1] += conj_if<Conjugate>(two[rows]) * from_x[rows];
     for (int c = 0; c < 2; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
   // Strided ones: a column that holds the whole band adds its products in twos first.
