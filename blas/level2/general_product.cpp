@@ -323,16 +323,16 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
     cut_short(results == 1 || left <= 0 ? zero : start, std::min(left, before + behind + 1));
 }
 
-// With fewer terms no sum goes in rounds. Complex columns that reach their rows gain nothing by going result by result.
+// With fewer diagonals bands go result by result. More gain nothing by it, or are summed up in rounds if transposed.
 template<transposition Op, class T>
-inline constexpr int narrow = !is_complex<T> ? 8 : Op == transposition::none ? 6 : is_wide<T> ? 8 : 4;
+inline constexpr int narrow = is_complex<T> ? Op == transposition::none ? 6 : is_wide<T> ? 8 : 4 : Op == transposition::none ? 14 : 8;
 
 template<transposition Op, class T> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
   const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
   if constexpr (transposed || !is_complex<T>)
-    if (terms < narrow<Op, T> && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
+    if (terms < std::min(narrow<Op, T>, 8) && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
   if (*incy == 1) scale(results, *beta, contiguous<T>{y});
   else scale(results, *beta, standard_walk(y, results, *incy));
   if (is_zero(*alpha)) return;
@@ -344,7 +344,7 @@ template<transposition Op, class T> __attribute__((noinline)) void add_any_band(
 }
 
 // One table for all, and a place in it that is found without a branch: only then does the compiler leave the arguments where they are.
-constexpr int most_diagonals = 8;
+constexpr int most_diagonals = 14;
 template<class T> using band_product = void (*)(BAND_ARGUMENTS);
 template<int Diagonals, transposition Op, class T> constexpr band_product<T> product_of_band() {
   if constexpr (0 < Diagonals && Diagonals < narrow<Op, T>) return add_narrow_band<Diagonals, Op, T>;
