@@ -33,6 +33,17 @@ template<class T> struct product_in_parts {
     else return product<T>{by};
   }
 };
+// A factor from the first lane of a register
+inline factor<cdouble> by_one(f64x2 v) {
+  factor<cdouble> f;
+  f.re = real_twice(v), f.im = imag_twice(v);
+  return f;
+}
+inline factor<cfloat> by_one(f32x4 v) {
+  factor<cfloat> f;
+  f.re = _mm_shuffle_ps(v, v, 0), f.im = _mm_shuffle_ps(v, v, 0x55);
+  return f;
+}
 // ... or two products, with x and y, that join it one after the other or as a sum of their own.
 enum class joins { in_turn, together };
 template<joins J, class T> struct two_products {
@@ -235,7 +246,6 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
     const int64_t own = Upper ? outer + j : j;
     columns<k, two_products<(pairs && k > 1) ? joins::together : usual, T>, X, 2> all;
     all.x[0] = x, all.x[1] = y;
-    T t[k], u[k];
     for (int c = 0; c < k; ++c) {
       const T x_c = x[own + c], y_c = y[own + c];
       if (k > 1 && !is_certain(x_c) && !is_certain(y_c)) return false;
@@ -244,16 +254,18 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
         if constexpr (is_complex<T>) all.at[0][own].im = 0;
         return true;
       }
-      t[c] = alpha * conj(y_c), u[c] = conj(alpha * x_c);
-      all.term[c].by_x = factor<T>(t[c]), all.term[c].by_y = factor<T>(u[c]);
+      if constexpr (is_complex<T>) {
+        const factor<T> by_alpha(alpha);
+        all.term[c].by_x = by_one(by_alpha * conj_parts(load_one(&y[own + c]))), all.term[c].by_y = by_one(conj_parts(by_alpha * load_one(&x[own + c])));
+      } else all.term[c].by_x = factor<T>(alpha * y_c), all.term[c].by_y = factor<T>(alpha * x_c);
     }
     a.take(all.at);
     all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
     in_own_square<k, Upper, pairs>(own, all.x, [&](auto r, auto c, auto size, const auto& row) __attribute__((always_inline)) {
       const int64_t i = own + r;
       if constexpr (is_complex<T> && r == c) {
-        T& d = all.at[c][i];
-        d = {((x[i] * t[c]).re + d.re) + (y[i] * u[c]).re, 0};
+        const two_products<joins::in_turn, T> term{all.term[c].by_x, all.term[c].by_y};
+        all.at[c][i] = {term(load_one(all.at[c] + i), row)[0], 0};
       } else if (!Upper && pairs && k == 1 && j % 2 == 0 && j + 1 == n)        // a last diagonal element by itself counts once, doubled
         all.at[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
       else if constexpr (pairs && r == c && c % 2 == Upper)        // held by one of the pair alone
