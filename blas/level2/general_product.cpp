@@ -291,36 +291,43 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
     else *y = sum;
     ++y, --results;
   };
+  constexpr bool keeps = !transposed && Diagonals > 0;
+  V factors[Diagonals + 1];                            // of a whole result, which leaves all but the first to the next one
   const auto cut_short = [&](V start, int64_t count) __attribute__((always_inline)) {
     result(start, [&](const auto& add) __attribute__((always_inline)) {
-      up_to<Diagonals ? Diagonals : 7>(count, [&](int k) __attribute__((always_inline)) { add(k, factor_at(k)); });
+      up_to<Diagonals ? Diagonals : 7>(count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
     });
   };
-  V factors[Diagonals + 1];                            // of a whole result, which leaves all but the first to the next one
-  const auto whole = [&](V start) __attribute__((always_inline)) {
-    factors[Diagonals - 1] = factor_at(Diagonals - 1);
-    result(start, [&](const auto& add) __attribute__((always_inline)) {
-      repeat<Diagonals>([&](auto k) __attribute__((always_inline)) { add(k, factors[k]); });
-    });
+  const auto leave_first = [&] __attribute__((always_inline)) {
     for (int k = 1; k < Diagonals; ++k) {
       V next = factors[k];
       if constexpr (!is_complex<T>) settle(next);      // or the compiler moves several as one, which takes it longer
       factors[k - 1] = next;
     }
+  };
+  const auto whole = [&](V start) __attribute__((always_inline)) {
+    factors[Diagonals - 1] = factor_at(Diagonals - 1);
+    result(start, [&](const auto& add) __attribute__((always_inline)) {
+      repeat<Diagonals>([&](auto k) __attribute__((always_inline)) { add(k, factors[k]); });
+    });
+    leave_first();
     a += next_column, ++x;
   };
   const V zero{}, as_it_is = -zero;
+  if constexpr (keeps) up_to<Diagonals - 1>(terms, [&](int k) __attribute__((always_inline)) { factors[k] = factor_at(k); });
   for (int64_t r = 0; r < before && results > 0; ++r) cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
   int64_t left = terms;                                // from the first term of a result on
   if constexpr (Diagonals > 0) {
     int64_t count = transposed ? std::min(results, left - before) - behind : std::min(results, left - before - behind);
-    if (count > 0)
+    if (!keeps && count > 0)
       for (int k = 0; k < Diagonals - 1; ++k) factors[k] = factor_at(k);
     for (left -= std::max<int64_t>(count, 0); count > 1; count -= 2) whole(as_it_is), whole(zero);
     if (count > 0) whole(zero);
   }
-  for (V start = as_it_is; results > 0; start = -start, --left, a += next_column, ++x)
+  for (V start = as_it_is; results > 0; start = -start, --left, a += next_column, ++x) {
     cut_short(results == 1 || left <= 0 ? zero : start, std::min(left, before + behind + 1));
+    if constexpr (keeps) leave_first();
+  }
 }
 
 // With fewer diagonals bands go result by result. More gain nothing by it, or are summed up in rounds if transposed.
