@@ -22,6 +22,7 @@ struct manner {
   bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
   bool long_columns = false;   // an update takes four registers of rows abreast
+  bool twice = false;          // two registers of rows at a time, see near_or_far
   bool aligned = false;        // every column begins on 16 bytes, which single complex ones make use of
 };
 
@@ -290,7 +291,10 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
       }
     }
     const auto ignore = [](auto&&...) {};
-    for (; k + W <= rows; k += W) rows_at(k, std::integral_constant<int, W>{}, ignore);
+    const std::integral_constant<int, W> whole_register;
+    if constexpr (M.twice)
+      for (; k + 2 * W <= rows; k += 2 * W) rows_at(k, whole_register, ignore), rows_at(k + W, whole_register, ignore);
+    for (; k + W <= rows; k += W) rows_at(k, whole_register, ignore);
     if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
   } else if constexpr (open) {
     open_sum<T> total[K] = {sums[C]...};
@@ -309,12 +313,16 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
       V part[K][most] = {};
       ((part[C][0] = total[C]), ...);
-      for (; k < end; k += size)
-        repeat<size / L>([&](auto v) __attribute__((always_inline)) {
-          rows_at(k + v * L, whole, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
-            (accumulate<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
+      const auto rounds_of = [&](auto rows) __attribute__((always_inline)) {
+        for (; k + rows <= end; k += rows)
+          repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
+            rows_at(k + v * L, whole, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
+              (accumulate<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
+            });
           });
-        });
+      };
+      if constexpr (M.twice && size == L) rounds_of(std::integral_constant<int, 2 * size>{});
+      rounds_of(size);
       ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
     };
     if (block > 1 && rows >= block) round(rows / block * block, std::integral_constant<int, block>{});

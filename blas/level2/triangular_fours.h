@@ -78,11 +78,16 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
-  // Runs pass<far>(). Full triangles are cut into rectangles before they get far.
+  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks before their columns get long.
+  // A loop over four real columns fills little more than a cache line, and took a third longer where only its last instructions
+  // stood on the next one: with two registers of rows at a time it runs alike everywhere.
   template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
-    if constexpr (packed && K == 4 && std::is_same_v<X, contiguous<T>>)
-      if (is_far<T>(n * n / 2)) return pass.template operator()<Solves == towards_end ? -1 : 1>();
-    pass.template operator()<0>();
+    constexpr bool long_columns = packed && K == 4 && std::is_same_v<X, contiguous<T>>;
+    if constexpr (long_columns)
+      if (is_far<T>(n * n / 2)) return pass.template operator()<manner{.far = Solves == towards_end ? -1 : 1}>();
+    if constexpr (long_columns && !is_complex<T>)
+      if (n > 32) return pass.template operator()<manner{.twice = true}>();
+    pass.template operator()<manner{}>();
   }
 
   // The columns give t to the rows outside, in the order of their numbers or from the last one back.
@@ -95,8 +100,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const int k = ascending ? c : K - 1 - c;
       columns[c] = g.outside(k), factors[c] = t[k];
     }
-    near_or_far<K, M.minus>([&]<int Far>() __attribute__((always_inline)) {
-      update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Far}>(rows, columns, factors, from(x, first_outside(g)));
+    near_or_far<K, M.minus>([&]<manner Where>() __attribute__((always_inline)) {
+      update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Where.far, .twice = Where.twice}>(rows, columns, factors, from(x, first_outside(g)));
     });
   }
 
@@ -108,8 +113,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
     if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...))
-      near_or_far<K, Minus>([&]<int Far>() __attribute__((always_inline)) {
-        collect_back<manner{.minus = Minus, .conjugate = conjugated, .far = Far}, O...>(rows, g, from_x, sum);
+      near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
+        collect_back<manner{.minus = Minus, .conjugate = conjugated, .far = Where.far, .twice = Where.twice}, O...>(rows, g, from_x, sum);
       });
     else if constexpr (Back) {
       strided<const T> columns[K];
@@ -118,8 +123,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     } else {
       const T* columns[K];
       for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
-      near_or_far<K, Minus>([&]<int Far>() __attribute__((always_inline)) {
-        sums<manner{.minus = Minus, .conjugate = conjugated, .far = Far}, O...>(rows, columns, from_x, sum);
+      near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
+        sums<manner{.minus = Minus, .conjugate = conjugated, .far = Where.far, .twice = Where.twice}, O...>(rows, columns, from_x, sum);
       });
     }
   }
@@ -135,14 +140,17 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         set_lane<T, L>(start, L - 1, sum[c]);
         total[c] = start;
       }
-      for (; rows >= L; rows -= L) {
-        if (M.far && rows % (64 / sizeof(T)) < L) {    // towards the far end, the last rows of the columns before these
-          const int64_t ahead = rows - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
+      const auto register_before = [&](int64_t end) __attribute__((always_inline)) {
+        if (M.far && end % (64 / sizeof(T)) < L) {     // towards the far end, the last rows of the columns before these
+          const int64_t ahead = end - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
           for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
         }
-        const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, rows - L));
-        for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load_column<L>(g.outside(c), rows - L));
-      }
+        const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, end - L));
+        for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load_column<L>(g.outside(c), end - L));
+      };
+      if constexpr (M.twice)
+        for (; rows >= 2 * L; rows -= 2 * L) register_before(rows), register_before(rows - L);
+      for (; rows >= L; rows -= L) register_before(rows);
       for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
     }
     for (; rows > 0; --rows)

@@ -242,10 +242,11 @@ template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, 
 
 TYPED_TEST(Triangular, EveryTermHasItsTurn) {
   using T = TypeParam;
-  for_each_problem<T>({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16, 19, 22, 29, 31, 32}, [](const problem<T>& p, stored_vector<T> x) {
+  for_each_problem<T>({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16, 19, 22, 29, 31, 32, 47}, [](const problem<T>& p, stored_vector<T> x) {
     const storage s = full(p);
     const auto array = s.array(p.a, p.diag == 'U'), packed_array = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
     for (const bool packed : {false, true}) {
+      if (!packed && p.n > 32) continue;               // by blocks, see below
       stored_vector<T> product = x, solution = x, multiplied = x, solved = x;
       if (packed) tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), product.x, &x.inc);
       else trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, product.x, &x.inc);
