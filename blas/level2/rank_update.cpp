@@ -138,9 +138,10 @@ template<bool SkipZeros, bool Conjugate, class T>
 void general(int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
-  if (incx != 1) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
-  else if (n >= 8) add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
-  else add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  if (incx != 1) return add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
+  if constexpr (std::is_same_v<T, float>)              // the others gain nothing by more than four columns
+    if (n >= 8) return add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
 }
 
 // Where the columns of a triangle begin: at[i] is an element of row i. Full ones stand lda apart, packed ones by a distance
