@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "block_product.h"
+#include "deep_products.h"
 #include "gemm.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
@@ -113,6 +114,23 @@ template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm
       each([&](T& to, const T& sum) { to = add || l0 > 0 ? sum + to : sum; });
     }
 }
+
+// The same with a transposed A, whose columns come fastest from memory as long pieces: some of them at a time.
+template<class T> bool few_transposed_columns(const gemm_problem<T>& p) { return p.n * parts<T> == deep_products<T>::width && p.m >= 64 && p.k >= 32; }
+template<class T> __attribute__((noinline))
+void multiply_few_transposed_columns(const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
+  constexpr int64_t group = 256;
+  deep_products<T> products(*p.alpha, ta == transposition::conjugated);
+  for (int64_t i = 0; i < rows; i += group)
+    for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
+      products.set(std::min(k_blk, p.k - l0), [&](int64_t l, int v) {
+        const int64_t j = v / parts<T>;
+        const T x = tb == transposition::none ? p.b[l0 + l + j * p.ldb] : p.b[j + (l0 + l) * p.ldb];
+        return v % parts<T> == 0 ? real(x) : tb == transposition::conjugated ? -imag(x) : imag(x);
+      });
+      products.multiply(std::min(group, rows - i), p.a + l0 + i * p.lda, p.lda, add || l0 > 0, p.c + i, p.ldc);
+    }
+}
 }  // namespace detail
 
 // room: only with a descriptor that the library has filled itself.
@@ -140,10 +158,11 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   const auto unpacked = [&] { gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc); };
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
-  if (room && walk.may_go_unpacked && ta == transposition::none && detail::few_columns(p)) {
+  if (const bool plain = ta == transposition::none; room && walk.may_go_unpacked && (plain ? detail::few_columns(p) : detail::few_transposed_columns(p))) {
     const int64_t rows = p.m / d.mr * d.mr;
-    detail::multiply_few_columns(p, tb, rows, d.k_blk, !is_zero(beta));
-    p.m -= rows, p.a += rows, p.c += rows;
+    if (plain) detail::multiply_few_columns(p, tb, rows, d.k_blk, !is_zero(beta));
+    else detail::multiply_few_transposed_columns(p, ta, tb, rows, d.k_blk, !is_zero(beta));
+    p.m -= rows, p.a += plain ? rows : rows * p.lda, p.c += rows;
     if (p.m == 0) return 0;
   }
 

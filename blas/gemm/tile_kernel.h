@@ -86,6 +86,10 @@ TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT, COPIED)
     V x;                                                                                                                      \
     asm("movddup %[b], %[x]\n mulp" p " %[x], %[a]\n mulp" p " %[x], %[f]\n addp" p " %[a], %[s]\n addp" p " %[f], %[t]"         \
         : [s] "+x"(s), [t] "+x"(t), [x] "=&x"(x), [a] "+x"(a), [f] "+x"(next) : [b] "m"(*(const double*)b));                   \
+  }                                                                                                                           \
+  inline void lone_tile_part(const V& a, const void* b, V& s) {                                                               \
+    V x;                                                                                                                      \
+    asm("movddup %[b], %[x]\n mulp" p " %[a], %[x]\n addp" p " %[x], %[s]" : [s] "+x"(s), [x] "=&x"(x) : [a] "x"(a), [b] "m"(*(const double*)b)); \
   }
 TILE_PART(f64x2, "d")
 TILE_PART(f32x4, "s")
