@@ -140,7 +140,8 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   constexpr bool few = Steps < 4;
   const bool asks = (few || Steps == 8) && rows * sizeof(T) > (few ? 4096 : 8192);
   const asking_ahead<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
-  const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return t[q][l] * v[l]; }); };
+  Factor own[Columns][Steps];                                    // which no store to C can change: registers keep them
+  const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return own[q][l] * v[l]; }); };
   int64_t i = 0;
   if constexpr (Steps == 8 && J <= joining::halves) {            // four registers share what they read of t
     const X* column[Steps];
@@ -178,6 +179,10 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
         for (int r = 0; r < 4; ++r) store(to[q] + r * L, sum[q][r].total());
     }
   }
+#pragma GCC unroll 4
+  for (int q = 0; q < Columns; ++q)
+#pragma GCC unroll 8
+    for (int l = 0; l < Steps; ++l) own[q][l] = t[q][l];
   for (; i + L <= rows; i += L) {
     if (asks && i % ahead.line == 0) {
       if constexpr (few)
@@ -341,9 +346,12 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; s += L) {
 #pragma GCC unroll 4
-              for (int q = 0; q < L; ++q) v[s + q] = load<V>(from + s + q * ldb);
+              for (int q = 0; q < L; ++q) {
+                V whole = load<V>(from + s + q * ldb);
+                if constexpr (L < 4) settle(whole);              // or its halves would be loaded apart
+                v[s + q] = whole;
+              }
               transpose_square<L>(v + s);
-              if constexpr (L == 1) settle(v[s]);                // or it would be loaded twice
             }
           else
             for (int s = 0; s < Steps; ++s) {
