@@ -44,7 +44,7 @@ template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t
     int64_t s = 0;
     for (; s + L <= columns; s += L) {
       register_of<T> v[L];
-      for (int i = 0; i < L; ++i) v[i] = in_form<Form, T>(load<register_of<T>>(from + s + (r + i) * ld));
+      for (int i = 0; i < L; ++i) v[i] = in_form<Form, T>(load_whole<register_of<T>>(from + s + (r + i) * ld));
       transpose_square<L>(v);
       for (int i = 0; i < L; ++i) store(to + r + (s + i) * ldto, v[i]);
     }
@@ -346,11 +346,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; s += L) {
 #pragma GCC unroll 4
-              for (int q = 0; q < L; ++q) {
-                V whole = load<V>(from + s + q * ldb);
-                if constexpr (L < 4) settle(whole);              // or its halves would be loaded apart
-                v[s + q] = whole;
-              }
+              for (int q = 0; q < L; ++q) v[s + q] = L < 4 ? load_whole<V>(from + s + q * ldb) : load<V>(from + s + q * ldb);
               transpose_square<L>(v + s);
             }
           else

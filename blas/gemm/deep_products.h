@@ -76,11 +76,7 @@ template<class T> class deep_products {
         for (int q = 0; q < L; ++q) __builtin_prefetch(x + ahead.of(l) + q * ldx);
       V v[L];
 #pragma GCC unroll 4
-      for (int q = 0; q < L; ++q) {
-        V w = load<V>(x + l + q * ldx);
-        settle(w);
-        v[q] = w;
-      }
+      for (int q = 0; q < L; ++q) v[q] = load_whole<V>(x + l + q * ldx);
       transpose_square<L>(v);
 #pragma GCC unroll 4
       for (int s = 0; s < L; ++s) step<Changed>(v[s], b + s * width * twice, sum);

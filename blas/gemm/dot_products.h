@@ -220,7 +220,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
 #pragma GCC unroll 2
         for (int s = 0; s < 4; s += L) {
 #pragma GCC unroll 4
-          for (int r = 0; r < L; ++r) v[g][s + r] = load<V>(x + l + s + (g * L + r) * lda);
+          for (int r = 0; r < L; ++r) v[g][s + r] = load_whole<V>(x + l + s + (g * L + r) * lda);
           transpose_square<L>(v[g] + s);
         }
 #pragma GCC unroll 4

@@ -21,6 +21,13 @@ template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stri
   if (const int left = n - j; left > 0) each(column_strip{j, offset, left, is_complex<T> ? left : left == 3 ? 4 : 2});
 }
 
+// A register on its way into a square that is transposed: compilers would rather load its halves apart, in twice as many loads.
+template<class V> inline V load_whole(const void* from) {
+  V v = load<V>(from);
+  settle(v);
+  return v;
+}
+
 // One strip of op(B), depth steps k .. round_up(k) - 1 zero.
 template<class T, transposition Op>
 void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
@@ -37,7 +44,7 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
       for (; l + L <= k; l += L)
         for (int q = 0; q < w; q += L) {
           V v[L];
-          for (int i = 0; i < L; ++i) v[i] = load<V>(b + l + (s.first + q + i) * ldb);
+          for (int i = 0; i < L; ++i) v[i] = load_whole<V>(b + l + (s.first + q + i) * ldb);
           transpose_square<L>(v);
           for (int i = 0; i < L; ++i) store(to + (l + i) * w + q, v[i]);
         }
@@ -89,7 +96,7 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
         if (l % (64 / sizeof(T)) == 0)
           for (int i = 0; i < mr; ++i) __builtin_prefetch(from + l + (mr + i) * lda);
         V v[mr];
-        for (int i = 0; i < mr; ++i) v[i] = load<V>(from + l + i * lda);
+        for (int i = 0; i < mr; ++i) v[i] = load_whole<V>(from + l + i * lda);
         transpose_square<mr>(v);
         for (int i = 0; i < mr; ++i) put(to + (l + i) * mr, v[i]);
       }
