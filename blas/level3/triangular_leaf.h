@@ -157,24 +157,25 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
   return sum;
 }
 
-// Two rows of a triangle that meet four registers of each row of B: a load serves two sums, and a number of E four. The
-// steps are written out, as compilers would load twice. Numbers come as a leaf_triangle keeps them.
+// Two rows of a triangle that meet four registers of each row of B: a number of E serves four sums. The steps are written out:
+// the processor has loads to spare and is slow to copy what it has just loaded, so that registers are loaded twice, but
+// compilers would take a pointer for each. Numbers come as a leaf_triangle keeps them.
 typedef double eight_bytes __attribute__((may_alias));
+struct __attribute__((may_alias)) line_of_cache { char bytes[64]; };
 template<class V> struct pair_of_rows { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
 #define PAIR_PART(op, p, i)                                                                                                   \
-  "movup" p " %[b" #i "], %[x]\n movaps %[x], %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"                           \
+  "movup" p " 16*" #i "(%[b]), %[x]\n movup" p " 16*" #i "(%[b]), %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"         \
   op "p" p " %[x], %[s" #i "]\n" op "p" p " %[y], %[t" #i "]\n"
 #define PAIR_STEP(name, R, V, op, p)                                                                                          \
   inline void name(const void* of_first, const void* of_second, const R* row, pair_of_rows<V>& sum) {                         \
     V e, f, x, y;                                                                                                             \
-    const V* const b = reinterpret_cast<const V*>(row);                                                                       \
     asm("movddup %[of_first], %[e]\n movddup %[of_second], %[f]\n"                                                            \
         PAIR_PART(op, p, 0) PAIR_PART(op, p, 1) PAIR_PART(op, p, 2)                                                           \
-        "movup" p " %[b3], %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p " %[e], %[s3]\n" op "p" p " %[x], %[t3]" \
+        "movup" p " 48(%[b]), %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p " %[e], %[s3]\n" op "p" p " %[x], %[t3]" \
         : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
           [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
-        : [of_first] "m"(*(const eight_bytes*)of_first), [of_second] "m"(*(const eight_bytes*)of_second), [b0] "m"(b[0]),     \
-          [b1] "m"(b[1]), [b2] "m"(b[2]), [b3] "m"(b[3]));                                                                    \
+        : [of_first] "m"(*(const eight_bytes*)of_first), [of_second] "m"(*(const eight_bytes*)of_second), [b] "r"(row),       \
+          "m"(*(const line_of_cache*)row));                                                                                   \
   }
 PAIR_STEP(add_to_pair, float, f32x4, "add", "s")
 PAIR_STEP(add_to_pair, double, f64x2, "add", "d")
@@ -191,7 +192,6 @@ PAIR_STEP(take_from_pair, double, f64x2, "sub", "d")
   "addp" p " %[" #e "], %[s" #i "]\n addp" p " %[u], %[t" #i "]\n"
 #define PAIR_STEP(R, V, p, swap)                                                                                              \
   inline void add_to_pair(const void* of_first, const void* of_second, const complex_value<R>* row, pair_of_rows<V>& sum) {   \
-    struct line { char bytes[64]; };                                                                                          \
     V e, f, g, h, u, v, x, y;                                                                                                 \
     asm("movddup (%[first]), %[e]\n movddup 8(%[first]), %[f]\n movddup (%[second]), %[g]\n movddup 8(%[second]), %[h]\n"     \
         PAIR_COPIES PAIR_PART(p, swap, 0, x, y) PAIR_COPIES PAIR_PART(p, swap, 1, x, y) PAIR_COPIES PAIR_PART(p, swap, 2, x, y) PAIR_PART(p, swap, 3, e, f) \
@@ -199,7 +199,7 @@ PAIR_STEP(take_from_pair, double, f64x2, "sub", "d")
           [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [g] "=&x"(g), [h] "=&x"(h), [u] "=&x"(u),         \
           [v] "=&x"(v), [x] "=&x"(x), [y] "=&x"(y)                                                                            \
         : [first] "r"(of_first), [second] "r"(of_second), [b] "r"(row), "m"(*(const V*)of_first), "m"(*(const V*)of_second),  \
-          "m"(*(const line*)row));                                                                                            \
+          "m"(*(const line_of_cache*)row));                                                                                   \
   }
 PAIR_STEP(float, f32x4, "s", "pshufd $0xb1")
 PAIR_STEP(double, f64x2, "d", "pshufd $0x4e")
