@@ -1,6 +1,7 @@
 // Small square products whose sums are those of a general one, or only their lower triangles.
 #pragma once
 #include "blas/gemm/blocked.h"
+#include "trans/tile.h"
 #include "triangle_tools.h"
 
 namespace qor {
@@ -34,37 +35,59 @@ template<class T> class columns_ahead {
   columns at, other;
 };
 
-// Whole strips of a packed A meet the columns of a plain B where they lie: packing those, too, repays only for wide products.
-// Single precision takes two numbers of B at once, as a complex one has them; real columns are packed for it.
+// Whole columns of both operands meet where they lie: packing B, too, repays only for wide products. Registers take as many rows
+// of op(A) as they hold, for which columns of A are laid out side by side; a double complex one fills a register by itself.
+// Single precision takes two numbers of B at once, as a complex one has them; real columns are laid out for it.
 template<class T> bool meets_in_place(transposition tb, int64_t n) {
   return tb == transposition::none && n % (std::is_same_v<T, float> ? 8 : 4) == 0 && n <= 32;
 }
-inline void pair_step(const f32x4& a, const float* b0, const float* b1, const float* b2, const float* b3, detail::tile_sums<f32x4>& sum) {
-  const f32x4 crossed = swapped_copy(a);
-  detail::tile_part(a, crossed, b0, sum.s0, sum.t0);
-  detail::tile_part(a, crossed, b1, sum.s1, sum.t1);
-  detail::tile_part(a, crossed, b2, sum.s2, sum.t2);
-  detail::last_tile_part(a, crossed, b3, sum.s3, sum.t3);
+template<class T, class Change> void lay_out_columns(int64_t n, int64_t depth, const Change& change, const T* a, int64_t lda, T* to, int64_t stride) {
+  constexpr int64_t L = lanes_per_register<T>;
+  for (int64_t i = 0; i < n; i += L) transpose_tile(L, depth, change, a + i * lda, lda, to + i / L * stride, L);
 }
-template<class T>
-void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool add, T* tile, int64_t ld,
-                          columns_ahead<T>& ahead) {
+// Two columns side by side, as if they were the parts of complex numbers.
+inline void lay_out_pairs(int64_t n, int64_t depth, const float* b, int64_t ldb, float* to, int64_t stride) {
+  for (int64_t j = 0; j < n; j += 2, b += 2 * ldb, to += stride) {
+    if (depth < 4) transpose_tile(2, depth, unchanged<float>(), b, ldb, to, 2);
+    for (int64_t next = 0; next < depth && depth >= 4; next += 4) {
+      const int64_t l = std::min(next, depth - 4);
+      const f32x4 x = load<f32x4>(b + l), y = load<f32x4>(b + l + ldb);
+      store(to + 2 * l, f32x4(_mm_unpacklo_ps(x, y))), store(to + 2 * l + 4, f32x4(_mm_unpackhi_ps(x, y)));
+    }
+  }
+}
+// As the tile's step, but the second strip is the first with its parts exchanged, and all numbers but the last are loaded twice.
+#define PAIR_NUMBER(i)                                                                                                        \
+  "movddup %[b" #i "], %[x]\n movddup %[b" #i "], %[y]\n mulps %[e], %[x]\n mulps %[f], %[y]\n addps %[x], %[s" #i "]\n addps %[y], %[t" #i "]\n"
+inline void pair_step(const f32x4& a, const float* b0, const float* b1, const float* b2, const float* b3, detail::tile_sums<f32x4>& sum) {
+  f32x4 e, f, x, y;
+  asm("movaps %[a], %[e]\n pshufd $0xb1, %[e], %[f]\n"
+      PAIR_NUMBER(0) PAIR_NUMBER(1) PAIR_NUMBER(2)
+      "movddup %[b3], %[x]\n mulps %[x], %[e]\n mulps %[x], %[f]\n addps %[e], %[s3]\n addps %[f], %[t3]"
+      : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),
+        [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)
+      : [a] "m"(a), [b0] "m"(*(const f32x4*)b0), [b1] "m"(*(const f32x4*)b1), [b2] "m"(*(const f32x4*)b2), [b3] "m"(*(const f32x4*)b3));
+}
+#undef PAIR_NUMBER
+// put(row, column, register of sums). With `conjugates`, A's numbers count as conjugated. A function of its own has enough registers.
+template<class T, class Put> __attribute__((noinline))
+void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool conjugates, columns_ahead<T>& ahead, const Put& put) {
   using R = real_of<T>;
   using V = register_of<T>;
   constexpr bool pairs = sizeof(R) == 4, real_pairs = std::is_same_v<T, float>;
   constexpr int L = precision<T>.mr, parts = detail::parts<T>, columns = (pairs ? 8 : 4) / parts, strips = pairs ? 1 : 2, rows = strips * L;
-  constexpr int step = real_pairs ? L : parts, groups = real_pairs || std::is_same_v<T, cdouble> ? 2 : 4;     // of numbers that lie together
+  constexpr int step = pairs ? 2 : parts, groups = std::is_same_v<T, cdouble> ? 2 : 4;     // of numbers that lie together
   for (int64_t j = 0; j < n; j += columns)
     for (int64_t i = wanted == part::lower ? j / rows * rows : 0; i < n; i += rows) {
       const V *x = reinterpret_cast<const V*>(panel + i / L * stride), *y = reinterpret_cast<const V*>(panel + (i / L + strips - 1) * stride);
       const R* number[groups];
-      for (int g = 0; g < groups; ++g) number[g] = reinterpret_cast<const R*>(b + (j / (real_pairs ? L : 1) + g) * ldb);
+      for (int g = 0; g < groups; ++g) number[g] = reinterpret_cast<const R*>(b + (j / (real_pairs ? 2 : 1) + g) * ldb);
       detail::tile_sums<V> sums;
       const auto steps = [&](auto some) __attribute__((always_inline)) {
-        constexpr int count = decltype(some)::value, at[] = {0, groups == 4 ? 0 : real_pairs ? 2 : 1};
+        constexpr int count = decltype(some)::value;
 #pragma GCC unroll 8
         for (int l = 0; l < count; ++l) {
-          const auto b = [&](int q) { return number[q * groups / 4] + at[q % (4 / groups)] + l * step; };
+          const auto b = [&](int q) { return number[q * groups / 4] + q % (4 / groups) + l * step; };
           if constexpr (pairs) pair_step(x[l], b(0), b(1), b(2), b(3), sums);
           else detail::tile_step(x[l], y[l], b(0), b(1), b(2), b(3), sums);
         }
@@ -78,21 +101,47 @@ void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel,
       }
       for (; l > 0; --l) steps(std::integral_constant<int, 1>());
       const V sum[2][4] = {{sums.s0, sums.s1, sums.s2, sums.s3}, {sums.t0, sums.t1, sums.t2, sums.t3}};
-      const auto put = [&](int64_t row, int64_t column, const V& all) {
-        T* const to = tile + row + column * ld;
-        store(to, add ? all + load<V>(to) : all);
-      };
+      const auto turned = [=](const V& v) { return conjugates ? conj_parts(v) : v; };
 #pragma GCC unroll 4
       for (int q = 0; q < 4; ++q) {
         const V &s = sum[0][q], &t = sum[1][q];
-        if constexpr (real_pairs) {                     // rows and columns lie in the order 0, 2, 1, 3
-          const int64_t column = j + q / 2 * L + q % 2;
-          put(i, column, _mm_shuffle_ps(s, t, 0x88)), put(i, column + 2, _mm_shuffle_ps(t, s, 0xdd));
-        } else if constexpr (pairs) put(i, j + q, subtract_add(V{s[0], t[0], s[2], t[2]}, V{s[1], t[1], s[3], t[3]}));
-        else if (q % parts == 0)
-          for (int r = 0; r < 2; ++r) put(i + r * L, j + q / parts, detail::column_of<T>(sum[r][q], sum[r][q + parts - 1]));
+        if constexpr (real_pairs) put(i, j + 2 * q, V{s[0], t[0], s[2], t[2]}), put(i, j + 2 * q + 1, V{t[1], s[1], t[3], s[3]});
+        else if constexpr (std::is_same_v<T, cfloat>) {
+          const V re = {s[0], t[0], s[2], t[2]}, im = {s[1], t[1], s[3], t[3]};
+          put(i, j + q, conjugates ? V(conj_parts(re) + im) : subtract_add(re, im));
+        } else if constexpr (!is_complex<T>) put(i, j + q, s), put(i + L, j + q, t);
+        else if (q % 2 == 0)
+          for (int r = 0; r < 2; ++r) put(i + r, j + q / 2, detail::column_of<T>(turned(sum[r][q]), turned(sum[r][q + 1])));
       }
     }
+}
+
+template<class T>
+void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, int64_t whole, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* tile,
+                      int64_t ld, T* room) {
+  using V = register_of<T>;
+  // Times one, only numbers change that aren't finite: then all is done again.
+  for (bool scales = !is_one(alpha);; scales = true) {
+    V trouble{};
+    for (int64_t l = 0; l < k; l += whole) {
+      const int64_t depth = std::min(whole, k - l), wide = precision<T>.mr * round_up(depth, depth_step);
+      const bool stays = std::is_same_v<T, cdouble> && !scales && reinterpret_cast<uintptr_t>(a) % 16 == 0;
+      const int64_t stride = stays ? lda : wide;
+      if (scales && conjugates) lay_out_columns(n, depth, element_change<T, true, false>(alpha), a + l, lda, room, stride);
+      else if (scales) lay_out_columns(n, depth, scaled<T>(alpha), a + l, lda, room, stride);
+      else if (!stays) lay_out_columns(n, depth, unchanged<T>(), a + l, lda, room, stride);
+      T* const columns = room + n / precision<T>.mr * stride;
+      if constexpr (std::is_same_v<T, float>) lay_out_pairs(n, depth, b + l, ldb, columns, stride / 2);
+      columns_ahead<T> ahead(n, depth, a + l, lda, b + l, ldb);
+      strips_times_columns(wanted, n, depth, stays ? a + l : room, stride, std::is_same_v<T, float> ? columns : b + l, std::is_same_v<T, float> ? stride / 2 : ldb,
+                           conjugates && !scales, ahead, [&](int64_t row, int64_t column, const V& sum) {
+                             T* const to = tile + row + column * ld;
+                             const V all = l > 0 ? V(sum + load<V>(to)) : sum;
+                             store(to, all), trouble += all - all;
+                           });
+    }
+    if (!is_complex<T> || scales || _mm_movemask_ps(f32x4(trouble == V{})) == 15) return;
+  }
 }
 
 // tile := alpha op(A) op(B), n x n, or its lower triangle and a little beyond. Every sum is that of a general product, but
@@ -110,20 +159,12 @@ void part_of_product(part wanted, transposition ta, transposition tb, int64_t n,
   const int64_t columns = wanted == part::square ? n : 4;
   const factor<T> by(alpha);
   const int64_t whole = depth_of_product<T>(n, k);
+  if (meets_in_place<T>(tb, n)) return columns_in_place(wanted, ta == conjugated, n, k, whole, alpha, a, lda, b, ldb, tile, ld, room);
   for (int64_t l = 0; l < k; l += whole) {
     const int64_t depth = std::min(whole, k - l), stride = mr * round_up(depth, depth_step);
     if (ta == none) pack_a<T, none>(n, depth, a + l * lda, lda, room, stride, by);
     else if (ta == transposed) pack_a<T, transposed>(n, depth, a + l, lda, room, stride, by);
     else pack_a<T, conjugated>(n, depth, a + l, lda, room, stride, by);
-    if (meets_in_place<T>(tb, n)) {
-      columns_ahead<T> ahead(n, depth, a + l, lda, b + l, ldb);
-      if constexpr (std::is_same_v<T, float>) {
-        float* const columns = room + n / mr * stride;
-        pack_a<T, transposed>(n, depth, b + l, ldb, columns, stride, unscaled());
-        strips_times_columns(wanted, n, depth, room, stride, columns, stride, l > 0, tile, ld, ahead);
-      } else strips_times_columns(wanted, n, depth, room, stride, b + l, ldb, l > 0, tile, ld, ahead);
-      continue;
-    }
     T* const scratch = room + round_up(n, mr) / mr * stride;
     const b_operand form = tb == none ? b_operand::plain : tb == conjugated && is_complex<T> ? b_operand::plain_conjugated : b_operand::plain_transposed;
     for (int64_t j = 0; j < n; j += columns) {

@@ -193,14 +193,16 @@ TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
 template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
   constexpr bool hermitian = !std::is_same_v<S, T>;
   const char turned = hermitian ? 'C' : 'T';
-  const T alpha = some<T>(1.25), none{};
+  const T none{};
   const S zero{};
   for (const char trans : {'N', turned})
     for (const char uplo : {'U', 'L'})
       for (const int64_t n : {4, 5, 7, 8, 9, 10, 11, 16, 19})
-        for (const int64_t k : {4, 7, 10, 32, 600}) {
+        for (const auto& [k, alpha, infinite] : {std::tuple<int64_t, T, bool>{4, some<T>(1.25), false}, {7, some<T>(1.25), false}, {10, some<T>(1.25), false},
+                                                 {32, some<T>(1.25), false}, {602, some<T>(1.25), false}, {602, some<T>(1, 0), false}, {602, some<T>(1, 0), true}}) {
           test::inputs in;
-          const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+          matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+          if (infinite) a(2, 2) = T{std::numeric_limits<real_of<T>>::infinity()};          // times one, it spreads to both parts
           const char other = trans == 'N' ? turned : 'N';
           const auto check = [&](const matrix<T>& right, const auto& update, const auto& want) {
             matrix<T> w(in, n, n), c = w;
