@@ -116,10 +116,12 @@ void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel,
     }
 }
 
+// tile := alpha A' B, or with the conjugated A, both k x n; if there is a C, the sums join it on their way to the tile.
 template<class T>
-void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, int64_t whole, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* tile,
-                      int64_t ld, T* room) {
+void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* tile,
+                      int64_t ld, T* room, const T* c = nullptr, int64_t ldc = 0) {
   using V = register_of<T>;
+  const int64_t whole = depth_of_product<T>(n, k);
   // Times one, only numbers change that aren't finite: then all is done again.
   for (bool scales = !is_one(alpha);; scales = true) {
     V trouble{};
@@ -136,7 +138,7 @@ void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, int64_
       strips_times_columns(wanted, n, depth, stays ? a + l : room, stride, std::is_same_v<T, float> ? columns : b + l, std::is_same_v<T, float> ? stride / 2 : ldb,
                            conjugates && !scales, ahead, [&](int64_t row, int64_t column, const V& sum) {
                              T* const to = tile + row + column * ld;
-                             const V all = l > 0 ? V(sum + load<V>(to)) : sum;
+                             const V all = l > 0 ? V(sum + load<V>(to)) : c ? V(sum + load<V>(c + row + column * ldc)) : sum;
                              store(to, all), trouble += all - all;
                            });
     }
@@ -158,8 +160,8 @@ void part_of_product(part wanted, transposition ta, transposition tb, int64_t n,
   constexpr int64_t mr = precision<T>.mr;
   const int64_t columns = wanted == part::square ? n : 4;
   const factor<T> by(alpha);
+  if (meets_in_place<T>(tb, n)) return columns_in_place(wanted, ta == conjugated, n, k, alpha, a, lda, b, ldb, tile, ld, room);
   const int64_t whole = depth_of_product<T>(n, k);
-  if (meets_in_place<T>(tb, n)) return columns_in_place(wanted, ta == conjugated, n, k, whole, alpha, a, lda, b, ldb, tile, ld, room);
   for (int64_t l = 0; l < k; l += whole) {
     const int64_t depth = std::min(whole, k - l), stride = mr * round_up(depth, depth_step);
     if (ta == none) pack_a<T, none>(n, depth, a + l * lda, lda, room, stride, by);

@@ -15,6 +15,10 @@ namespace {
 
 template<class T, bool Hermitian> using scalar = std::conditional_t<Hermitian, real_of<T>, T>;
 
+// Blocks on the diagonal of real and Hermitian matrices, and the slices of their sums.
+template<class T> constexpr int64_t panel_columns = std::is_same_v<T, cfloat> ? 16 : std::is_same_v<T, cdouble> ? 8 : 32;
+template<class T> constexpr int64_t panel_depth = is_complex<T> ? 48 : 72;
+
 template<class T, bool Hermitian> struct update {
   using S = scalar<T, Hermitian>;
   char uplo, trans;
@@ -48,6 +52,15 @@ template<class T, bool Hermitian> struct update {
       if (rows && adds_by_blocks(m, columns, k, scale))
         return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j), ldc,
                                         small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
+    if constexpr (Hermitian)                             // long columns of two neighbouring blocks meet where they lie
+      if (!plain() && m == columns && m <= panel_columns<T> && is_one(scale) && k >= 256 && meets_in_place<T>(transposition::none, m)) {
+        T tile[panel_columns<T> * panel_columns<T>];
+        if (const work_array<T> room = take_work<T>(room_for_part<T>(m, k))) {
+          columns_in_place(part::square, true, m, k, widen(alpha), row(i), lda, row(j), lda, tile, m, room.get(), at(i, j), ldc);
+          for (int64_t q = 0; q < m; ++q) std::copy_n(tile + q * m, m, at(i, j + q));
+          return;
+        }
+      }
     const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
     gemm<T>(&trans, &other, m, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
   }
@@ -55,9 +68,6 @@ template<class T, bool Hermitian> struct update {
 };
 
 // ---- diagonal blocks of real and Hermitian matrices: dot products of rows that were brought together
-
-template<class T> constexpr int64_t panel_columns = std::is_same_v<T, cfloat> ? 16 : std::is_same_v<T, cdouble> ? 8 : 32;
-template<class T> constexpr int64_t panel_depth = is_complex<T> ? 48 : 72;
 
 // Sums of one slice of the depth, which go into C as soon as they are complete.
 template<class T> struct dot_products {

@@ -223,10 +223,12 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
 template<class T, class S, class Gemm, class Update> void check_small_strips(Gemm gemm, Update update) {
   const int64_t n = 24, four = 4;
   const char turned = std::is_same_v<S, T> ? 'T' : 'C';
-  const T alpha = some<T>(1.25, 0), one{1};
-  const S factor = some<S>(1.25, 0), keep = some<S>(1, 0);
+  const T one{1};
+  const S keep = some<S>(1, 0);
   for (const char trans : {'N', turned})
-    for (const int64_t k : {7, 32}) {
+    for (const auto& [k, value] : {std::pair<int64_t, double>{7, 1.25}, {32, 1.25}, {602, 1.25}, {602, 1}}) {
+      const T alpha = some<T>(value, 0);
+      const S factor = some<S>(value, 0);
       test::inputs in;
       const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
       const char other = trans == 'N' ? turned : 'N';
