@@ -33,6 +33,24 @@ template<class T, class X> void subtract_block(const T* a, int64_t size, int64_t
 
 template<class T> using one_vector = dense_view<T, 1, false>;
 
+// sums[q] += line q of a block times what was solved, even and odd terms apart. That left the processor element by element a moment
+// ago: a load of two would wait until both are in the cache.
+template<class T, int Lines> inline void add_lines(const T* a, int64_t size, const T* solved, abreast<T, Lines>& sums) {
+  using V = lanes<T, 2>;
+  V pairs[Lines];
+  for (int q = 0; q < Lines; ++q) pairs[q] = V{sums.each[q], 0};
+  int64_t k = 0;
+  for (; k + 2 <= size; k += 2) {
+    T first = solved[k];
+    settle(first);
+    const V x{first, solved[k + 1]};
+    for (int q = 0; q < Lines; ++q) pairs[q] = pairs[q] + load<V>(a + q * size + k) * x;
+  }
+  for (int q = 0; q < Lines; ++q) sums.each[q] = pairs[q][0] + pairs[q][1];
+  if (k < size)
+    for (int q = 0; q < Lines; ++q) sums.each[q] = sums.each[q] + a[q * size + k] * solved[k];
+}
+
 template<class T, class Int, class X> struct block_sweep {
   bsr_matrix<T, Int> a;
   X x;
@@ -60,13 +78,19 @@ template<class T, class Int, class X> struct block_sweep {
     const int64_t size = a.size;
     T* out = x.place(i * size);
     if constexpr (Base == 0) {
-      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : std::is_same_v<T, float> ? sum_order{2, 1, 2} : in_pairs<T>;   // pairs of floats move together
+      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>;
       const bool five = !is_complex<T> && size == 5;
       by_lines(size, [&](auto count, int64_t r) {
         abreast<T, count> sums{};
         for (int64_t p = first; p < last; ++p) {
+          const T *const lines = a.block(p) + r * size, *const solved = x.place(a.column(p) * size);
+          if constexpr (!is_complex<T>)
+            if (!five) {
+              add_lines(lines, size, solved, sums);
+              continue;
+            }
           terms_abreast<products<T>, count> terms;
-          for (int q = 0; q < count; ++q) terms.each[q] = {a.block(p) + (r + q) * size, x.place(a.column(p) * size)};
+          for (int q = 0; q < count; ++q) terms.each[q] = {lines + q * size, solved};
           sums = five ? ordered_sum<sum_order{}, abreast<T, count>>(size, terms, sums) : ordered_sum<O, abreast<T, count>>(size, terms, sums);
         }
         for (int q = 0; q < count; ++q) out[r + q] = out[r + q] - sums.each[q];
