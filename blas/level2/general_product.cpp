@@ -165,8 +165,12 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
   const bool transposed = op != transposition::none;
   const strided<const T> from_x = standard_walk(x, transposed ? m : n, incx);
   const strided<T> to_y = standard_walk(y, transposed ? n : m, incy);
+  far = far || is_far<T>(m * n);                       // what a part of it alone wouldn't show
   if constexpr (std::is_same_v<T, float>)
-    if (transposed) return add_dots<manner{}, true>(m, n, alpha, a, lda, from_x, to_y);
+    if (transposed) {
+      constexpr manner ahead{.far = 1};
+      return (far ? add_dots<ahead, true, strided<const T>, strided<T>> : add_dots<manner{}, true, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
+    }
   constexpr int64_t most_rows = 1000, most_columns = 128;
   T x_part[most_rows], y_part[most_rows];
   for (int64_t j = 0; j < n; j += most_columns)
@@ -183,7 +187,9 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
 
 // y += alpha A x for a band: columns share a pass over the rows that all of them hold.
 template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+  const bool far = is_far<T>(n * a.lda);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+    if (far) ask_for_next(a, j, k, 1);
     const int64_t first = a.first(j + k - 1), end = a.end(j);
     const T* columns[k];
     T t[k];
@@ -241,7 +247,10 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   int64_t j = 0;
   for (const int64_t end : {whole, rest, n}) {
     if constexpr (std::is_same_v<X, contiguous<const T>>) {
-      for (; j + 2 <= end; j += 2) pair(j);
+      for (const bool far = is_far<T>(n * a.lda); j + 2 <= end; j += 2) {
+        if (far) ask_for_next(a, j, 2, 1);
+        pair(j);
+      }
       for (; j < end; ++j) single(j);
     } else
       for (; j < end; ++j) j >= whole && j < rest ? in_twos(j) : single(j);

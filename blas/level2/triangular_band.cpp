@@ -18,8 +18,12 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   int64_t n, k;
   bool unit;
   X x;
+  const bool far = is_far<T>(n * k);
 
   int64_t at(int64_t s) const { return ascending ? s : n - 1 - s; }
+  __attribute__((always_inline)) void ask_after(int64_t s) const {     // .. and the next column of the sweep
+    if (far) ask_for_next(column, std::min(at(s), at(s + 1)), 2, ascending ? 1 : -1);
+  }
   T finished(int64_t j, const T& v) const {
     if (unit) return v;
     const T d = conj_if<conjugated>(column(j)[j]);
@@ -65,9 +69,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
       const int64_t shorter = std::min(n, k);
       for (; s + 2 <= shorter; s += 2) two<step>(at(s));
       if (s < shorter) one(at(s++));
-      for (; s + 2 <= n; s += 2) two<-step>(at(s + 1));
+      for (; s + 2 <= n; s += 2) ask_after(s), two<-step>(at(s + 1));
     } else
-      for (; s + 2 <= n; s += 2) two<step>(at(s));
+      for (; s + 2 <= n; s += 2) ask_after(s), two<step>(at(s));
     if (s < n) one(at(s));
   }
 
@@ -119,6 +123,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
       for (; s < n; ++s) end_with(at(s), far_and_near(at(s), start(at(s))));
     else if constexpr (!Solves)                        // columns with k rows beside the diagonal come first
       for (; s + 2 <= n - k; s += 2) {
+        ask_after(s);
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
         x[j] = gathered<leading<T>>(j, from_j, from_j + k, start(j));
         x[i] = gathered<trailing<T>>(i, from_i, from_i + k, start(i));
@@ -126,8 +131,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     else {                                             // they come last, and the second of a pair needs the first
       for (const int64_t shorter = std::min(n, k); s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
       for (; s + 2 <= n && k > 0; s += 2) {
-        const int64_t j = at(s), i = at(s + 1), far = upper ? j - k : j + k, shared = upper ? far + 1 : j + 1;
-        const T beyond = conj_if<conjugated>(column(j)[far]) * x[far];
+        ask_after(s);
+        const int64_t j = at(s), i = at(s + 1), farthest = upper ? j - k : j + k, shared = upper ? farthest + 1 : j + 1;
+        const T beyond = conj_if<conjugated>(column(j)[farthest]) * x[farthest];
         T t[2] = {x[j], x[i]};
         if (!upper) t[0] = t[0] - beyond;
         if (k > 1) sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {column(j) + shared, column(i) + shared}, from(x, shared), t);
@@ -317,8 +323,10 @@ __attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_
   constexpr bool ascending = plain ? Solves != upper : Solves == upper;
   const band_columns<const T> column = triangular_band(a, lda, n, k, Stored);
   const strided<T> x = standard_walk(x_at, n, incx);
+  const bool far = is_far<T>(n * k);
   for (int64_t s = 0; s < n; ++s) {
     const int64_t j = ascending ? s : n - 1 - s, first = upper ? column.first(j) : j + 1, rows = (upper ? j : column.end(j)) - first;
+    if (far) ask_for_next(column, j, 1, ascending ? 1 : -1);
     const T d = conj_if<conjugates>(column(j)[j]);
     if constexpr (plain) {
       if (Solves && !unit) x[j] = quotient(x[j], d);
