@@ -187,9 +187,9 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
 
 // y += alpha A x for a band: columns share a pass over the rows that all of them hold.
 template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
-  const bool far = is_far<T>(n * a.lda);
+  const bool far = is_far<T>(n * a.lda), on_the_way = far && has_long_columns(a);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    if (far) ask_for_next(a, j, k, 1);
+    if (far && !on_the_way) ask_for_next(a, j, k, 1);
     const int64_t first = a.first(j + k - 1), end = a.end(j);
     const T* columns[k];
     T t[k];
@@ -201,12 +201,19 @@ template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
-      update(end - first, columns, t, from(y, first));
+      constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
+      if (unit_stride && on_the_way) update<manner{.far = unit_stride}>(end - first, columns, t, from(y, first));
+      else update<manner{.twice = unit_stride}>(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };
   if constexpr (is_complex<T>) in_groups<2, 1>(0, n, group);
   else in_groups<4, 1>(0, n, group);
+}
+
+// Two long columns of a band that no cache holds.
+template<bool Conjugate, sum_order... O, class T, class X> __attribute__((noinline)) void sums_from_memory(int64_t rows, const T* const (&columns)[2], X x, T (&dots)[2]) {
+  sums<manner{.conjugate = Conjugate, .far = 1}, O...>(rows, columns, x, dots);
 }
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
@@ -215,8 +222,11 @@ template<bool Conjugate, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
+  const bool far = is_far<T>(n * a.lda), on_the_way = far && has_long_columns(a);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
   const auto sum_up = [=]<sum_order... O, int K>(int64_t rows, const T* const (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
+    if constexpr (K == 2)
+      if (on_the_way) return sums_from_memory<Conjugate, O...>(rows, columns, from_x, dots);
     if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
     else sums_here<how, O...>(rows, columns, from_x, dots);
   };
@@ -247,8 +257,8 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   int64_t j = 0;
   for (const int64_t end : {whole, rest, n}) {
     if constexpr (std::is_same_v<X, contiguous<const T>>) {
-      for (const bool far = is_far<T>(n * a.lda); j + 2 <= end; j += 2) {
-        if (far) ask_for_next(a, j, 2, 1);
+      for (; j + 2 <= end; j += 2) {
+        if (far && !on_the_way) ask_for_next(a, j, 2, 1);
         pair(j);
       }
       for (; j < end; ++j) single(j);

@@ -232,7 +232,9 @@ TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
   inputs in;
   const int64_t n = 150, m = (16 << 20) / sizeof(T) / n + 2;
   check_gemv<T>(in, m, n, 1, 1, in.next<T>(), in.next<T>());
+  check_gemv<T>(in, m, n, 2, -1, in.next<T>(), in.next<T>());
   check_gem2v<T>(in, m, n, {1, 1, 1, 1}, in.next<T>());
+  for (const char letter : {'N', 'T', 'C'}) check_gbmv<T>(in, letter, m, n, m - 1, 3, 1, 1, in.next<T>());
 }
 
 // Nothing is read or written that the scalars make superfluous.
