@@ -79,13 +79,13 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks before their columns get long.
-  // A loop over four real columns fills little more than a cache line, and took a third longer where only its last instructions
-  // stood on the next one: with two registers of rows at a time it runs alike everywhere.
+  // A loop over four columns fills little more than one or two cache lines, and took up to a third longer where only its last
+  // instructions stood on the next one: with two registers of rows at a time it runs alike everywhere.
   template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
     constexpr bool long_columns = packed && K == 4 && std::is_same_v<X, contiguous<T>>;
     if constexpr (long_columns)
       if (is_far<T>(n * n / 2)) return pass.template operator()<manner{.far = Solves == towards_end ? -1 : 1}>();
-    if constexpr (long_columns && !is_complex<T>)
+    if constexpr (long_columns && !is_wide<T>)
       if (n > 32) return pass.template operator()<manner{.twice = true}>();
     pass.template operator()<manner{}>();
   }
