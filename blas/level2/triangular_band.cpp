@@ -58,7 +58,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     }
     if (k == 0) return;
     const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
-    if (from_row < to_row) update<manner{.minus = Solves}>(to_row - from_row, {column(i) + from_row, column(j) + from_row}, t, from(x, from_row));
+    if (from_row < to_row) update<manner{.minus = Solves, .twice = true}>(to_row - from_row, {column(i) + from_row, column(j) + from_row}, t, from(x, from_row));
     const int64_t far = upper ? low - k : high + k;
     if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
   }
@@ -169,15 +169,23 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
   const auto begins = [](int p, int count) __attribute__((always_inline)) {
     return !plain && (std::is_same_v<T, cfloat> ? p == 1 : is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4);
   };
+  const auto at = [&](int64_t q) __attribute__((always_inline)) {
+    if constexpr (is_complex<T>) return load_one(x + way * q);
+    else return x[way * q];
+  };
+  const auto times = [&](auto v, int64_t q) __attribute__((always_inline)) {
+    if constexpr (is_complex<T>) return row_factor<T, Op == transposition::conjugated>(v) * load_column<1>(a, q * next);
+    else return v * a[q * next];
+  };
   const auto result = [&](const auto& terms) __attribute__((always_inline)) {
-    using by = row_factor<T, Op == transposition::conjugated>;
-    auto sum = load_one(x);
-    if (!unit) sum = by(sum) * load_column<1>(a, 0);
+    auto sum = at(0);
+    if (!unit) sum = times(sum, 0);
     terms([&](int64_t q, bool begins) __attribute__((always_inline)) {
-      const auto term = by(load_one(x + way * q)) * load_column<1>(a, q * next);
+      const auto term = times(at(q), q);
       sum = sum + (begins ? decltype(sum){} + term : term);
     });
-    store_one(x, sum);
+    if constexpr (is_complex<T>) store_one(x, sum);
+    else *x = sum;
     x += way, a += way * lda, --n;
   };
   const auto whole = [&](auto singles, auto alone) __attribute__((always_inline)) {
@@ -289,8 +297,8 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
   for (; i < n; ++i) y[i] = y[i] + t * a[i];
 }
 
-// A dot product as level 1 forms it, but for short vectors without a call.
-template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, strided<T> from_x) {
+// A dot product as level 1 forms it, but for short vectors without a call, in the first lane.
+template<bool Conjugate, class T> inline register_of<T> short_dot(int64_t n, const T* a, strided<T> from_x) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
   if (from_x.step != 1) {                              // one sum, product by product
@@ -299,10 +307,10 @@ template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, stri
       const V a_k = load_one(a + k), x_k = load_one(&from_x[k]), crossed = imag_twice(a_k) * swap_parts(x_k);
       sum = subtract_add(sum + real_twice(a_k) * x_k, Conjugate ? -crossed : crossed);
     }
-    return lane<T, L>(sum, 0);
+    return sum;
   }
   const T* const x = from_x.first;
-  if (!is_wide<T> && n >= 32) return qor::dot<Conjugate>(n, a, 1, x, 1);
+  if (!is_wide<T> && n >= 32) return detail::first_lane(qor::dot<Conjugate>(n, a, 1, x, 1));
   dot_in_parts<T> dot;
   int64_t k = 0;
   if constexpr (is_wide<T>) {                          // two sums in turn
@@ -314,7 +322,7 @@ template<bool Conjugate, class T> inline T short_dot(int64_t n, const T* a, stri
     for (; k + L <= n; k += L) dot.add(load<V>(a + k), load<V>(x + k));
     if (k < n) dot.add(load_one(a + k), load_one(x + k));
   }
-  return lane<T, L>(dot.template joined<Conjugate>(), 0);
+  return dot.template joined<Conjugate>();
 }
 
 template<bool Solves, transposition Op, triangle Stored, class T>
@@ -333,9 +341,9 @@ __attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_
       part_by_part(rows, Solves ? -x[j] : x[j], column(j) + first, from(x, first));
       if (!Solves && !unit) x[j] = d * x[j];
     } else {
-      const T sum = short_dot<conjugates>(rows, column(j) + first, from(x, first));
-      if constexpr (Solves) x[j] = unit ? x[j] - sum : divided(x[j] - sum, d);
-      else x[j] = sum + (unit ? x[j] : d * x[j]);
+      const auto sum = short_dot<conjugates>(rows, column(j) + first, from(x, first)), own = load_one(&x[j]);
+      if constexpr (Solves) unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
+      else store_one(&x[j], sum + (unit ? own : factor<T>(d) * own));
     }
   }
 }

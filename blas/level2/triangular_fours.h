@@ -172,7 +172,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
     std::conditional_t<by_registers, register_of<T>, T> value[4];
     for (int i = 0; i < 4; ++i) {
-      if constexpr (by_registers) value[i] = detail::first_lane(t[i]), settle(value[i]);
+      if constexpr (by_registers) value[i] = load_one(&t[i]), settle(value[i]);
       else value[i] = t[i];
     }
     const auto product = [&](int i, int k) __attribute__((always_inline)) {
@@ -190,7 +190,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       else if constexpr (count == 3) sum = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
       else if constexpr (O.four_in_pairs) sum = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
       else sum = term[O.four[0]] + term[O.four[1]] + term[O.four[2]] + term[O.four[3]];
-      if constexpr (by_registers) result[i] = lane<T, lanes_per_register<T>>(sum, 0);
+      if constexpr (by_registers) store_one(&result[i], sum);        // as it will be loaded again
       else result[i] = sum;
     });
   }

@@ -10,7 +10,11 @@ namespace qor {
 
 // Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register, or half of
 // it if the elements stand side by side.
-template<int L, class T> inline register_of<T> load_rows(const T* x, int64_t k) { return load_first<L>(x + k); }
+template<int L, class T> inline register_of<T> load_rows(const T* x, int64_t k) {
+  if constexpr (L == lanes_per_register<T>) return load<register_of<T>>(x + k);
+  else if constexpr (L == 1) return load_one(x + k);
+  else return load_first<L>(x + k);
+}
 template<int L, class T> inline auto load_rows(contiguous<T> x, int64_t k) { return load_rows<L>(static_cast<const T*>(x.at), k); }
 template<int L, class T> inline auto load_rows(strided<T> x, int64_t k) {
   using Value = std::remove_const_t<T>;
@@ -23,7 +27,11 @@ template<int L, class T> inline auto load_rows(strided<T> x, int64_t k) {
   }
 }
 
-template<int L, class T> inline void store_rows(contiguous<T> y, int64_t k, const register_of<T>& v) { store_first<L>(y.at + k, v); }
+template<int L, class T> inline void store_rows(contiguous<T> y, int64_t k, const register_of<T>& v) {
+  if constexpr (L == lanes_per_register<T>) store(y.at + k, v);
+  else if constexpr (L == 1) store_one(y.at + k, v);
+  else store_first<L>(y.at + k, v);
+}
 template<int L, class T> inline void store_rows(strided<T> y, int64_t k, const register_of<T>& v) {
   if constexpr (L == 1) store_one(&y[k], v);
   else {
