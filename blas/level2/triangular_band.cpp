@@ -147,6 +147,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   }
 };
 
+// sum + t * a, the products with either part of t one after the other
+template<class V> inline V with_parts(const V& sum, const V& t, const V& a) { return subtract_add(sum + real_twice(t) * a, imag_twice(t) * swap_parts(a)); }
+
 // The distance from the diagonal of term p of count when columns bring them that lie below it: `singles` columns that are cut
 // short come first, then whole ones in pairs, whose second one is first.
 constexpr int place_below(int p, int singles, int count) { return p < singles ? p + 1 : (p - singles) % 2 ? p : std::min(p + 2, count); }
@@ -159,9 +162,10 @@ template<int K> constexpr auto places_below = [] {
 }();
 
 // x := op(A) x with K diagonals beside the main one and contiguous x, result by result: none is stored and loaded again. Each
-// takes its terms as the columns would bring them.
-template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
-  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper, from_far = !plain && upper;
+// takes its terms as the columns would bring them, or the steps of a long double complex band: InSteps.
+template<int K, transposition Op, triangle Stored, bool InSteps, class T>
+__attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
+  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
   constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
@@ -181,8 +185,11 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
     auto sum = at(0);
     if (!unit) sum = times(sum, 0);
     terms([&](int64_t q, bool begins) __attribute__((always_inline)) {
-      const auto term = times(at(q), q);
-      sum = sum + (begins ? decltype(sum){} + term : term);
+      if constexpr (InSteps) sum = with_parts(sum, at(q), load_one(a + q * next));
+      else {
+        const auto term = times(at(q), q);
+        sum = sum + (begins ? decltype(sum){} + term : term);
+      }
     });
     if constexpr (is_complex<T>) store_one(x, sum);
     else *x = sum;
@@ -239,7 +246,8 @@ template<int K, bool Conjugate> __attribute__((noinline)) void multiply_narrow_b
 
 // The solution of op(A) x = b with K diagonals beside the main one and contiguous x: the last K results stay in registers, where
 // the next one meets them in half the time that memory takes.
-template<int K, transposition Op, triangle Stored, class T> __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
+template<int K, transposition Op, triangle Stored, bool InSteps, class T>
+__attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
   constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, conjugates = Op == transposition::conjugated;
   constexpr int64_t way = plain == upper ? -1 : 1;     // from each result to the next
   const int64_t next = -way * (plain ? lda - 1 : 1);   // from an element to that of the result before
@@ -256,7 +264,8 @@ template<int K, transposition Op, triangle Stored, class T> __attribute__((noinl
                       : upper ? order != leading ? inwards : p + 1 < count ? inwards - 1 : count
                               : order == singly ? outwards : order == leading ? p == 0 ? count : p : p + 1 < count ? outwards + 1 : 1;
       const T term = conj_if<conjugates>(a[q * next]) * solved[q - 1];
-      if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
+      if constexpr (InSteps) sum = lane<T, 1>(with_parts(load_one(&sum), -load_one(&solved[q - 1]), load_one(a + q * next)), 0);
+      else if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
       else sum = sum - term;
     });
     if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
@@ -375,8 +384,12 @@ inline __attribute__((always_inline)) void triangular(const triangular_options& 
     constexpr int most = is_complex<T> && Solves ? Op == transposition::none ? 5 : 3 : std::is_same_v<T, cfloat> && !by_dots ? 3 : 7;
     if (incx == 1 && (by_dots || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
           if constexpr (by_dots) multiply_narrow_by_dots<diagonals, Op == transposition::conjugated>(n, a, lda, x, o.unit);
-          else (Solves ? solve_narrow<diagonals, Op, Stored, T> : multiply_narrow<diagonals, Op, Stored, T>)(n, a, lda, x, o.unit);
+          else (Solves ? solve_narrow<diagonals, Op, Stored, false, T> : multiply_narrow<diagonals, Op, Stored, false, T>)(n, a, lda, x, o.unit);
         })) return;
+    if constexpr (is_wide<T> && Op == transposition::none && (Solves || Stored == triangle::lower))
+      if (incx == 1 && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) {
+            (Solves ? solve_narrow<diagonals, Op, Stored, true, T> : multiply_narrow<diagonals, Op, Stored, true, T>)(n, a, lda, x, o.unit);
+          })) return;
     if constexpr (is_complex<T>)
       if (steps) return in_steps<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
     band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);

@@ -130,7 +130,7 @@ template<class T> struct band_by_terms {
 template<class T, class Multiply, class Solve> void check_order(const Multiply& multiply, const Solve& solve) {
   inputs in(2);
   std::vector<std::pair<int64_t, int64_t>> sizes{{1, 0}, {2, 1}, {3, 5}, {7, 0}, {7, 1}, {8, 2}, {9, 2}, {2, 3}, {4, 3}, {10, 3}, {11, 3}, {5, 4}, {13, 4}, {12, 5}, {13, 5}, {9, 6}, {16, 6}, {6, 7}, {15, 7}, {16, 7}, {20, 9}, {27, 10}, {40, 17}, {40, 40}};
-  if (is_complex<T>) sizes.insert(sizes.end(), {{63, 9}, {64, 9}, {127, 12}, {128, 13}, {255, 6}, {256, 6}, {1000, 501}, {1001, 500}, {1001, 501}});
+  if (is_complex<T>) sizes.insert(sizes.end(), {{63, 9}, {64, 9}, {65, 1}, {129, 2}, {130, 3}, {127, 12}, {128, 13}, {255, 6}, {256, 6}, {1000, 501}, {1001, 500}, {1001, 501}});
   for (const auto& [n, k] : sizes) {
     matrix<T> a(in, n, n);
     for (int64_t j = 0; j < n; ++j)
