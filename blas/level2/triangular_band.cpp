@@ -169,9 +169,9 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
-  // In a transposed column by itself some terms begin in lanes or registers of their own.
+  // In a transposed column by itself some double complex terms begin in registers of their own.
   const auto begins = [](int p, int count) __attribute__((always_inline)) {
-    return !plain && (std::is_same_v<T, cfloat> ? p == 1 : is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4);
+    return is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4;
   };
   const auto at = [&](int64_t q) __attribute__((always_inline)) {
     if constexpr (is_complex<T>) return load_one(x + way * q);
@@ -222,25 +222,41 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   }
 }
 
-// The same for single complex values and transposed columns below the diagonal: dot products as level 1 forms them.
-template<int K, bool Conjugate> __attribute__((noinline)) void multiply_narrow_by_dots(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
-  const auto result = [&](auto count) __attribute__((always_inline)) {
+// The same for single complex values and transposed columns, whose rows are taken by registers of two. Below the diagonal they
+// make a dot product as level 1 forms it. Above it they are summed up by fours, but in a column by itself by twos.
+template<int K, bool Conjugate, triangle Stored> __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
+  constexpr bool upper = Stored == triangle::upper;
+  constexpr int64_t way = upper ? -1 : 1;              // from each result to the next
+  if (upper) a += K + (n - 1) * lda, x += n - 1;
+  const auto result = [&](auto count, bool alone) __attribute__((always_inline)) {
     using by = row_factor<cfloat, Conjugate>;
-    f32x4 own = load_one(x), sum = {};
-    if (!unit) own = by(own) * load_one(a);
-    if constexpr (count == 1) sum = sum + by(load_one(x + 1)) * load_one(a + 1);
-    else if constexpr (count > 1) {
+    const cfloat *const rows = a + (upper ? -count : 1), *const from_x = x + (upper ? -count : 1);
+    const auto one = [&](int r) __attribute__((always_inline)) { return by(load_one(from_x + r)) * load_one(rows + r); };
+    f32x4 sum = load_one(x);
+    if (!unit) sum = by(sum) * load_one(a);
+    if constexpr (upper) {
+      const auto in_twos = [&](auto whole) __attribute__((always_inline)) {
+        repeat<whole / 2>([&](auto r) __attribute__((always_inline)) { sum = sum + by(load<f32x4>(from_x + 2 * r)) * load<f32x4>(rows + 2 * r); });
+        if (whole > 0) sum = sum + upper_half(sum);
+        repeat<count - whole>([&](auto r) __attribute__((always_inline)) { sum = sum + one(whole + r); });
+      };
+      if (alone) in_twos(std::integral_constant<int, count / 2 * 2>{});
+      else in_twos(std::integral_constant<int, count / 4 * 4>{});
+    } else if constexpr (count < 2) sum = (count ? f32x4{} + one(0) : f32x4{}) + sum;
+    else {
       dot_in_parts<cfloat> dot;
-      repeat<count / 2>([&](auto pair) __attribute__((always_inline)) { dot.add(load<f32x4>(a + 1 + 2 * pair), load<f32x4>(x + 1 + 2 * pair)); });
-      if constexpr (count % 2) dot.add(load_one(a + count), load_one(x + count));
-      sum = dot.joined<Conjugate>();
+      repeat<count / 2>([&](auto r) __attribute__((always_inline)) { dot.add(load<f32x4>(rows + 2 * r), load<f32x4>(from_x + 2 * r)); });
+      if constexpr (count % 2) dot.add(load_one(rows + count - 1), load_one(from_x + count - 1));
+      sum = dot.joined<Conjugate>() + sum;
     }
-    store_one(x, sum + own);
-    ++x, a += lda, --n;
+    store_one(x, sum);
+    x += way, a += way * lda, --n;
   };
-  while (n > K) result(std::integral_constant<int, K>{});
+  constexpr std::integral_constant<int, K> all;
+  while (n > K + 1) result(all, false), result(all, false);
+  if (n > K) result(all, true);
   repeat<K>([&](auto cut_short) __attribute__((always_inline)) {
-    if (n == K - cut_short) result(std::integral_constant<int, K - 1 - cut_short>{});
+    if (n == K - cut_short) result(std::integral_constant<int, K - 1 - cut_short>{}, true);
   });
 }
 
@@ -378,12 +394,12 @@ template<bool Solves, class T>
 inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
   const bool steps = goes_in_steps<Solves, T>(o, n, k);
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
-    constexpr bool by_dots = !Solves && Op != transposition::none && Stored == triangle::lower && std::is_same_v<T, cfloat>;
+    constexpr bool by_twos = !Solves && Op != transposition::none && std::is_same_v<T, cfloat>;
     // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single complex columns
     // add up by pairs of rows.
-    constexpr int most = is_complex<T> && Solves ? Op == transposition::none ? 5 : 3 : std::is_same_v<T, cfloat> && !by_dots ? 3 : 7;
-    if (incx == 1 && (by_dots || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
-          if constexpr (by_dots) multiply_narrow_by_dots<diagonals, Op == transposition::conjugated>(n, a, lda, x, o.unit);
+    constexpr int most = is_complex<T> && Solves ? Op == transposition::none ? 5 : 3 : std::is_same_v<T, cfloat> && !by_twos ? 3 : 7;
+    if (incx == 1 && (by_twos || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
+          if constexpr (by_twos) multiply_narrow_by_twos<diagonals, Op == transposition::conjugated, Stored>(n, a, lda, x, o.unit);
           else (Solves ? solve_narrow<diagonals, Op, Stored, false, T> : multiply_narrow<diagonals, Op, Stored, false, T>)(n, a, lda, x, o.unit);
         })) return;
     if constexpr (is_wide<T> && Op == transposition::none && (Solves || Stored == triangle::lower))
