@@ -204,6 +204,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     }
   }
 
+  // Those after the four that x begins with, line by line.
+  void ask_for_next_rows(const A* x, int64_t l) const {
+    if (l % int64_t(64 / sizeof(A)) == 0)
+      for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * lda, 0, 2);
+  }
+
   // Four rows of some columns whose terms join in fours: lanes run along the rows, squares of A's registers are
   // transposed on their way.
   template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
@@ -213,7 +219,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     V sum[Columns][groups] = {};
     int64_t l = 0;
     for (; l + 4 <= k; l += 4) {
-      for (int g = 0; g < groups; ++g) __builtin_prefetch(x + l + (4 + (l / L + g) % 4) * lda, 0, 2);    // lines of the next rows in turn
+      ask_for_next_rows(x, l);
       V v[groups][4];
 #pragma GCC unroll 2
       for (int g = 0; g < groups; ++g)
@@ -224,9 +230,17 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           transpose_square<L>(v[g] + s);
         }
 #pragma GCC unroll 4
-      for (int q = 0; q < Columns; ++q)
+      for (int q = 0; q < Columns; ++q) {
+        V number[4];
+        if constexpr (L == 4) {
+          const auto all = (__m128i)load<V>(y + l + q * ldy);
+          number[0] = (V)_mm_shuffle_epi32(all, 0x00), number[1] = (V)_mm_shuffle_epi32(all, 0x55);
+          number[2] = (V)_mm_shuffle_epi32(all, 0xaa), number[3] = (V)_mm_shuffle_epi32(all, 0xff);
+        } else
+          for (int s = 0; s < 4; ++s) number[s] = broadcast(y[l + s + q * ldy]);
 #pragma GCC unroll 2
-        for (int g = 0; g < groups; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return broadcast(y[l + s + q * ldy]) * v[g][s]; });
+        for (int g = 0; g < groups; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
+      }
     }
     for (int q = 0; q < Columns; ++q)
       for (int r = 0; r < 4; ++r) {
@@ -236,28 +250,49 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       }
   }
 
+  // Two rows of the last of an odd number of double-precision columns, whose fours are dealt to several sums.
+  void two_last_rows(int64_t i, int64_t j, const T* y) const {
+    using V = register_of<T>;
+    const T* const x = a + i * lda;
+    const V sums = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, V>(k / 4, [&](int64_t g) __attribute__((always_inline)) {
+      const int64_t l = 4 * g;
+      __builtin_prefetch(x + l + (2 + g % 2) * lda, 0, 2);
+      V v[4];
+#pragma GCC unroll 2
+      for (int s = 0; s < 4; s += 2) {
+        v[s] = load_whole<V>(x + l + s), v[s + 1] = load_whole<V>(x + l + s + lda);
+        transpose_square<2>(v + s);
+      }
+      return ((broadcast(y[l]) * v[0] + broadcast(y[l + 1]) * v[1]) + broadcast(y[l + 2]) * v[2]) + broadcast(y[l + 3]) * v[3];
+    }, V{});
+    for (int r = 0; r < 2; ++r) {
+      T total = sums[r];
+      for (int64_t l = k / 4 * 4; l < k; ++l) total = total + x[l + r * lda] * y[l];
+      finish(i + r, j, total);
+    }
+  }
+
   // Four rows of a pair of real columns, whose orders differ, share what they read of A.
   void pair_of_columns(int64_t i, int64_t j, const T* y, int64_t ldy) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const T* const x = a + i * lda;
-    V even[4][2] = {}, odd[4] = {};
+    detail::tile_sums<V> sum;                                    // of the even column, whose terms go to two sums in turn, and the odd one
+    V s0{}, s1{}, s2{}, s3{};
     int64_t l = 0;
     for (; l + 8 <= k; l += 8) {
+      ask_for_next_rows(x, l);
 #pragma GCC unroll 4
       for (int s = 0; s < 8; s += L) {
-        __builtin_prefetch(x + l + s + (4 + (l + s) / L % 4) * lda, 0, 2);      // lines of the next rows in turn
-        const V left = load<V>(y + l + s), right = load<V>(y + l + s + ldy);
-#pragma GCC unroll 4
-        for (int r = 0; r < 4; ++r) {
-          const V v = load<V>(x + l + s + r * lda);
-          even[r][s / L % 2] += v * left, odd[r] += v * right;
-        }
+        const T *left = y + l + s, *from = x + l + s;
+        detail::depth_step(*reinterpret_cast<const V*>(left), *reinterpret_cast<const V*>(left + ldy), from, from + lda, from + 2 * lda, from + 3 * lda, sum);
+        std::swap(sum.s0, s0), std::swap(sum.s1, s1), std::swap(sum.s2, s2), std::swap(sum.s3, s3);
       }
     }
+    const V even[4] = {sum.s0 + s0, sum.s1 + s1, sum.s2 + s2, sum.s3 + s3}, odd[4] = {sum.t0, sum.t1, sum.t2, sum.t3};
     T sums[4][2];
 #pragma GCC unroll 4
-    for (int r = 0; r < 4; ++r) sums[r][0] = join_lanes<join::halves, T, L>(even[r][0] + even[r][1]), sums[r][1] = join_lanes<join::halves, T, L>(odd[r]);
+    for (int r = 0; r < 4; ++r) sums[r][0] = join_lanes<join::halves, T, L>(even[r]), sums[r][1] = join_lanes<join::halves, T, L>(odd[r]);
     for (; l < k; ++l)
 #pragma GCC unroll 4
       for (int r = 0; r < 4; ++r) sums[r][0] += x[l + r * lda] * y[l], sums[r][1] += x[l + r * lda] * y[l + ldy];
@@ -328,6 +363,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         if (most > 2 && q + 3 == end) some.template operator()<3>();
         if (most > 2 && q + 2 == end) some.template operator()<2>();
         if (q < end) some.template operator()<1>();
+        if constexpr (std::is_same_v<T, double>)
+          if (q < count) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy), ++q;
       }
       if constexpr (!fours && !is_complex<T>)
         for (; q + 2 <= count; q += 2) pair_of_columns(i, first + q, y + q * ldy, ldy);

@@ -60,7 +60,7 @@ template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{},
 #define TILE_STEP(name, R, V, p, load, again)                                                                                 \
   inline void name(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) {        \
     V e, f, x, y;                                                                                                             \
-    asm("movap" p " %[a], %[e]\n movap" p " %[next], %[f]\n" TILE_NUMBER(load, again, p, 0) TILE_NUMBER(load, again, p, 1)     \
+    asm("movup" p " %[a], %[e]\n movup" p " %[next], %[f]\n" TILE_NUMBER(load, again, p, 0) TILE_NUMBER(load, again, p, 1)     \
         TILE_NUMBER(load, COPIED, p, 2)                                                                                       \
         load(3, x) "mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"               \
         : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
@@ -70,10 +70,14 @@ template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{},
   }
 #define EIGHT_BYTES(i, to) "movddup %[b" #i "], %[" #to "]\n"
 #define ONE_FLOAT(i, to) "movss %[b" #i "], %[" #to "]\n shufps $0, %[" #to "], %[" #to "]\n"
+#define SIXTEEN_BYTES(i, to) "movups %[b" #i "], %[" #to "]\n"
 #define COPIED(i, to) "movaps %[x], %[" #to "]\n"
 TILE_STEP(tile_step, double, f64x2, "d", EIGHT_BYTES, EIGHT_BYTES)
 TILE_STEP(tile_step, float, f32x4, "s", EIGHT_BYTES, EIGHT_BYTES)
 TILE_STEP(tile_step_unspread, float, f32x4, "s", ONE_FLOAT, COPIED)
+// Four whole registers in the place of the numbers: sums along the depth, of two columns with four others.
+TILE_STEP(depth_step, double, f64x2, "d", SIXTEEN_BYTES, SIXTEEN_BYTES)
+TILE_STEP(depth_step, float, f32x4, "s", SIXTEEN_BYTES, SIXTEEN_BYTES)
 
 // One number's share of such a step, for tiles of other widths. The last one may use up the values of A.
 #define TILE_PART(V, p)                                                                                                       \
@@ -97,6 +101,7 @@ TILE_PART(f32x4, "s")
 #undef TILE_STEP
 #undef TILE_NUMBER
 #undef EIGHT_BYTES
+#undef SIXTEEN_BYTES
 #undef ONE_FLOAT
 #undef COPIED
 
