@@ -13,9 +13,10 @@ namespace {
       const T *b, const int64_t *ldb, const S *beta, T *c, const int64_t *ldc
 #define PASSED uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc
 
-// Orders four to eight, in which decisions and calls would take as long as the products: the compiler knows the order, and the
+// Orders four to nine, in which decisions and calls would take as long as the products: the compiler knows the order, and the
 // arguments pass through as they came.
 template<class T, bool Hermitian> struct few_rows {
+  static constexpr int most = std::is_same_v<T, float> ? 8 : 9;
   template<int N, class S> static void run(ARGUMENTS(T, S)) {
     (void)n;
     using V = register_of<T>;
@@ -29,6 +30,11 @@ template<class T, bool Hermitian> struct few_rows {
       x.lay_out(plain, N, depth, a, *lda, scaled<T>(turns ? conj(*alpha) : *alpha));
       y.lay_out(plain, N, depth, b, *ldb, unchanged<T>{});
       small_part_of<Hermitian, N>(false, all, N, N, depth, +x, +y, w, N, small_ending<T>(T{}, false, turns));
+    } else if constexpr (N > precision<T>.nr) {
+      x.lay_out(plain, N, depth, a, *lda, scaled<T>(*alpha));
+      y.lay_out(plain, N, depth, b, *ldb, unchanged<T>{});
+      y.fill_depth(N, depth);
+      small_part_of<false, N>(false, all, N, N, depth, +x, +y, w, N, [](const V&, const V& sum) { return sum; });
     } else {
       // Sums are straight, and alpha enters where a general product has it. Only a transposed A adds the first four rows of the
       // last column, if their number is odd, by lanes.
@@ -119,7 +125,7 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
 
 template<class T, bool Hermitian, class S> void rank_2k(ARGUMENTS(T, S)) {
   const bool plain = same_letter(*trans, 'N');
-  const bool few = small_operand<T>::fits(*n, *k) && *n <= 8 && (is_complex<T> || *n == 8 || *k < 8 || plain);
+  const bool few = small_operand<T>::fits(*n, *k) && *n <= few_rows<T, Hermitian>::most && (is_complex<T> || *n >= 8 || *k < 8 || plain);
   if (few && !is_zero(*alpha)) of_order<few_rows<T, Hermitian>, void(ARGUMENTS(T, S))>(*n)(PASSED);
   else many_rows<T, Hermitian>(triangle_of(*uplo), plain, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }

@@ -46,12 +46,53 @@ template<class T, bool Hermitian> struct update {
     if constexpr (Hermitian) return widened<T>(s);
     else return s;
   }
+  // One or two rows or columns beside the diagonal: whole complex products join C, of eight the second four by themselves, or
+  // each other if A is transposed. Four sums that don't wait for each other lie along the longer side.
+  template<bool Joins, bool Along> void thin_rectangle(int64_t i, int64_t j, int64_t m, int64_t columns) const requires(Hermitian && std::is_same_v<T, cdouble>) {
+    using V = register_of<T>;
+    constexpr int64_t next = small_operand<T>::most;
+    const factor<T> by(widen(alpha)), one(T{1});
+    for (int64_t p = 0; p < std::min(m, columns); ++p)
+      for (int64_t q = 0; q < std::max(m, columns); q += 4) {
+        const T *x = rows + i + (Along ? p : q), *y = rows + j + (Along ? q : p);
+        T* const c = Along ? at(i + p, j + q) : at(i + q, j + p);
+        const int64_t step = Along ? ldc : 1;
+        const auto add = [&](V (&sum)[4], int64_t count) __attribute__((always_inline)) {
+          for (; count > 0; --count, x += next, y += next)
+#pragma GCC unroll 4
+            for (int r = 0; r < 4; ++r) {
+              const V a = load<V>(Along ? x : x + r), b = load<V>(Along ? y + r : y);
+              sum[r] = sum[r] + (Joins ? multiply<T>(by * conj_parts(b), a) : multiply<T>(conj_parts(a), b));
+            }
+        };
+        V sum[4] = {};
+        if constexpr (Joins) {
+          for (int r = 0; r < 4; ++r) sum[r] = load<V>(c + r * step);
+          int64_t l = 0;
+          for (; l + 8 <= k; l += 8) {
+            V late[4] = {-V{}, -V{}, -V{}, -V{}};
+            add(sum, 4), add(late, 4);
+            for (int r = 0; r < 4; ++r) sum[r] = sum[r] + late[r];
+          }
+          add(sum, k - l);
+        } else {
+          add(sum, k);
+          for (int r = 0; r < 4; ++r) sum[r] = one * load<V>(c + r * step) + by * sum[r];
+        }
+        for (int r = 0; r < 4; ++r) store(c + r * step, sum[r]);
+      }
+  }
   // A rectangle beside the diagonal.
   void rectangle(int64_t i, int64_t j, int64_t m, int64_t columns, const T& scale) const {
     if constexpr (is_complex<T>)
       if (rows && adds_by_blocks(m, columns, k, scale))
         return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j), ldc,
                                         small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
+    if constexpr (Hermitian && std::is_same_v<T, cdouble>)
+      if (rows && is_one(scale) && std::min(m, columns) < precision<T>.small_from) {
+        if (plain()) return m < columns ? thin_rectangle<true, true>(i, j, m, columns) : thin_rectangle<true, false>(i, j, m, columns);
+        return m < columns ? thin_rectangle<false, true>(i, j, m, columns) : thin_rectangle<false, false>(i, j, m, columns);
+      }
     if constexpr (Hermitian)                             // long columns of two neighbouring blocks meet where they lie
       if (!plain() && m == columns && m <= panel_columns<T> && is_one(scale) && k >= 256 && meets_in_place<T>(transposition::none, m)) {
         T tile[panel_columns<T> * panel_columns<T>];
@@ -370,9 +411,10 @@ template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_r
   else if (u.k > 0) split<outer>(u);
 }
 
-// Up to eight rows, for which decisions and calls would take as long as the products: the compiler knows the order and the
+// Up to nine rows, for which decisions and calls would take as long as the products: the compiler knows the order and the
 // triangle, and the arguments pass through as they came.
 template<class T, bool Hermitian, elements_of Which> struct few_rows {
+  static constexpr int most = Hermitian ? std::min<int>(9, panel_columns<T>) : 9;
   template<int N, class S> static void run(ARGUMENTS(T, S)) {
     (void)uplo, (void)n;
     const int64_t depth = *k, ld = *ldc;
@@ -401,7 +443,7 @@ template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
   using enum elements_of;
   using routine = void(ARGUMENTS(T, S));
   routine* run = many_rows<T, Hermitian>;
-  if (*n <= 8 && small_operand<T>::fits(*n, *k) && !is_zero(*alpha))
+  if (*n <= few_rows<T, Hermitian, upper>::most && small_operand<T>::fits(*n, *k) && !is_zero(*alpha))
     run = triangle_of(*uplo) == triangle::upper ? of_order<few_rows<T, Hermitian, upper>, routine>(*n)
                                                 : of_order<few_rows<T, Hermitian, lower>, routine>(*n);
   run(PASSED);

@@ -2,6 +2,8 @@
 // laid side by side once; then sums of some rows with two others at a time fill the registers and go straight into C.
 // Every sum is that of a general product.
 #pragma once
+#include <array>
+
 #include "blas/gemm/block_product.h"
 #include "blas/gemm/small.h"
 #include "trans/tile.h"
@@ -149,7 +151,7 @@ inline range rows_of_column(elements_of which, int64_t m, int64_t j) {
 
 // Whether a general product m x n has the sums below: it takes other roads where it has few rows, or adds little to C.
 template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& beta) {
-  return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit);
+  return m >= precision<T>.m_min && n >= precision<T>.nr && (!is_one(beta) || std::max({m, n, k}) > small_limit || m < precision<T>.small_from);
 }
 
 // C := ending(C, sum) for the lanes from .. to - 1 of the Count first ones.
@@ -252,10 +254,11 @@ void small_whole_product(bool plain_a, bool plain_b, int64_t m, int64_t n, int64
   small_part_of<Conjugate>(false, elements_of::rectangle, m, n, k, +x, +y, c, ldc, ending);
 }
 
-// Routine::run<N> for the order N = n, 4 to 8.
+// Routine::run<N> for the order N = n, 4 to Routine::most.
 template<class Routine, class Signature> inline Signature* of_order(int64_t n) {
-  static constexpr Signature* by_order[] = {Routine::template run<4>, Routine::template run<5>, Routine::template run<6>, Routine::template run<7>,
-                                            Routine::template run<8>};
+  static constexpr auto by_order = []<int... N>(std::integer_sequence<int, N...>) {
+    return std::array<Signature*, sizeof...(N)>{Routine::template run<N + 4>...};
+  }(std::make_integer_sequence<int, Routine::most - 3>());
   return by_order[n - 4];
 }
 

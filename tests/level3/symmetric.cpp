@@ -247,6 +247,32 @@ TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
   FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
 }
 
+// So are one or two rows below a block of eight, or columns beside it.
+TEST(Symmetric, ThinStripsHaveTheSumsOfAGeneralProduct) {
+  const int64_t eight = 8;
+  const double keep = 1;
+  for (const char trans : {'N', 'C'})
+    for (const char uplo : {'L', 'U'})
+      for (const int64_t n : {9, 10, 11})
+        for (const int64_t k : {4, 9, 15, 32})
+          for (const double factor : {1.25, 1.}) {
+            test::inputs in;
+            const matrix<cdouble> a = trans == 'N' ? matrix<cdouble>(in, n, k) : matrix<cdouble>(in, k, n);
+            matrix<cdouble> c(in, n, n), want = c;
+            const char other = trans == 'N' ? 'C' : 'N';
+            const cdouble alpha{factor, 0}, one{1, 0};
+            const int64_t rest = n - 8;
+            const bool lower = uplo == 'L';
+            const cdouble *const block = &a(0, 0), *const last = trans == 'N' ? &a(8, 0) : &a(0, 8);
+            qor_blas_ry4_xzherk(&uplo, &trans, &n, &k, &factor, a.data.data(), &a.ld, &keep, c.data.data(), &c.ld);
+            qor_blas_ry4_xzgemm(&trans, &other, lower ? &rest : &eight, lower ? &eight : &rest, &k, &alpha, lower ? last : block, &a.ld, lower ? block : last, &a.ld, &one,
+                                lower ? &want(8, 0) : &want(0, 8), &want.ld);
+            for (int64_t i = 8; i < n; ++i)
+              for (int64_t j = 0; j < 8; ++j)
+                ASSERT_TRUE(test::same(lower ? c(i, j) : c(j, i), lower ? want(i, j) : want(j, i))) << name_of("strip", uplo, trans, n, k) << " at " << i << ", " << j;
+          }
+}
+
 // Many rows of B against a small A on the right: a road of its own again, and the sums of a general product.
 template<class T, class Gemm, class Symm> void check_tall_products(Gemm gemm, Symm symm) {
   const int64_t m = 301;
