@@ -233,8 +233,13 @@ template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, 
     if (const int64_t left = wide - j; left > 1 && left % L != 0) {      // the last one stands in for those that are missing
       T* const from = b.b + j * across;
       alignas(16) T rows[8 * Wide];
-      for (int64_t k = 0; k < e.order; ++k)
-        for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = from[k * down + std::min(q, left - 1) * across];
+      for (int64_t k = 0; k < e.order; ++k) {
+        const auto value = [&](int64_t q) { return from[k * down + std::min(q, left - 1) * across]; };
+        if constexpr (std::is_same_v<T, double>)                       // stored in pairs, as they will be loaded: else that would wait
+          for (int64_t q = 0; q < Wide; q += L) store(rows + k * Wide + q, f64x2{value(q), value(q + 1)});
+        else
+          for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = value(q);
+      }
       run.template operator()<Wide>(rows, Wide, 1);
       for (int64_t k = 0; k < e.order; ++k)
         for (int64_t q = 0; q < left; ++q) from[k * down + q * across] = rows[k * Wide + q];
