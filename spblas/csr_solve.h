@@ -119,6 +119,40 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
+  // The same for real rows of many lengths. Where processors can't remember them all, those that have up to three terms take no
+  // branch that could be foreseen wrongly: they read entries behind a row, as long as others follow.
+  template<bool Remembered> void upper_irregular(int64_t m) const {
+    constexpr int most = 3, wide = 16;
+    const auto rows = a.rows();
+    const Int* const end = a.columns + (int64_t(a.end[m - 1]) - a.begin[0]);
+    const T one{1};
+    for (int64_t r = m - 1 + base; r >= base; --r) {
+      const auto row = rows(r - base);
+      if constexpr (!Remembered)
+        if (const int stop = end - row.columns > wide + most ? first_of_sixteen(row.columns, r) : wide; stop < wide) {
+          const int64_t n = std::max<int64_t>(row.size, 0), at = std::min<int64_t>(n, stop);
+          const bool inside = at < n;
+          const int64_t from = !K.unit() || (inside && row.columns[at] == r) ? at + 1 : at;
+          if (n - from <= most) {
+            T totals[most + 1] = {};
+            for (int i = 0; i < most; ++i) totals[i + 1] = totals[i] + row.values[from + i] * y[row.columns[from + i]];
+            const T rest = y[r] - totals[std::max<int64_t>(n - from, 0)];
+            y[r] = K.unit() ? rest : divided(rest, *(inside ? row.values + at : &one));
+            continue;
+          }
+        }
+      int64_t p = 0;
+      while (p < row.size && row.columns[p] < r) ++p;
+      const T diagonal = p < row.size ? row.values[p] : one;
+      if (!K.unit() || (p < row.size && row.columns[p] == r)) ++p;
+      T sum{};
+      if (row.size - p < O.block)
+        for (; p < row.size; ++p) sum = sum + row.values[p] * y[row.columns[p]];
+      else sum = ordered_sum<O, T>(row.size - p, [&](int64_t k) { return row.values[p + k] * y[row.columns[p + k]]; });
+      y[r] = K.unit() ? y[r] - sum : divided(y[r] - sum, diagonal);
+    }
+  }
+
   // The transpose: a solved row takes its part out of those still to come.
   void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
     strips<4>([&](const auto& y) {
@@ -156,7 +190,9 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     if constexpr (K.kind == 'd') diagonal(m, alpha);
     else if constexpr (K.transposes()) K.fill == 'l' ? lower_transposed(m) : upper_transposed(m);
     else if constexpr (K.fill == 'l') lower(m);
-    else upper(m);
+    else if (remembers && a.irregular(0, m)) {
+      if constexpr (remembers) m < a.remembered || a.end != a.begin + 1 ? upper_irregular<true>(m) : upper_irregular<false>(m);
+    } else upper(m);
   }
 };
 

@@ -29,13 +29,14 @@ template<class T, class Int> struct csr_matrix {
       return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
     };
   }
-  // Whether neighbouring rows differ in length so often that processors can't foresee where they end; they remember some thousands
-  // of rows. Only for rows that follow one another without gaps.
+  // Whether neighbouring rows often differ in length. Processors can't foresee then where they end, as soon as there are more than
+  // they remember.
+  static constexpr int64_t remembered = 1 << 14;
   bool irregular(int64_t first, int64_t last) const {
-    constexpr int64_t remembered = 1 << 14, samples = 64;
-    if (last - first < remembered || end != begin + 1) return false;
+    constexpr int64_t samples = 32;
     int64_t changes = 0;
-    for (int64_t r = first; r + 2 < last; r += (last - first) / samples) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
+    if (const int64_t step = (last - first) / samples; step >= 4)
+      for (int64_t r = first; r + 2 < last; r += step) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
     return changes > samples / 4;
   }
 };
@@ -82,12 +83,12 @@ template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, cons
 
 // Where a search of n column numbers stops: from the left at the first that isn't below `column` (else at n), from the right at the
 // last that isn't above it (else at -1), wherever the others lie. Processors foresee where a plain loop stops, and needn't wait for
-// it: registers only help in long rows.
+// it: registers only help in long rows, and with narrow numbers.
 template<bool FromRight = false, class Int> inline int64_t search(const Int* columns, int64_t n, int64_t column) {
   typedef Int V __attribute__((vector_size(16)));
-  constexpr int64_t lanes = 16 / sizeof(Int), short_row = 8;
+  constexpr int64_t lanes = 16 / sizeof(Int), short_row = 32;
   int64_t p = FromRight ? n - 1 : 0;
-  if (n < short_row) {
+  if (sizeof(Int) == 8 || n < short_row) {
     while (FromRight ? p >= 0 && columns[p] > column : p < n && columns[p] < column) FromRight ? --p : ++p;
     return p;
   }
@@ -99,6 +100,17 @@ template<bool FromRight = false, class Int> inline int64_t search(const Int* col
     p = FromRight ? from - 1 : from + lanes;
     if (FromRight ? p < 0 : p == n) return p;
   }
+}
+
+// How many of sixteen column numbers lie below `column` before the first that doesn't.
+template<class Int> inline int first_of_sixteen(const Int* columns, int64_t column) {
+  typedef Int V __attribute__((vector_size(16)));
+  const auto four = [limit = V{} + Int(column)](const Int* at) {
+    const auto below = [&](const Int* at) { return __m128(load<V>(at) < limit); };
+    if constexpr (sizeof(Int) == 4) return __m128i(below(at));
+    else return __m128i(_mm_shuffle_ps(below(at), below(at + 2), 0x88));
+  };
+  return std::countr_one(unsigned(_mm_movemask_epi8(_mm_packs_epi16(_mm_packs_epi32(four(columns), four(columns + 4)), _mm_packs_epi32(four(columns + 8), four(columns + 12))))));
 }
 
 // The largest of `most` and n others, a cache line of them abreast: a single register would wait for itself.

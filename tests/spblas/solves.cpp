@@ -1,6 +1,8 @@
 #include "qor_spblas_csr.h"
 #include "sample.h"
 #include "spblas/operands.h"
+#include "spblas/summation_order.h"
+#include "support/naive_sum.h"
 
 namespace qor {
 namespace {
@@ -71,6 +73,43 @@ TEST(SparseSolves, ManyColumns) {
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
   CSR_DENSE_SOLVES(RUN)
+#undef CALL
+#undef RUN
+}
+
+// Upper triangles with rows of many lengths, few and many of them: bit for bit, also where a diagonal is missing.
+template<class T, class Int, class Solve> void check_irregular(const char* name, const Solve& solve) {
+  const kernel k = named<Int>(name);
+  if (k.is_complex() || k.transposes() || k.fill != 'u') return;
+  for (const int64_t rows : {300, 17'000}) {
+    inputs in(9);
+    sample<T, Int> a(in, 0, 0, 0, false);
+    std::vector<T> x = in.vector<T>(rows), want = x;
+    for (int64_t r = 0; r < rows; ++r) {
+      a.begin.push_back(Int(a.values.size()));
+      const int64_t left = in.integer(0, r % 40 == 7 ? 30 : 9), right = in.integer(0, r % 30 == 5 ? 40 : 5);
+      for (int64_t c = std::max<int64_t>(0, r - left); c <= std::min(rows - 1, r + right); ++c)
+        if (c != r || r % 11) a.values.push_back(c == r ? T{2} : in.next<T>() * T{real_of<T>(.1)}), a.column.push_back(Int(c + k.base));
+    }
+    a.begin.push_back(Int(a.values.size()));
+    a.values.shrink_to_fit(), a.column.shrink_to_fit();
+    for (int64_t r = rows - 1; r >= 0; --r) {
+      int64_t p = a.begin[r];
+      const int64_t end = a.begin[r + 1];
+      while (p < end && a.column[p] - k.base < r) ++p;
+      const T diagonal = p < end && !k.unit() ? a.values[p] : T{1};
+      if (!k.unit() || (p < end && a.column[p] - k.base == r)) ++p;
+      const auto term = [&](int64_t i) { return a.values[p + i] * want[a.column[p + i] - k.base]; };
+      want[r] = quotient(want[r] - naive_sum<T>(order_of(k, sparse::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
+    }
+    solve(Int(rows), T{1}, a, x.data());
+    EXPECT_EQ(0, std::memcmp(x.data(), want.data(), rows * sizeof(T))) << name << ", " << rows << " rows";
+  }
+}
+TEST(SparseSolves, RowsOfManyLengths) {
+#define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); }
+#define RUN(T, name) IN_BOTH_WIDTHS(check_irregular, T, name, CALL)
+  CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
 }
