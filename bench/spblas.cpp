@@ -12,7 +12,8 @@ using namespace qor::bench;
 
 namespace {
 
-constexpr int64_t in_cache = 20'000, from_memory = 12'000'000;   // entries
+// Entries. The few thousand rows of the first size are remembered branch by branch, which no large matrix is.
+constexpr int64_t in_cache = 20'000, in_last_cache = 400'000, from_memory = 12'000'000;
 
 template<class T> constexpr T one{real_of<T>(1)};
 template<class T> constexpr double flops_an_entry = is_complex<T> ? 8 : 2;
@@ -21,6 +22,8 @@ std::string times(double plain, double ours, const char* what = "a plain loop") 
   std::snprintf(text, sizeof text, "%5.2f times %s", plain / ours, what);
   return text;
 }
+
+const char* where(int64_t entries) { return entries == in_cache ? ", in cache" : ", in the last cache"; }
 
 // y = beta y + alpha A x
 template<class T, class Int> __attribute__((noipa)) void plain_vector(const csr_sample<T, Int>& a, T alpha, const T* x, T beta, T* y) {
@@ -141,14 +144,14 @@ void vector_rows(const char* name, vector_kernel<T, Int>* kernel, const Plain& p
       row(name, a.name, ours, bytes, unit::bytes, scattered ? bytes / gathers : machine().read,
           times(theirs, ours) + ", from memory" + (scattered ? ", where reads of x bind" : ""));
     } else
-      row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours) + ", in cache");
+      row(name, a.name, ours, flops_an_entry<T> * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours) + where(entries));
   }
 }
 
 }  // namespace
 
 BENCH(spblas_products) {
-  for (const int64_t entries : {in_cache, from_memory}) {
+  for (const int64_t entries : {in_cache, in_last_cache, from_memory}) {
     vector_rows<double, int32_t>("csr x vector d", qor_spblas_lp64_ry4_dcsr0ng__c__mvout_par, plain_vector<double, int32_t>, entries);
     vector_rows<float, int32_t>("csr x vector s", qor_spblas_lp64_ry4_scsr0ng__c__mvout_par, plain_vector<float, int32_t>, entries);
     vector_rows<cfloat, int32_t>("csr x vector c", qor_spblas_lp64_ry4_ccsr0ng__c__mvout_par, plain_vector<cfloat, int32_t>, entries);
@@ -158,7 +161,7 @@ BENCH(spblas_products) {
 }
 
 BENCH(spblas_kinds) {
-  for (const int64_t entries : {in_cache, from_memory}) {
+  for (const int64_t entries : {in_cache, in_last_cache, from_memory}) {
     vector_rows<double, int32_t>("csr' x vector d", qor_spblas_lp64_ry4_dcsr0tg__c__mvout_par, plain_transposed<double, int32_t>, entries);
     vector_rows<double, int32_t>("csr symmetric d", qor_spblas_lp64_ry4_dcsr0nslnc__mvout_par, plain_symmetric<double, int32_t>, entries);
     vector_rows<double, int32_t>("csr triangular d", qor_spblas_lp64_ry4_dcsr0ntlnc__mvout_par, plain_triangle<double, int32_t>, entries);
@@ -294,14 +297,15 @@ template<class T, class Int> using vector_solve = void(const Int*, const T*, con
 template<class T, class Int> using dense_solve = void(const Int*, const Int*, const Int*, const Int*, const T*, const T*, const Int*, const Int*, const Int*,
                                                       T*, const Int*, const Int*);
 
-template<class T, class Int, class Plain> void solve_rows(const char* name, vector_solve<T, Int>* kernel, const Plain& plain, int64_t entries) {
-  for (const auto& sample : all_samples<T, Int>(entries)) {
-    const auto a = solvable(sample);
-    std::vector<T> y(a.rows, one<T>);
-    const auto [ours, theirs] = side_by_side([&] { kernel(&a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), y.data()); },
-                                             [&] { plain(a, y.data()); });
-    row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours));
-  }
+template<class T, class Int, class Plain> void solve_rows(const char* name, vector_solve<T, Int>* kernel, const Plain& plain) {
+  for (const int64_t entries : {in_cache, in_last_cache})
+    for (const auto& sample : all_samples<T, Int>(entries)) {
+      const auto a = solvable(sample);
+      std::vector<T> y(a.rows, one<T>);
+      const auto [ours, theirs] = side_by_side([&] { kernel(&a.rows, &one<T>, a.values.data(), a.columns.data(), a.begin.data(), a.end(), y.data()); },
+                                               [&] { plain(a, y.data()); });
+      row(name, a.name, ours, flops_an_entry<T> / 2 * double(a.entries()), unit::flops, peak<T>(), times(theirs, ours) + where(entries));
+    }
 }
 template<class T, class Int, class PlainRows, class PlainColumn>
 void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T, Int>* columns, const PlainRows& plain_rows, const PlainColumn& plain_column, int64_t entries) {
@@ -329,12 +333,12 @@ void solve_dense_rows(const char* name, dense_solve<T, Int>* rows, dense_solve<T
 }  // namespace
 
 BENCH(spblas_solves) {
-  solve_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__svout_seq, plain_lower<double, int32_t>, in_cache);
-  solve_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__svout_seq, plain_upper<double, int32_t>, in_cache);
-  solve_rows<double, int32_t>("solve lower' d", qor_spblas_lp64_ry4_dcsr0ttlnc__svout_seq, plain_lower_transposed<double, int32_t>, in_cache);
-  solve_rows<float, int32_t>("solve upper s", qor_spblas_lp64_ry4_scsr0ntunc__svout_seq, plain_upper<float, int32_t>, in_cache);
-  solve_rows<cfloat, int32_t>("solve lower c", qor_spblas_lp64_ry4_ccsr0ntlnc__svout_seq, plain_lower<cfloat, int32_t>, in_cache);
-  solve_rows<cdouble, int32_t>("solve lower z", qor_spblas_lp64_ry4_zcsr0ntlnc__svout_seq, plain_lower<cdouble, int32_t>, in_cache);
+  solve_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__svout_seq, plain_lower<double, int32_t>);
+  solve_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__svout_seq, plain_upper<double, int32_t>);
+  solve_rows<double, int32_t>("solve lower' d", qor_spblas_lp64_ry4_dcsr0ttlnc__svout_seq, plain_lower_transposed<double, int32_t>);
+  solve_rows<float, int32_t>("solve upper s", qor_spblas_lp64_ry4_scsr0ntunc__svout_seq, plain_upper<float, int32_t>);
+  solve_rows<cfloat, int32_t>("solve lower c", qor_spblas_lp64_ry4_ccsr0ntlnc__svout_seq, plain_lower<cfloat, int32_t>);
+  solve_rows<cdouble, int32_t>("solve lower z", qor_spblas_lp64_ry4_zcsr0ntlnc__svout_seq, plain_lower<cdouble, int32_t>);
   solve_dense_rows<double, int32_t>("solve lower d", qor_spblas_lp64_ry4_dcsr0ntlnc__smout_par, qor_spblas_lp64_ry4_dcsr1ntlnf__smout_par, plain_lower_rows<double, int32_t>,
                                     plain_lower<double, int32_t>, in_cache);
   solve_dense_rows<double, int32_t>("solve upper d", qor_spblas_lp64_ry4_dcsr0ntunc__smout_par, qor_spblas_lp64_ry4_dcsr1ntunf__smout_par, plain_upper_rows<double, int32_t>,
