@@ -1,6 +1,7 @@
 #include "complex_plan.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "dft/small/small_kernels.h"
@@ -25,7 +26,7 @@ template<class T> struct pass {
   T* out;
   int64_t groups, stride;
   bool last, reversed;
-  const real_of<T>* roots;
+  const double* factors;
 
   const T* row(int64_t j) const { return in + (reversed && j ? length - j : j) * stride; }
   int64_t length;
@@ -154,47 +155,61 @@ template<class T> struct place {
   T* out(int k) const { return results + k * stride; }
 };
 
-// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four results at a time hide the
-// latency of their additions. `a` and `b` share a register in single precision, and are one in double.
-template<class T> void transform_odd(int r, const real_of<T>* roots, const place<T>& a, const place<T>& b) {
-  constexpr int together = 4;
-  const int h = r / 2;
-  const real_of<T> *const cosine = roots, *const sine = cosine + r;
-  const auto get = [](const T* x, const T* y) {
-    if constexpr (lanes_per_register<T> == 1) return packed<T>{load<f64x2>(x)};
-    else return packed<T>{two_values(x, y)};
-  };
-  const auto put = [&](int k, register_of<T> v) {
-    if (a.turns && k) v = multiply<T>(get(a.turns + k, b.turns + k).v, v);
+// The transforms that share a register: two in single precision, one in double, where `b` is `a`.
+template<class T> struct shared_places {
+  using V = register_of<T>;
+  static constexpr bool pair = lanes_per_register<T> == 2;
+  place<T> a, b;
+  shared_places(const pass<T>& p, int r, int64_t i, int64_t last) : a(p, r, i), b(pair && i < last ? place<T>(p, r, i + 1) : a) {}
+  static V both(const T* x, const T* y) {
+    if constexpr (pair) return two_values(x, y);
+    else return load<V>(x);
+  }
+  V first() const { return both(a.first, b.first); }
+  V get(int j) const { return both(a.in(j), b.in(j)); }
+  void put_first(V v) const {
+    store_one(a.results, v);
+    if constexpr (pair) store_one(b.results, upper_half(v));
+  }
+  void put(int k, V v) const {
+    if (a.turns) v = multiply<T>(both(a.turns + k, b.turns + k), v);
     store_one(a.out(k), v);
-    if constexpr (lanes_per_register<T> == 2) store_one(b.out(k), upper_half(v));
-  };
-  packed<T> sum[largest_own / 2], difference[largest_own / 2];
-  const packed<T> x0 = get(a.first, b.first);
-  packed<T> all = x0;
+    if constexpr (pair) store_one(b.out(k), upper_half(v));
+  }
+};
+
+// A real factor for all lanes, from one load: in single precision it is stored twice.
+template<class T> register_of<T> load_factor(const double* from) { return (register_of<T>)_mm_loaddup_pd(from); }
+
+// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four results at a time hide the
+// latency of their additions, and find their factors side by side.
+constexpr int results_abreast = 4;
+template<class T> void transform_odd(int r, const double* factors, const shared_places<T>& at) {
+  using V = register_of<T>;
+  const int h = r / 2;
+  V sum[largest_own / 2], difference[largest_own / 2];
+  const V x0 = at.first();
+  V all = x0;
   for (int j = 1; j <= h; ++j) {
-    const packed<T> x = get(a.in(j), b.in(j)), y = get(a.in(r - j), b.in(r - j));
+    const V x = at.get(j), y = at.get(r - j);
     sum[j - 1] = x + y, difference[j - 1] = x - y, all = all + sum[j - 1];
   }
-  put(0, all.v);
-  for (int k = 1; k <= h; k += together) {
-    packed<T> even[together], odd[together];
-    int at[together];
-    for (int i = 0; i < together; ++i) even[i] = x0, odd[i] = packed<T>{}, at[i] = k + i;
+  at.put_first(all);
+  for (int k = 1; k <= h; k += results_abreast) {
+    V even[results_abreast], odd[results_abreast]{};
+    for (V& v : even) v = x0;
     for (int j = 0; j < h; ++j)
-      for (int i = 0; i < together; ++i) {
-        even[i] = even[i] + cosine[at[i]] * sum[j], odd[i] = odd[i] + sine[at[i]] * difference[j];
-        at[i] += k + i;
-        if (at[i] >= r) at[i] -= r;
-      }
-    for (int i = 0; i < together && k + i <= h; ++i) {
-      const packed<T> turned = odd[i].times_minus_i();
-      put(k + i, (even[i] + turned).v), put(r - k - i, (even[i] - turned).v);
+      for (int i = 0; i < results_abreast; ++i, factors += 2)
+        even[i] = even[i] + load_factor<T>(factors) * sum[j], odd[i] = odd[i] + load_factor<T>(factors + 1) * difference[j];
+    for (int i = 0; i < results_abreast && k + i <= h; ++i) {
+      const V turned = packed<T>{odd[i]}.times_minus_i().v;
+      at.put(k + i, even[i] + turned), at.put(r - k - i, even[i] - turned);
     }
   }
 }
 
-// Kernels of short transforms, which there are in double precision, do it up to twice as fast.
+// Kernels of longer primes, which there are in double precision, take up to half the time. That of 53 is quick only on its own.
+template<class T> constexpr bool by_kernel(int r) { return std::is_same_v<T, cdouble> && r > 23 && r != 53 && has_quick_kernel(r); }
 inline void transform_by_kernel(int r, const place<cdouble>& a) {
   f64x2 x[64];
   cdouble* const values = reinterpret_cast<cdouble*>(x);
@@ -208,11 +223,16 @@ inline void transform_by_kernel(int r, const place<cdouble>& a) {
 template<class T> void run_odd_pass(int r, const pass<T>& p) {
   const int64_t count = p.groups * p.stride;
   if constexpr (std::is_same_v<T, cdouble>)
-    if (has_quick_kernel(r)) {
+    if (by_kernel<T>(r)) {
       for (int64_t i = 0; i < count; ++i) transform_by_kernel(r, {p, r, i});
       return;
     }
-  for (int64_t i = 0; i < count; i += lanes_per_register<T>) transform_odd<T>(r, p.roots, {p, r, i}, {p, r, std::min(i + 1, count - 1)});
+  for (int64_t i = 0; i < count; i += lanes_per_register<T>) transform_odd<T>(r, p.factors, {p, r, i, count - 1});
+}
+
+// Cosines and sines of all pairs of a result and an input.
+template<class T> int64_t factor_count(int r) {
+  return has_kernel(r) || by_kernel<T>(r) ? 0 : (r / 2 + results_abreast - 1) / results_abreast * results_abreast * (r / 2) * 2;
 }
 
 template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::index_sequence<I...>) {
@@ -261,13 +281,13 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
 }
 
 template<class T> int64_t complex_plan<T>::table_bytes() const {
-  int64_t twiddle_count = 0, root_count = 0, left = length;
+  int64_t bytes = 0, left = length;
   for (int i = 0; i < passes; ++i) {
     left /= radix[i];
-    if (left > 1) twiddle_count += left * (radix[i] - 1);
-    if (!has_kernel(radix[i])) root_count += 2 * radix[i];
+    if (left > 1) bytes += left * (radix[i] - 1) * int64_t(sizeof(T));
+    bytes += factor_count<T>(radix[i]) * int64_t(sizeof(double));
   }
-  return twiddle_count * int64_t(sizeof(T)) + root_count * int64_t(sizeof(real_of<T>));
+  return bytes;
 }
 
 template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
@@ -289,24 +309,33 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
       g += now;
     }
   }
-  R* r = reinterpret_cast<R*>(w);
-  roots = r;
+  double* to = reinterpret_cast<double*>(w);
+  factors = to;
+  const auto put = [&](R x) {
+    const R both[]{x, x};
+    std::memcpy(to++, both, sizeof *to);
+  };
   for (int i = 0; i < passes; ++i)
-    if (const int n = radix[i]; !has_kernel(n)) {
-      for (int k = 0; k < n; ++k) r[k] = unit_root<T>(k, n).re, r[n + k] = -unit_root<T>(k, n).im;
-      r += 2 * n;
+    if (const int r = radix[i]; factor_count<T>(r)) {
+      for (int k = 0; k < r; ++k) buffer[k] = unit_root<T>(k, r);
+      for (int k = 1; k <= r / 2; k += results_abreast)
+        for (int j = 1; j <= r / 2; ++j)
+          for (int abreast = 0; abreast < results_abreast; ++abreast) {
+            const T root = buffer[(k + abreast) * j % r];
+            put(root.re), put(-root.im);
+          }
     }
 }
 
 template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
-  pass<T> p{in, twiddles, nullptr, length, 1, false, inverse, roots, length};
+  pass<T> p{in, twiddles, nullptr, length, 1, false, inverse, factors, length};
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;
     p.out = i % 2 || p.last ? out : buffer;          // the last pass may work in place
     dispatch(r, p, std::make_index_sequence<std::size(kernels)>{});
     if (!p.last) p.twiddles += p.groups * (r - 1);
-    if (!has_kernel(r)) p.roots += 2 * r;
+    p.factors += factor_count<T>(r);
     p.in = p.out, p.stride *= r, p.reversed = false;
   }
 }

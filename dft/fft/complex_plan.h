@@ -13,7 +13,7 @@ template<class T> struct complex_plan {
   int32_t length, passes;
   int16_t radix[most_passes];
   const T* twiddles;              // for each pass but the last: (radix - 1) for each of its groups
-  const real_of<T>* roots;        // cos, sin of 2 pi k / r for the radices r that have no kernel of their own
+  const double* factors;          // cosines and sines for the radices that have no kernel of their own
 
   // Chooses the radices. False when the length has a prime factor above `largest_prime`.
   bool factor(int64_t n, int largest_prime);

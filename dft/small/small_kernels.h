@@ -18,8 +18,8 @@ extern const std::array<small_transform, 63> dft_z_small_transforms;
 
 // The primitive layer is as quick for powers of two, and callers rely on its rounding.
 constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && (n & (n - 1)) != 0; }
-// That of 59 is four convolutions inside another, which outgrow the instruction cache: a pass takes half as long.
-constexpr bool has_quick_kernel(int64_t n) { return n != 59 && has_small_kernel(n); }
+// Those of 47 and 59 are so long that they outgrow what processors keep of instructions: a pass takes less time.
+constexpr bool has_quick_kernel(int64_t n) { return n != 47 && n != 59 && has_small_kernel(n); }
 
 // dft_d_r2c_codelet_fwd_n8 and so on.
 #define FOR_DFT_REAL_CODELETS(X)                                                            \
