@@ -51,7 +51,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
     if (n > int64_t(1) << (27 + single_bit<T> + (l == real_layout))) return pum_too_long;
   } else if (n >= int64_t(1) << (26 + single_bit<T>)) return pum_bad_size;
   s.grid = l == real_layout ? find_real_grid<T>(n) : real_grid<T>{};
-  const bool whole = whole_codelet<T>(l, n) || s.grid.forward;
+  const bool whole = whole_codelet<T>(l, n) || s.grid.inverse;
   s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);

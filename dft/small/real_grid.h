@@ -10,7 +10,7 @@ namespace qor {
 template<class T> struct real_grid {
   using R = real_of<T>;
   T (*forward)(const R* in, T* bins);                       // returns the ends; null for lengths that have no grid
-  void (*inverse)(T ends, const T* bins, R* out);           // unnormalised
+  void (*inverse)(T ends, const T* bins, R* out);           // unnormalised; may be null on its own
 };
 template<class T> real_grid<T> find_real_grid(int64_t n);
 

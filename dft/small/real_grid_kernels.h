@@ -126,7 +126,8 @@ template<class T, int A, int B> struct grid {
 
 }  // namespace
 
-// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the way back.
+// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the way back,
+// or zeros where that is quicker by a complex transform of half the length.
 #define FOR_REAL_GRIDS(X)                                                                                                                  \
   X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) X(23, 2) X(12, 4)          \
   X(5, 10) X(13, 4) X(9, 6) X(14, 4) X(15, 4) X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(7, 14) X(25, 4) X(13, 8)    \
@@ -135,7 +136,11 @@ template<class T, int A, int B> struct grid {
   X(13, 22) X(24, 12) X(25, 12) X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12)          \
   X(27, 18) X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20)
 
-template<class T, int A, int B, int C = A, int D = B> constexpr real_grid<T> both_ways{grid<T, A, B>::forwards, grid<T, C, D>::backwards};
+template<class T, int A, int B, int C = A, int D = B> constexpr real_grid<T> both_ways = [] {
+  real_grid<T> ways{grid<T, A, B>::forwards, nullptr};
+  if constexpr (C > 0) ways.inverse = grid<T, C, D>::backwards;
+  return ways;
+}();
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {
 #define GRID(a, b, ...) if (n == a * b) return both_ways<T, a, b __VA_OPT__(,) __VA_ARGS__>;
