@@ -29,9 +29,10 @@ template<class T> class any_length {
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
+    split = !in_double && chirped && plan.length <= 1024;
     return !chirped || n < int64_t(1) << (in_double ? 25 : 26);
   }
-  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? 2 * (length + plan.length) * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + split) * multipliers() * int64_t(sizeof(T)) + 64 : 0); }
   int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
@@ -39,8 +40,9 @@ template<class T> class any_length {
     if (planned) plan.fill_tables(at, buffer);
     if (!chirped) return;
     const int64_t m = plan.length;
-    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)), *const w = c + length, *const f = w + length;
-    chirp = c, turns = w, filter = f;
+    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)), *const w = c + chirp_length(), *const f = w + chirp_length();
+    chirp = c;
+    c[chirp_length() - 1] = w[chirp_length() - 1] = {};                      // beside the last of an odd length
     for (int64_t k = 0; k < length; ++k) {
       double sine, cosine;
       qor_serv_libm_sincospi(-double(k * k % (2 * length)) / double(length), &sine, &cosine);
@@ -52,6 +54,12 @@ template<class T> class any_length {
       f[k] = near + far, f[m + k] = (near - far) * (k < length ? w[k] : unit_root<T>(k, 2 * m));
     }
     for (T* const half : {f, f + m}) transform(half, half, buffer, false);
+    if constexpr (!in_double)
+      for (int64_t i = split ? multipliers() / 2 : 0; i-- > 0;) {
+        const V pair = load<V>(c + 2 * i);
+        factor<T>& to = reinterpret_cast<factor<T>*>(c)[i];
+        to.re = real_twice(pair), to.im = imag_twice(pair);
+      }
   }
 
   void run(const T* in, T* out, T* buffer, bool inverse) const {
@@ -59,38 +67,52 @@ template<class T> class any_length {
     if constexpr (in_double)
       if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
-    const int64_t m = plan.length;
-    T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
-    by_registers(length, [&](int64_t k, auto get, auto put) {
-      const V x = get(in + k), a = product(chirp + k, inverse ? conj_parts(x) : x, get);
-      put(even + k, a), put(odd + k, product(turns + k, a, get));
-    });
-    for (T* const half : {even, odd}) {
-      std::memset(half + length, 0, (m - length) * sizeof(T));
-      transform(half, half, rest, false);
-      const T* const f = half == even ? filter : filter + m;
-      by_registers(m, [&](int64_t k, auto get, auto put) { put(half + k, product(f + k, get(half + k), get)); });
-      transform(half, half, rest, true);
-    }
-    by_registers(length, [&](int64_t k, auto get, auto put) {
-      const V turned_back = conj_parts(product(turns + k, conj_parts(get(odd + k)), get)), a = product(chirp + k, get(even + k) + turned_back, get);
-      put(out + k, inverse ? conj_parts(a) : a);
-    });
+    if constexpr (!in_double)
+      if (split) return convolve<factor<T>>(in, out, buffer, inverse);
+    convolve<T>(in, out, buffer, inverse);
   }
 
  private:
   using V = register_of<T>;
+  static constexpr int W = lanes_per_register<T>;
   static constexpr bool quick_kernel(int64_t n) { return in_double && has_quick_kernel(n); }
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
-  template<class Get> static V product(const T* a, V b, const Get& get) {
-    if constexpr (lanes_per_register<T> == 1) return factor<T>(*a) * b;        // split by its loads
-    else return multiply<T>(get(a), b);
+  // The chirp, the turns between both halves of the spectrum, and the filters of these.
+  int64_t chirp_length() const { return (length + 1) & -2; }
+  int64_t multipliers() const { return 2 * (chirp_length() + plan.length); }
+  static V product(const T* a, int64_t k, V x) {
+    if constexpr (W == 1) return factor<T>(a[k]) * x;                          // split by its loads
+    else return multiply<T>(load<V>(a + k), x);
   }
+  static V product(const factor<T>* a, int64_t k, V x) { return a[k / W] * x; }
+
+  // Multipliers are T, or factors for registers: these take half the shuffles, and twice the memory.
+  template<class Multiplier> void convolve(const T* in, T* out, T* buffer, bool inverse) const {
+    constexpr int together = std::is_same_v<Multiplier, T> ? 1 : W;
+    const int64_t m = plan.length;
+    const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together, *const f = w + chirp_length() / together;
+    T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
+    by_registers(length, [&](int64_t k, auto get, auto put) {
+      const V x = get(in + k), a = product(c, k, inverse ? conj_parts(x) : x);
+      put(even + k, a), put(odd + k, product(w, k, a));
+    });
+    for (T* const half : {even, odd}) {
+      std::memset(half + length, 0, (m - length) * sizeof(T));
+      transform(half, half, rest, false);
+      const Multiplier* const filter = half == even ? f : f + m / together;
+      by_registers(m, [&](int64_t k, auto get, auto put) { put(half + k, product(filter, k, get(half + k))); });
+      transform(half, half, rest, true);
+    }
+    by_registers(length, [&](int64_t k, auto get, auto put) {
+      const V turned_back = conj_parts(product(w, k, conj_parts(get(odd + k)))), a = product(c, k, get(even + k) + turned_back);
+      put(out + k, inverse ? conj_parts(a) : a);
+    });
+  }
+
   // body(k, get, put) for elements k, k+1, ... of a register.
   template<class Body> static void by_registers(int64_t n, const Body& body) {
-    constexpr int W = lanes_per_register<T>;
     int64_t k = 0;
 #pragma GCC unroll 4
     for (; k + W <= n; k += W) body(k, [](const T* at) { return load<V>(at); }, [](T* at, V v) { store(at, v); });
@@ -113,9 +135,10 @@ template<class T> class any_length {
 
   int64_t length;
   bool chirped, planned;           // neither: the length has a kernel of its own
+  bool split;                      // multipliers of the convolution
   grid_kernel<T> grid;
   complex_plan<T> plan;
-  const T *chirp, *turns, *filter;
+  const T* chirp;
 };
 
 }  // namespace qor
