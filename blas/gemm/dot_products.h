@@ -204,10 +204,10 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     }
   }
 
-  // Those after the four that x begins with, line by line.
-  void ask_for_next_rows(const A* x, int64_t l) const {
+  // Of a matrix, the columns after the four that x begins with, line by line.
+  static void ask_for_next(const A* x, int64_t ldx, int64_t l) {
     if (l % int64_t(64 / sizeof(A)) == 0)
-      for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * lda, 0, 2);
+      for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * ldx, 0, 2);
   }
 
   // Four rows of some columns whose terms join in fours: lanes run along the rows, squares of A's registers are
@@ -219,7 +219,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     V sum[Columns][groups] = {};
     int64_t l = 0;
     for (; l + 4 <= k; l += 4) {
-      ask_for_next_rows(x, l);
+      ask_for_next(x, lda, l);
       V v[groups][4];
 #pragma GCC unroll 2
       for (int g = 0; g < groups; ++g)
@@ -272,32 +272,46 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     }
   }
 
-  // Four rows of a pair of real columns, whose orders differ, share what they read of A.
-  void pair_of_columns(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+  // Four rows of two real columns, or two rows of four, share what they read. The terms of every second column go to two sums
+  // in turn.
+  template<bool TwoRows> void two_by_four(int64_t i, int64_t j, const T* y, int64_t ldy) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
-    const T* const x = a + i * lda;
-    detail::tile_sums<V> sum;                                    // of the even column, whose terms go to two sums in turn, and the odd one
-    V s0{}, s1{}, s2{}, s3{};
+    const T *const x = a + i * lda, *const two = TwoRows ? x : y, *const four = TwoRows ? y : x;
+    const int64_t ld_two = TwoRows ? lda : ldy, ld_four = TwoRows ? ldy : lda;
+    detail::tile_sums<V> sum;
+    V other0{}, other1{}, other2{}, other3{};
+    const auto each_other = [&](const auto& use) __attribute__((always_inline)) {
+      if constexpr (TwoRows) use(sum.s0, other0), use(sum.s2, other1), use(sum.t0, other2), use(sum.t2, other3);
+      else use(sum.s0, other0), use(sum.s1, other1), use(sum.s2, other2), use(sum.s3, other3);
+    };
     int64_t l = 0;
     for (; l + 8 <= k; l += 8) {
-      ask_for_next_rows(x, l);
+      ask_for_next(four, ld_four, l);
 #pragma GCC unroll 4
-      for (int s = 0; s < 8; s += L) {
-        const T *left = y + l + s, *from = x + l + s;
-        detail::depth_step(*reinterpret_cast<const V*>(left), *reinterpret_cast<const V*>(left + ldy), from, from + lda, from + 2 * lda, from + 3 * lda, sum);
-        std::swap(sum.s0, s0), std::swap(sum.s1, s1), std::swap(sum.s2, s2), std::swap(sum.s3, s3);
+      for (int64_t s = l; s < l + 8; s += L) {
+        const T* const from = four + s;
+        detail::depth_step(*reinterpret_cast<const V*>(two + s), *reinterpret_cast<const V*>(two + s + ld_two), from, from + ld_four, from + 2 * ld_four,
+                           from + 3 * ld_four, sum);
+        each_other([](V& now, V& next) { std::swap(now, next); });
       }
     }
-    const V even[4] = {sum.s0 + s0, sum.s1 + s1, sum.s2 + s2, sum.s3 + s3}, odd[4] = {sum.t0, sum.t1, sum.t2, sum.t3};
-    T sums[4][2];
+    each_other([](V& all, V& rest) { all += rest; });
+    const V joined[2][4] = {{sum.s0, sum.s1, sum.s2, sum.s3}, {sum.t0, sum.t1, sum.t2, sum.t3}};
+    T total[2][4];
+#pragma GCC unroll 2
+    for (int p = 0; p < 2; ++p)
 #pragma GCC unroll 4
-    for (int r = 0; r < 4; ++r) sums[r][0] = join_lanes<join::halves, T, L>(even[r]), sums[r][1] = join_lanes<join::halves, T, L>(odd[r]);
+      for (int q = 0; q < 4; ++q) total[p][q] = join_lanes<join::halves, T, L>(joined[p][q]);
     for (; l < k; ++l)
+#pragma GCC unroll 2
+      for (int p = 0; p < 2; ++p)
 #pragma GCC unroll 4
-      for (int r = 0; r < 4; ++r) sums[r][0] += x[l + r * lda] * y[l], sums[r][1] += x[l + r * lda] * y[l + ldy];
+        for (int q = 0; q < 4; ++q) total[p][q] += two[l + p * ld_two] * four[l + q * ld_four];
+#pragma GCC unroll 2
+    for (int p = 0; p < 2; ++p)
 #pragma GCC unroll 4
-    for (int r = 0; r < 4; ++r) finish(i + r, j, sums[r][0]), finish(i + r, j + 1, sums[r][1]);
+      for (int q = 0; q < 4; ++q) finish(i + (TwoRows ? p : q), j + (TwoRows ? q : p), total[p][q]);
   }
 
   // Four rows of one or two complex columns. A conjugated number is multiplied by the parts of the other one exchanged.
@@ -367,15 +381,19 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           if (q < count) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy), ++q;
       }
       if constexpr (!fours && !is_complex<T>)
-        for (; q + 2 <= count; q += 2) pair_of_columns(i, first + q, y + q * ldy, ldy);
+        for (; q + 2 <= count; q += 2) two_by_four<false>(i, first + q, y + q * ldy, ldy);
       if constexpr (is_complex<T> && std::is_same_v<A, T>) {
         for (; q + 2 <= count; q += 2) four_complex_rows<2>(i, first + q, y + q * ldy, ldy);
         if (q < count) four_complex_rows<1>(i, first + q, y + q * ldy, ldy), ++q;
       }
       for (; q < count; ++q) put.template operator()<4>(i, q, 1, 0);
     }
-    for (; i < m && j + 8 <= count; j += 8)
-      for (int64_t r = i; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
+    for (; i < m && j + 8 <= count; j += 8) {
+      int64_t r = i;
+      if constexpr (!fours && !is_complex<T>)
+        if (r + 2 <= m) two_by_four<true>(r, first + j, y + j * ldy, ldy), two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
+      for (; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
+    }
     for (; j < count; ++j)
       for (int64_t r = i; r < m; ++r) put.template operator()<1>(r, j, 0, 0);
   }
