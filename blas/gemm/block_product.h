@@ -61,7 +61,7 @@ template<class T> class block_product {
   // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
   bool meets_long_rows() const {
     const int odd = m % mr;
-    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || (!is_complex<T> && (pads || k % mr == 0)));
+    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || is_complex<T> || pads || k % mr == 0);
   }
   __attribute__((noinline)) void few_long_rows(int64_t columns) const {   // whose sums take much of the stack
     waiting_sums<T> sums;
@@ -72,14 +72,16 @@ template<class T> class block_product {
     column_products<R> products;
     for (int64_t j = 0; j < columns; j += piece / parts) {
       const int64_t width = std::min(piece / parts, columns - j) * parts;
-      sums.clear(whole * parts + odd * mr, width);
+      sums.clear(whole * parts + odd * (is_complex<T> ? 1 : mr), width);
       for (int64_t l = 0; l < k; l += products.steps) {
         const int steps = std::min<int64_t>(products.steps, k - l);
         const R* from = reinterpret_cast<const R*>(b + j + l * b_stride);
         for (int s = 0; s < steps; ++s)
           for (int i = 0; i < whole * parts; ++i) products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
         if (whole > 0) products.add(width, steps, whole * parts, from, b_stride * parts, sums.at[0], sums.step);
-        if constexpr (!is_complex<T>)
+        if constexpr (std::is_same_v<T, cfloat>) {
+          if (odd > 0) add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride, reinterpret_cast<T*>(sums.at[whole * parts]));
+        } else if constexpr (!is_complex<T>)
           for (int r = 0; r < mr && odd > 0 && r < steps; ++r) {
             const int share = (steps - r + mr - 1) / mr;
             for (int s = 0; s < share; ++s)
@@ -91,6 +93,8 @@ template<class T> class block_product {
         T* const to = c + (j + q) * ldc;
         const auto put = [&](int i, T sum) { to[i] = add ? sum + to[i] : sum; };
         for (int i = 0; i < whole; ++i) put(i, sums.element(q, i));
+        if constexpr (std::is_same_v<T, cfloat>)
+          if (odd > 0) put(whole, reinterpret_cast<const T*>(sums.at[whole * parts])[q]);
         if constexpr (!is_complex<T>)
           for (int i = 0; i < odd; ++i) {
             const auto lane = [&](int r) { return sums.at[whole + r * odd + i][q]; };
@@ -99,6 +103,30 @@ template<class T> class block_product {
           }
       }
     }
+  }
+
+  // The odd row of complex numbers, times `columns` of B, a multiple of four: both parts take each step's products at once.
+  __attribute__((noinline)) void add_odd_row(int64_t columns, int steps, const T* row, const T* from, T* sums) const {
+    constexpr int abreast = 4, L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const auto some = [&]<int Registers>(int64_t q) {
+      V sum[Registers];
+#pragma GCC unroll 4
+      for (int r = 0; r < Registers; ++r) sum[r] = load<V>(sums + q + r * L);
+      for (int l = 0; l < steps; ++l) {
+        const factor<T> t(row[l * mr]);
+#pragma GCC unroll 4
+        for (int r = 0; r < Registers; ++r) {
+          const V x = load<V>(from + l * b_stride + q + r * L);
+          sum[r] = subtract_add(sum[r] + t.re * x, t.im * swap_parts(x));
+        }
+      }
+#pragma GCC unroll 4
+      for (int r = 0; r < Registers; ++r) store(sums + q + r * L, sum[r]);
+    };
+    int64_t q = 0;
+    for (; q + abreast * L <= columns; q += abreast * L) some.template operator()<abreast>(q);
+    if (q < columns) some.template operator()<abreast / 2>(q);
   }
 
   int64_t depth() const { return round_up(k, depth_step); }
