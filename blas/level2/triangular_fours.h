@@ -163,13 +163,14 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
   T finished(const group<1>& g, const T& sum) const { return unit ? sum : divided(sum, g(0, 0)); }
 
+  // Complex terms of a product are formed in registers. In a full triangle that is transposed, single ones take longer so.
+  static constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
+
   // The group's own triangle times t. One order holds for a stored diagonal, the other for a unit one.
   template<product_order OfStored, product_order OfUnit> void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) const {
     unit ? multiply_own<OfUnit, true>(g, t, result) : multiply_own<OfStored, false>(g, t, result);
   }
   template<product_order O, bool Unit> static void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) {
-    // Complex terms are formed in registers. In a full triangle that is transposed, single ones take longer so.
-    constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
     std::conditional_t<by_registers, register_of<T>, T> value[4];
     for (int i = 0; i < 4; ++i) {
       if constexpr (by_registers) value[i] = load_one(&t[i]), settle(value[i]);
@@ -212,9 +213,15 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // The next group loads these values by registers, which would wait for single numbers.
-  void store_group(int64_t j, const T (&t)[4]) const {
+  template<bool ByRegisters = false> void store_group(int64_t j, const T (&t)[4]) const {
     if constexpr (std::is_same_v<T, float>) store_rows<4>(x, j, f32x4{t[0], t[1], t[2], t[3]});
     else if constexpr (std::is_same_v<T, double>) store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
+    else if constexpr (ByRegisters)
+      for (int i = 0; i < 4; ++i) {                    // each as it was stored, not two of them as one
+        auto v = load_one(&t[i]);
+        settle(v);
+        store_one(&x[j + i], v);
+      }
     else if constexpr (is_wide<T>) for (int i = 0; i < 4; ++i) store_one(&x[j + i], f64x2{t[i].re, t[i].im});
     else for (int i = 0; i < 4; ++i) store_one(&x[j + i], f32x4{t[i].re, t[i].im});
   }
@@ -228,7 +235,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T result[4];
           spread<manner{.terms_first = packed}>(g, t, packed || upper);
           multiply_own<OfStored, OfUnit>(g, t, result);
-          store_group(g.j, result);
+          store_group<by_registers>(g.j, result);
         },
         [&](const group<1>& g) { multiply_by_column(g); });
   }
@@ -246,7 +253,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
           T sum[4];
           multiply_own<OfStored, OfUnit>(g, t, sum);
           collect<false, Back, of_four<T>>(g, sum);
-          store_group(g.j, sum);
+          store_group<by_registers>(g.j, sum);
         },
         [&](const group<1>& g) { multiply_by_row<Single, Back>(g); });
   }
