@@ -351,7 +351,7 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
 
 // With fewer diagonals bands go result by result. More gain nothing by it, or are summed up in rounds if transposed.
 template<transposition Op, class T>
-inline constexpr int narrow = is_complex<T> ? Op == transposition::none ? 6 : is_wide<T> ? 8 : 4 : Op == transposition::none ? 14 : 8;
+inline constexpr int narrow = is_complex<T> ? Op == transposition::none || is_wide<T> ? 8 : 4 : Op == transposition::none ? 14 : 8;
 
 template<transposition Op, class T> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
