@@ -186,10 +186,10 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
 }
 
 // y += alpha A x for a band: columns share a pass over the rows that all of them hold.
-template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
-  const bool far = is_far<T>(n * a.lda), on_the_way = far && has_long_columns(a);
+template<bool Far, class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+  const bool on_the_way = Far && has_long_columns(a);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    if (far && !on_the_way) ask_for_next(a, j, k, 1);
+    if (Far && !on_the_way) ask_for_next(a, j, k, 1);
     const int64_t first = a.first(j + k - 1), end = a.end(j);
     const T* columns[k];
     T t[k];
@@ -202,7 +202,7 @@ template<class T, class X, class Y> void add_band(int64_t n, T alpha, const band
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
       constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
-      if (unit_stride && on_the_way) update<manner{.far = unit_stride}>(end - first, columns, t, from(y, first));
+      if (Far && unit_stride && on_the_way) update<manner{.far = unit_stride}>(end - first, columns, t, from(y, first));
       else update<manner{.twice = unit_stride}>(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
@@ -218,15 +218,15 @@ template<bool Conjugate, sum_order... O, class T, class X> __attribute__((noinli
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
 // that hold the whole band, and the rest.
-template<bool Conjugate, class T, class X, class Y>
+template<bool Conjugate, bool Far, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
-  const bool far = is_far<T>(n * a.lda), on_the_way = far && has_long_columns(a);
+  const bool on_the_way = Far && has_long_columns(a);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
   const auto sum_up = [=]<sum_order... O, int K>(int64_t rows, const T* const (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
     if constexpr (K == 2)
-      if (on_the_way) return sums_from_memory<Conjugate, O...>(rows, columns, from_x, dots);
+      if (Far && on_the_way) return sums_from_memory<Conjugate, O...>(rows, columns, from_x, dots);
     if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
     else sums_here<how, O...>(rows, columns, from_x, dots);
   };
@@ -258,7 +258,7 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   for (const int64_t end : {whole, rest, n}) {
     if constexpr (std::is_same_v<X, contiguous<const T>>) {
       for (; j + 2 <= end; j += 2) {
-        if (far && !on_the_way) ask_for_next(a, j, 2, 1);
+        if (Far && !on_the_way) ask_for_next(a, j, 2, 1);
         pair(j);
       }
       for (; j < end; ++j) single(j);
@@ -273,7 +273,7 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
       const int64_t *lda, const T *x, const int64_t *incx, const T *beta, T *y, const int64_t *incy
 #define AS_GIVEN trans, rows, columns, below, above, alpha, a, lda, x, incx, beta, y, incy
 
-template<transposition Op, class T> void add_any_band(BAND_ARGUMENTS);
+template<transposition Op, class T, bool Far = false> void add_any_band(BAND_ARGUMENTS);
 
 // Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none is stored
 // and loaded again. Where no column has rows enough for a round, a transposed product's sums run from row to row as well. There
@@ -353,10 +353,11 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
 template<transposition Op, class T>
 inline constexpr int narrow = is_complex<T> ? Op == transposition::none || is_wide<T> ? 8 : 4 : Op == transposition::none ? 14 : 8;
 
-template<transposition Op, class T> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
+template<transposition Op, class T, bool Far> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
   const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
+  if (!Far && is_far<T>(n * *lda)) return add_any_band<Op, T, true>(AS_GIVEN);
   if constexpr (transposed || !is_complex<T>)
     if (terms < std::min(narrow<Op, T>, 8) && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
   if (*incy == 1) scale(results, *beta, contiguous<T>{y});
@@ -364,8 +365,8 @@ template<transposition Op, class T> __attribute__((noinline)) void add_any_band(
   if (is_zero(*alpha)) return;
   const band_columns<const T> band{a, *lda, m, *below, *above};
   with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
-    if constexpr (!transposed) add_band(n, alpha, band, x, y);
-    else add_band_dots<is_complex<T> && Op == transposition::conjugated>(n, alpha, band, x, y);
+    if constexpr (!transposed) add_band<Far>(n, alpha, band, x, y);
+    else add_band_dots<is_complex<T> && Op == transposition::conjugated, Far>(n, alpha, band, x, y);
   });
 }
 
