@@ -100,7 +100,7 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
-    if constexpr (M.far && std::is_same_v<Columns, packed_columns<const T>>)      // the next block begins with its square
+    if constexpr (M.far)                               // the next block begins with its square
       for (int c = 4; c < 8; ++c) __builtin_prefetch(column(j + c) + j + 4);
     column_register<T> a[4][registers];
     V products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
