@@ -53,7 +53,7 @@ template<class T> inline __attribute__((always_inline)) void ask_for_next(const 
   const T* const next = a.a + j * a.lda + way * std::max(elements, least);
   for (int64_t i = 0; i < elements; i += line) __builtin_prefetch(next + i);
 }
-// Passes over long ones had better ask on the way, see manner::far.
+// Passes over long ones had better ask on the way, see manner::far; single ones need it only on the way back.
 template<class T> inline bool has_long_columns(const band_columns<T>& a) { return a.lda >= int64_t(2048 / sizeof(T)); }
 
 template<class T> inline band_columns<T> triangular_band(T* a, int64_t lda, int64_t n, int64_t k, triangle stored) {

@@ -27,7 +27,8 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
     if (end <= first) return;
     const T* a[K];
     for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
-    update_and_sum<M, O>(end - first, a, t, from(y, first), from(x, first), s);
+    constexpr manner how = [] { manner m = M; m.far = Where.far; return m; }();
+    update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
@@ -99,7 +100,7 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
 
   // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
   __attribute__((always_inline)) void two_banded(int64_t j, int64_t k) const {
-    if constexpr (Where.far) ask_for_next(column, j, 2, 1);
+    if (Where.far && !has_long_columns(column)) ask_for_next(column, j, 2, 1);
     const int64_t both[2] = {j, j + 1};
     const T t[2] = {alpha * x[j], alpha * x[j + 1]};
     const auto start = [&](int64_t c, int64_t row) {
@@ -173,7 +174,7 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
   else if constexpr (is_complex<T>) {
     for (int64_t j = 0; j < n; ++j) {
-      if constexpr (Where.far) ask_for_next(columns, j, 1, 1);
+      if (Where.far && !has_long_columns(columns)) ask_for_next(columns, j, 1, 1);
       if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
       else a.one(j);
     }

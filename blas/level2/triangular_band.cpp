@@ -356,7 +356,7 @@ __attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_
   constexpr bool ascending = plain ? Solves != upper : Solves == upper;
   const band_columns<const T> column = triangular_band(a, lda, n, k, Stored);
   const strided<T> x = standard_walk(x_at, n, incx);
-  const bool far = is_far<T>(n * k);
+  const bool far = is_far<T>(n * k) && !(ascending && has_long_columns(column));
   for (int64_t s = 0; s < n; ++s) {
     const int64_t j = ascending ? s : n - 1 - s, first = upper ? column.first(j) : j + 1, rows = (upper ? j : column.end(j)) - first;
     if (far) ask_for_next(column, j, 1, ascending ? 1 : -1);
