@@ -228,15 +228,21 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // The transpose spreads each row, times its element of x.
+  // The transpose spreads each row, times its element of x. Two entries a round would leave one more branch at the end of each row,
+  // which processors can't foresee either in many irregular ones.
   void spread_rows(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
-    for (int64_t r = first; r < last; ++r) {
-      const row entries = rows(r);
-      if (entries.size <= 0) continue;
-      const E t = alpha * x(r + K.base);
-      each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
-    }
+    const auto spread = [&](const auto& rows, const auto& each) {
+      for (int64_t r = first; r < last; ++r) {
+        const row entries = rows(r);
+        if (entries.size <= 0) continue;
+        const E t = alpha * x(r + K.base);
+        each(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
+      }
+    };
+    if constexpr (std::is_same_v<E, real_of<T>>)
+      if (last - first >= a.remembered && a.irregular(first, last))
+        return spread(a.rows(), [](int64_t n, const auto& body) { for (int64_t k = 0; k < n; ++k) body(k); });
+    spread(rows_asked_ahead(), [](int64_t n, const auto& body) { each_entry<E>(n, body); });
   }
 
   void sum_triangle(int64_t first, int64_t last) const {

@@ -135,10 +135,12 @@ TEST(SparseProducts, DiagonalTimesDenseColumns) {
 #undef RUN
 }
 
-// Many rows of many lengths take a road of their own. Pieces of some thousand rows don't: both must give the same bits.
+// Many rows of many lengths take roads of their own. Pieces of some thousand rows don't: both must give the same bits.
 TEST(SparseProducts, ManyIrregularRows) {
   constexpr int64_t rows = 17'000, piece = 9'000;
-  const auto check = []<class T, class Int>(vector_call<T, Int>* call, int base, T) {
+  const auto check = []<class T, class Int>(vector_call<T, Int>* call, const char* name, T) {
+    const kernel k = named<Int>(name);
+    const int base = k.base;
     inputs in(1);
     sample<T, Int> a(in, 0, 0, 0, false);
     a.begin = {Int(base)};
@@ -153,17 +155,17 @@ TEST(SparseProducts, ManyIrregularRows) {
       auto whole = old, pieces = old;
       call(1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), whole.data(), beta);
       call(1, piece, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), beta);
-      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), beta);
+      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), k.transposes() ? T{1} : beta);
       EXPECT_EQ(0, std::memcmp(whole.data(), pieces.data(), rows * sizeof(T)));
     }
   };
 #define CHECK(T, Int, kernel)                                                                                                 \
   check(+[](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                  \
     kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, x, y, &beta); \
-  }, #kernel[std::string_view(#kernel).find("csr") + 3] - '0', T{});
+  }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_BOTH(T, name) CHECK(T, int64_t, qor_spblas_ry4_##name) CHECK(T, int32_t, qor_spblas_lp64_ry4_##name)
-#define CHECK_BASES(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par)
-  FOR_ALL(CHECK_BASES)
+#define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par) CHECK_BOTH(T, p##csr0tg__c__mvout_par)
+  FOR_ALL(CHECK_KERNELS)
 }
 
 }  // namespace
