@@ -94,9 +94,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       }
     }
   };
-  template<sum_order O, class Terms> static inline __attribute__((always_inline)) E sum(int64_t n, const Terms& terms, E start = {}) {
-    return ordered_sum<O, E>(n, terms, start);
-  }
+  template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
   template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
     if constexpr (std::is_same_v<X, dense_view<const T, 1, false, true>>) {      // here neighbouring entries fill a register
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
@@ -107,6 +105,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
       if constexpr (one_column && (is_complex<T> || round > 4)) {
         const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
+        if constexpr (K.type == 'c') return terms.add_rest(whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);   // a call would begin in memory
         return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
       } else return sum<O>(entries.size, terms);
     }
