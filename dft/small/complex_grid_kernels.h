@@ -66,7 +66,7 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
   X(9, 12) X(8, 14) X(10, 12) X(25, 5) X(9, 14) X(8, 16) X(9, 15) X(10, 14) X(12, 12) X(7, 21) X(10, 15) X(10, 16) X(12, 14) X(7, 25) \
   X(12, 15) X(9, 21) X(12, 16) X(14, 14) X(10, 20) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(9, 27) X(7, 35) X(25, 10) X(16, 16)      \
   X(24, 12) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(20, 18) X(24, 16) X(20, 20) X(30, 15) X(20, 24) X(27, 18) X(32, 16) X(30, 18)   \
-  X(27, 27)
+  X(25, 25) X(27, 27)
 
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
 #define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;
