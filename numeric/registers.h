@@ -177,6 +177,8 @@ template<class R> struct factor<complex_value<R>> {
   factor() = default;
   explicit factor(complex_value<R> x) : re(broadcast(x.re)), im(broadcast(x.im)) {}
   V operator*(V v) const { return subtract_add(re * v, im * swap_parts(v)); }
+  // sum + the product, whose parts with re and im join it one after the other.
+  V add_by_parts(V sum, V v) const { return subtract_add(sum + re * v, im * swap_parts(v)); }
 };
 
 // Product lane by lane: plain for reals, the complex product for registers of complex values.

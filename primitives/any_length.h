@@ -29,10 +29,10 @@ template<class T> class any_length {
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
-    split = !in_double && chirped && plan.length <= 1024;
+    spread = !in_double && chirped && plan.length <= 1024;
     return !chirped || n < int64_t(1) << (in_double ? 25 : 26);
   }
-  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + split) * multipliers() * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + spread) * multipliers() * int64_t(sizeof(T)) + 64 : 0); }
   int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
@@ -55,7 +55,7 @@ template<class T> class any_length {
     }
     for (T* const half : {f, f + m}) transform(half, half, buffer, false);
     if constexpr (!in_double)
-      for (int64_t i = split ? multipliers() / 2 : 0; i-- > 0;) {
+      for (int64_t i = spread ? multipliers() / 2 : 0; i-- > 0;) {
         const V pair = load<V>(c + 2 * i);
         factor<T>& to = reinterpret_cast<factor<T>*>(c)[i];
         to.re = real_twice(pair), to.im = imag_twice(pair);
@@ -68,7 +68,7 @@ template<class T> class any_length {
       if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
     if constexpr (!in_double)
-      if (split) return convolve<factor<T>>(in, out, buffer, inverse);
+      if (spread) return convolve<factor<T>>(in, out, buffer, inverse);
     convolve<T>(in, out, buffer, inverse);
   }
 
@@ -135,7 +135,7 @@ template<class T> class any_length {
 
   int64_t length;
   bool chirped, planned;           // neither: the length has a kernel of its own
-  bool split;                      // multipliers of the convolution
+  bool spread;                     // the multipliers lie as registers need them
   grid_kernel<T> grid;
   complex_plan<T> plan;
   const T* chirp;

@@ -239,7 +239,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       }
     };
     if constexpr (std::is_same_v<E, real_of<T>>)
-      if (last - first >= a.remembered && a.irregular(first, last))
+      if (last - first >= a.most_foreseen && a.irregular(first, last))
         return spread(a.rows(), [](int64_t n, const auto& body) { for (int64_t k = 0; k < n; ++k) body(k); });
     spread(rows_asked_ahead(), [](int64_t n, const auto& body) { each_entry<E>(n, body); });
   }
@@ -454,7 +454,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
     constexpr int64_t cache = 16 << 20;
     if constexpr (order.value.rest == leftover::one_by_one && order.value.block > 1)
-      if (last - first >= a.remembered && a.end == a.begin + 1 && a.irregular(first - 1, last)) first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
+      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first - 1, last)) first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
     const bool from_memory = first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
     return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);

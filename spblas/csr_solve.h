@@ -119,16 +119,16 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // The same for real rows of many lengths. Where processors can't remember them all, those that have up to three terms take no
+  // The same for real rows of many lengths. Where processors can't foresee them all, those that have up to three terms take no
   // branch that could be foreseen wrongly: they read entries behind a row, as long as others follow.
-  template<bool Remembered> void upper_irregular(int64_t m) const {
+  template<bool Foreseen> void upper_irregular(int64_t m) const {
     constexpr int most = 3, wide = 16;
     const auto rows = a.rows();
     const Int* const end = a.columns + (int64_t(a.end[m - 1]) - a.begin[0]);
     const T one{1};
     for (int64_t r = m - 1 + base; r >= base; --r) {
       const auto row = rows(r - base);
-      if constexpr (!Remembered)
+      if constexpr (!Foreseen)
         if (const int stop = end - row.columns > wide + most ? first_of_sixteen(row.columns, r) : wide; stop < wide) {
           const int64_t n = std::max<int64_t>(row.size, 0), at = std::min<int64_t>(n, stop);
           const bool inside = at < n;
@@ -190,9 +190,11 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     if constexpr (K.kind == 'd') diagonal(m, alpha);
     else if constexpr (K.transposes()) K.fill == 'l' ? lower_transposed(m) : upper_transposed(m);
     else if constexpr (K.fill == 'l') lower(m);
-    else if (remembers && a.irregular(0, m)) {
-      if constexpr (remembers) m < a.remembered || a.end != a.begin + 1 ? upper_irregular<true>(m) : upper_irregular<false>(m);
-    } else upper(m);
+    else {
+      if constexpr (remembers)
+        if (a.irregular(0, m)) return m < a.most_foreseen || !a.has_no_gaps() ? upper_irregular<true>(m) : upper_irregular<false>(m);
+      upper(m);
+    }
   }
 };
 

@@ -29,9 +29,11 @@ template<class T, class Int> struct csr_matrix {
       return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
     };
   }
-  // Whether neighbouring rows often differ in length. Processors can't foresee then where they end, as soon as there are more than
-  // they remember.
-  static constexpr int64_t remembered = 1 << 14;
+  // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others follow.
+  bool has_no_gaps() const { return end == begin + 1; }
+  // Whether neighbouring rows often differ in length. Processors can't foresee then where they end, unless they are so few that
+  // all are remembered.
+  static constexpr int64_t most_foreseen = 1 << 14;
   bool irregular(int64_t first, int64_t last) const {
     constexpr int64_t samples = 32;
     int64_t changes = 0;

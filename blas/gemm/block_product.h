@@ -116,10 +116,7 @@ template<class T> class block_product {
       for (int l = 0; l < steps; ++l) {
         const factor<T> t(row[l * mr]);
 #pragma GCC unroll 4
-        for (int r = 0; r < Registers; ++r) {
-          const V x = load<V>(from + l * b_stride + q + r * L);
-          sum[r] = subtract_add(sum[r] + t.re * x, t.im * swap_parts(x));
-        }
+        for (int r = 0; r < Registers; ++r) sum[r] = t.add_by_parts(sum[r], load<V>(from + l * b_stride + q + r * L));
       }
 #pragma GCC unroll 4
       for (int r = 0; r < Registers; ++r) store(sums + q + r * L, sum[r]);

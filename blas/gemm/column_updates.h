@@ -346,7 +346,8 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; s += L) {
 #pragma GCC unroll 4
-              for (int q = 0; q < L; ++q) v[s + q] = L < 4 ? load_whole<V>(from + s + q * ldb) : load<V>(from + s + q * ldb);
+              for (int q = 0; q < L; ++q)                        // four floats are loaded as a whole anyway
+                v[s + q] = L < 4 ? load_whole<V>(from + s + q * ldb) : load<V>(from + s + q * ldb);
               transpose_square<L>(v + s);
             }
           else

@@ -90,8 +90,7 @@ template<class T> struct columns_by_depth {
 // Single precision: both parts take each step's products at once.
 inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_register<cfloat>& b) {
   const auto step = [&](f32x4 sum, int64_t l, int j) {
-    const f32x4 x = b(l, j);
-    return subtract_add(sum + broadcast(a[2 * l].re) * x, broadcast(a[2 * l].im) * swap_parts(x));
+    return factor<cfloat>(a[2 * l]).add_by_parts(sum, b(l, j));
   };
   if (b.to.s.columns == 4) {
     f32x4 left{}, right{};

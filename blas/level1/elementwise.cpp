@@ -67,7 +67,7 @@ template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, 
   if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = y + a * x; });
   else {
     const int64_t last = std::is_same_v<T, cfloat> && incx == 1 && incy == 1 ? n & 1 : 0;      // forms its product first
-    for_each_pair(n - last, x, incx, y, incy, [a](auto x, auto& y) { y = subtract_add(y + a.re * x, a.im * swap_parts(x)); });
+    for_each_pair(n - last, x, incx, y, incy, [a](auto x, auto& y) { y = a.add_by_parts(y, x); });
     if (last) store_one(y + n - 1, load_one(y + n - 1) + a * load_one(x + n - 1));
   }
 }
@@ -83,7 +83,7 @@ template<class T> void axpby(int64_t n, T alpha, const T* x, int64_t incx, T bet
       y = subtract_add(subtract_add(b.re * y + a.re * x, a.im * swap_parts(x)), b.im * swap_parts(y));
     });
   else if constexpr (std::is_same_v<T, cfloat>)
-    for_each_pair(n, x, 1, y, 1, [a, b](auto x, auto& y) { y = subtract_add(a * x + b.re * y, b.im * swap_parts(y)); });
+    for_each_pair(n, x, 1, y, 1, [a, b](auto x, auto& y) { y = b.add_by_parts(a * x, y); });
   else for_each_pair(n, x, 1, y, 1, sum_of_products);
 }
 
@@ -123,7 +123,7 @@ template<class T, class S> void rotate(int64_t n, T* x, int64_t incx, T* y, int6
     const factor<T> s(sine);
     for_each_pair(n, x, incx, y, incy, [c, s](auto& x, auto& y) {
       const auto old = x;
-      x = subtract_add(c * x + s.re * y, s.im * swap_parts(y));
+      x = s.add_by_parts(c * x, y);
       y = subtract_add(c * y - s.re * old, s.im * swap_parts(old));
     });
   } else {                                             // here the products with si come first in imaginary parts

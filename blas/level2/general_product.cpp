@@ -370,7 +370,8 @@ template<transposition Op, class T, bool Far> __attribute__((noinline)) void add
   });
 }
 
-// One table for all, and a place in it that is found without a branch: only then does the compiler leave the arguments where they are.
+// One table for all, and a place in it that is found without a branch, so not by transposition_of: only then does the compiler leave
+// the arguments where they are.
 constexpr int most_diagonals = 14;
 template<class T> using band_product = void (*)(BAND_ARGUMENTS);
 template<int Diagonals, transposition Op, class T> constexpr band_product<T> product_of_band() {
@@ -417,7 +418,7 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
 #pragma GCC unroll 2
     for (int c = 0; c < 2; ++c) {
       const V column = load<V>(columns[c] + k);
-      y_k = subtract_add(y_k + factors[c].re * column, factors[c].im * swap_parts(column));
+      y_k = factors[c].add_by_parts(y_k, column);
       sums[c][turn].add(column, x_k);
     }
     store(y + k, y_k);

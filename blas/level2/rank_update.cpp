@@ -25,25 +25,12 @@ template<class T> struct product {
 // ... whose parts with re(t) and im(t) join it one after the other, as in AXPY ...
 template<class T> struct product_in_parts {
   factor<T> by;
-  register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const {
-    return subtract_add(old + by.re * x.of[0], by.im * swap_parts(x.of[0]));
-  }
+  register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const { return by.add_by_parts(old, x.of[0]); }
   auto rest() const {
     if constexpr (lanes_per_register<T> == 1) return *this;
     else return product<T>{by};
   }
 };
-// A factor from the first lane of a register
-inline factor<cdouble> by_one(f64x2 v) {
-  factor<cdouble> f;
-  f.re = real_twice(v), f.im = imag_twice(v);
-  return f;
-}
-inline factor<cfloat> by_one(f32x4 v) {
-  factor<cfloat> f;
-  f.re = _mm_shuffle_ps(v, v, 0), f.im = _mm_shuffle_ps(v, v, 0x55);
-  return f;
-}
 // ... or two products, with x and y, that join it one after the other or as a sum of their own.
 enum class joins { in_turn, together };
 template<joins J, class T> struct two_products {
@@ -257,7 +244,8 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
       }
       if constexpr (is_complex<T>) {
         const factor<T> by_alpha(alpha);
-        all.term[c].by_x = by_one(by_alpha * conj_parts(load_one(&y[own + c]))), all.term[c].by_y = by_one(conj_parts(by_alpha * load_one(&x[own + c])));
+        const auto first = [](const register_of<T>& v) { return factor<T>(lane<T, lanes_per_register<T>>(v, 0)); };
+        all.term[c].by_x = first(by_alpha * conj_parts(load_one(&y[own + c]))), all.term[c].by_y = first(conj_parts(by_alpha * load_one(&x[own + c])));
       } else all.term[c].by_x = factor<T>(alpha * y_c), all.term[c].by_y = factor<T>(alpha * x_c);
     }
     a.take(all.at);
@@ -314,21 +302,21 @@ GENERAL(xzgeru, cdouble, true, false) GENERAL(xzgerc, cdouble, true, true)
 
 #define ONE(full_name, packed_name, T, R)                                                                                     \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
-    one_vector(*uplo, *n, 0, *alpha, x, *incx, a, lda);                                                   \
+    one_vector(*uplo, *n, 0, *alpha, x, *incx, a, lda);                                                                       \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* ap) { \
-    one_vector(*uplo, *n, 0, *alpha, x, *incx, ap, nullptr);                          \
+    one_vector(*uplo, *n, 0, *alpha, x, *incx, ap, nullptr);                                                                  \
   }
 ONE(xssyr, sspr, float, float) ONE(xdsyr, dspr, double, double) ONE(cher, chpr, cfloat, float) ONE(zher, zhpr, cdouble, double)
 
 #define TWO(full_name, packed_name, T)                                                                                        \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                 T* a, const int64_t* lda) {                                                                   \
-    two_vectors<!is_complex<T>>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, a, lda);                        \
+    two_vectors<!is_complex<T>>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, a, lda);                                            \
   }                                                                                                                           \
   void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, \
                                   T* ap) {                                                                                    \
-    two_vectors<false>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, ap, nullptr);        \
+    two_vectors<false>(*uplo, *n, 0, *alpha, x, *incx, y, *incy, ap, nullptr);                                                \
   }
 TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) TWO(zher2, zhpr2, cdouble)
 
@@ -336,11 +324,11 @@ TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) T
 #define PIECES(p, T)                                                                                                          \
   void qor_blas_ry4_x##p##syr_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda, \
                                         const int64_t* outer) {                                                               \
-    one_vector(*uplo, *n, *outer, *alpha, x, *incx, a, lda, true);       \
+    one_vector(*uplo, *n, *outer, *alpha, x, *incx, a, lda, true);                                                            \
   }                                                                                                                           \
   void qor_blas_ry4_x##p##syr2_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y, \
                                          const int64_t* incy, T* a, const int64_t* lda, const int64_t* outer) {               \
-    two_vectors<true>(*uplo, *n, *outer, *alpha, x, *incx, y, *incy, a, lda);                             \
+    two_vectors<true>(*uplo, *n, *outer, *alpha, x, *incx, y, *incy, a, lda);                                                 \
   }
 FOR_REAL(PIECES)
 

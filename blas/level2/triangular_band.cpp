@@ -18,11 +18,12 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   int64_t n, k;
   bool unit;
   X x;
-  const bool far = is_far<T>(n * k);
+  const bool from_memory = is_far<T>(n * k);
 
   int64_t at(int64_t s) const { return ascending ? s : n - 1 - s; }
-  __attribute__((always_inline)) void ask_after(int64_t s) const {     // .. and the next column of the sweep
-    if (far) ask_for_next(column, std::min(at(s), at(s + 1)), 2, ascending ? 1 : -1);
+  // Columns s and s+1 of the sweep are next: asks for those that follow.
+  __attribute__((always_inline)) void ask_after(int64_t s) const {
+    if (from_memory) ask_for_next(column, std::min(at(s), at(s + 1)), 2, ascending ? 1 : -1);
   }
   T finished(int64_t j, const T& v) const {
     if (unit) return v;
@@ -147,9 +148,6 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   }
 };
 
-// sum + t * a, the products with either part of t one after the other
-template<class V> inline V with_parts(const V& sum, const V& t, const V& a) { return subtract_add(sum + real_twice(t) * a, imag_twice(t) * swap_parts(a)); }
-
 // The distance from the diagonal of term p of count when columns bring them that lie below it: `singles` columns that are cut
 // short come first, then whole ones in pairs, whose second one is first.
 constexpr int place_below(int p, int singles, int count) { return p < singles ? p + 1 : (p - singles) % 2 ? p : std::min(p + 2, count); }
@@ -169,8 +167,8 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
-  // In a transposed column by itself some double complex terms begin in registers of their own.
-  const auto begins = [](int p, int count) __attribute__((always_inline)) {
+  // In a transposed column by itself some double complex terms have registers of their own, where they are added to zero.
+  const auto has_own_register = [](int p, int count) __attribute__((always_inline)) {
     return is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4;
   };
   const auto at = [&](int64_t q) __attribute__((always_inline)) {
@@ -184,11 +182,11 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   const auto result = [&](const auto& terms) __attribute__((always_inline)) {
     auto sum = at(0);
     if (!unit) sum = times(sum, 0);
-    terms([&](int64_t q, bool begins) __attribute__((always_inline)) {
-      if constexpr (InSteps) sum = with_parts(sum, at(q), load_one(a + q * next));
+    terms([&](int64_t q, bool from_zero) __attribute__((always_inline)) {
+      if constexpr (InSteps) sum = factor<T>(x[way * q]).add_by_parts(sum, load_one(a + q * next));
       else {
         const auto term = times(at(q), q);
-        sum = sum + (begins ? decltype(sum){} + term : term);
+        sum = sum + (from_zero ? decltype(sum){} + term : term);
       }
     });
     if constexpr (is_complex<T>) store_one(x, sum);
@@ -197,7 +195,7 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   };
   const auto whole = [&](auto singles, auto alone) __attribute__((always_inline)) {
     result([&](const auto& add) __attribute__((always_inline)) {
-      repeat<K>([&](auto p) __attribute__((always_inline)) { add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && begins(p, K)); });
+      repeat<K>([&](auto p) __attribute__((always_inline)) { add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && has_own_register(p, K)); });
     });
   };
   constexpr std::integral_constant<int, 0> none;
@@ -212,10 +210,10 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   while (n > 0) {
     const int count = n - 1;
     result([&](const auto& add) __attribute__((always_inline)) {
-      const bool swapped = K <= 3 && count == 2 && singles == 0;
+      const bool swapped = K <= 3 && count == 2 && singles == 0;       // all that the table would say of so few
       const auto& places = places_below<K>[singles][count];
       up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) {
-        add(from_far ? count - p : in_pairs && K > 3 ? places[p] : in_pairs && swapped ? 2 - p : p + 1, begins(p, count));
+        add(from_far ? count - p : in_pairs && K > 3 ? places[p] : in_pairs && swapped ? 2 - p : p + 1, has_own_register(p, count));
       });
     });
     singles = singles > 0 ? singles - 1 : 1;
@@ -280,8 +278,10 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
                       : upper ? order != leading ? inwards : p + 1 < count ? inwards - 1 : count
                               : order == singly ? outwards : order == leading ? p == 0 ? count : p : p + 1 < count ? outwards + 1 : 1;
       const T term = conj_if<conjugates>(a[q * next]) * solved[q - 1];
-      if constexpr (InSteps) sum = lane<T, 1>(with_parts(load_one(&sum), -load_one(&solved[q - 1]), load_one(a + q * next)), 0);
-      else if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
+      if constexpr (InSteps) {                         // the last result is waited for: a factor would take it longer
+        const auto t = -load_one(&solved[q - 1]), v = load_one(a + q * next);
+        sum = lane<T, 1>(subtract_add(load_one(&sum) + real_twice(t) * v, imag_twice(t) * swap_parts(v)), 0);
+      } else if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
       else sum = sum - term;
     });
     if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
@@ -315,10 +315,7 @@ template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex
   constexpr int L = lanes_per_register<T>;
   const factor<T> f(t);
   int64_t i = 0;
-  for (; i + L <= n; i += L) {
-    const auto v = load<register_of<T>>(a + i);
-    store(&y[i], subtract_add(load<register_of<T>>(&y[i]) + f.re * v, f.im * swap_parts(v)));
-  }
+  for (; i + L <= n; i += L) store(&y[i], f.add_by_parts(load<register_of<T>>(&y[i]), load<register_of<T>>(a + i)));
   for (; i < n; ++i) y[i] = y[i] + t * a[i];
 }
 

@@ -382,7 +382,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       for (; l < count; l += lanes) {
         const int64_t q = e.lower ? l : count - 1 - l;
         const factor<T> f = scaled(e.spread(i, begin + q));
-        each([&](int r) { sum[r] = subtract_add(sum[r] + f.re * x[q][r], f.im * swap_parts(x[q][r])); });
+        each([&](int r) { sum[r] = f.add_by_parts(sum[r], x[q][r]); });
       }
       return sum;
     };
@@ -397,7 +397,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       const T value = lane<T, L>(x[q][R - 1], 0), number = e(i, begin + q);
       const V v = load_one(&number);
       const S sign = solves ? -1 : 1;
-      return subtract_add(sum + broadcast(sign * value.re) * v, broadcast(sign * value.im) * swap_parts(v));
+      return factor<T>(T{sign * value.re, sign * value.im}).add_by_parts(sum, v);
     };
     V sum[4] = {};
     if (column < columns / 4 * 4) {
