@@ -94,8 +94,7 @@ inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& term
     const int64_t left = n - k;
     const int64_t fewest = O.rest == leftover::into_first ? 1 : O.rest == leftover::first_register ? L : O.block;
     if (left >= fewest) {
-      V sums[O.registers] = {};
-      set_lane<T, L>(sums[0], 0, sum);
+      V sums[O.registers] = {in_first_lane<T, L>(sum)};
       for (const int64_t end = k + left / O.block * O.block; k < end; k += step) {
 #pragma GCC unroll 16
         for (int r = 0; r < O.registers; ++r) sums[r] = sums[r] + detail::vector_of_terms<L, T>(terms, k + r * L);
@@ -108,8 +107,7 @@ inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& term
     }
     if constexpr (O.rest == leftover::second_round && L > 1)
       if (k + L <= n) {
-        V again = {};
-        set_lane<T, L>(again, 0, sum);
+        V again = in_first_lane<T, L>(sum);
         for (; k + L <= n; k += L) again = again + detail::vector_of_terms<L, T>(terms, k);
         sum = join_lanes<O.across_lanes, T, L>(again);
       }

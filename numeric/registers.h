@@ -124,6 +124,17 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
   else if constexpr (is_complex<T>) v[2 * i] = x.re, v[2 * i + 1] = x.im;
   else v[i] = x;
 }
+// x in the first lane, zeros behind it, made in a register: a lane set in an array of them goes through the stack.
+template<class T, int N> inline lanes<T, N> in_first_lane(const T& x) {
+  lanes<T, N> v{};
+  if constexpr (requires { v.each; }) {
+    for (int r = 0; r < int(std::size(x.each)); ++r) v.each[r] = in_first_lane<std::decay_t<decltype(x.each[r])>, N>(x.each[r]);
+  } else if constexpr (requires { v.part; }) v.part[0] = in_first_lane<T, v.width>(x);
+  else if constexpr (requires { v.at; }) v.at[0] = x;
+  else if constexpr (is_complex<T>) v = lanes<T, N>{x.re, x.im};
+  else v = lanes<T, N>{x};
+  return v;
+}
 
 inline f32x4 broadcast(float x) { return f32x4{x, x, x, x}; }
 inline f64x2 broadcast(double x) { return f64x2{x, x}; }
