@@ -1,6 +1,7 @@
 // A block of C from a panel of A and B, which is a panel too or still lies in its matrix.
 #pragma once
 #include "column_products.h"
+#include "few_single_rows.h"
 #include "odd_rows.h"
 
 namespace qor {
@@ -48,6 +49,16 @@ template<class T> class block_product {
     detail::contiguous_rows<T> below;
     const bool by_depth = !is_complex<T> && whole < m && form == b_operand::plain && odd_steps() == k && k <= below.most_steps;
     if (by_depth) below.copy(int(m - whole), k, a + whole / mr * a_stride);
+    if constexpr (std::is_same_v<T, float>) {
+      using few_rows = detail::few_single_rows;
+      if (form == b_operand::plain && few_rows::worthwhile(whole, n, k)) {
+        const few_rows some(whole, k, a, a_stride);
+        return for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
+          as_added([&](auto adds) { some.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc); });
+          if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr);
+        });
+      }
+    }
     for (int64_t i = 0; i < m; i += piece) {
       const int64_t rows = std::min(piece, whole - i);
       for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {

@@ -194,7 +194,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
     return t == transposition::none ? plain : t == transposition::transposed || !is_complex<T> ? transposed : conjugated;
   };
   copy_fn *const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac), *const copy_b = copy_of(tb, d.copybn, d.copybt, d.copybc);
-  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : few && tb == transposition::none && p.k > d.k_blk ? 8 : d.n_blk;
+  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : few && tb == transposition::none && p.k > d.k_blk ? 128 : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
   const operand b_comes = flat ? operand::in_place : walk.b;

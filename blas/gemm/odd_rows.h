@@ -25,6 +25,7 @@ template<class T> struct sums_in_c {
 template<class T> struct columns_by_register {
   using V = raw<T>;
   static constexpr int L = sizeof(V) / sizeof(T);
+  static constexpr bool three_rows = true;    // side by side
   const sums_in_c<T>& to;
   const T* b;
   int64_t ldb;
@@ -73,6 +74,7 @@ template<class T, int Rows, int Columns> struct products_by_depth {
 };
 template<class T> struct columns_by_depth {
   static constexpr int L = lanes_per_register<T>;
+  static constexpr bool three_rows = false;   // for want of registers
   const sums_in_c<T>& to;
   const contiguous_rows<T>& rows;
   const T* b;
@@ -114,13 +116,13 @@ template<class T, template<class> class Columns> void odd_rows(int rows, int64_t
   const auto sums = [&]<sum_order O, int Rows, int Registers>(int i, int j) { b.template multiply<O, Rows, Registers>(depth, a, i, j); };
   const int columns = b.to.s.columns;
   if (columns >= 4) {
-    const auto all = [&]<int Rows, int Registers>() {
-      for (int j = 0; j < columns; j += Registers * L) sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(0, j);
+    const auto all = [&]<int Rows, int Registers>(int i) {
+      for (int j = 0; j < columns; j += Registers * L) sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(i, j);
     };
-    if (single && rows == 3) all.template operator()<3, 1>();
-    else if (single && rows == 2) all.template operator()<2, 1>();
-    else if (columns == 8) all.template operator()<1, 8 / L>();
-    else all.template operator()<1, 4 / L>();
+    const bool together = single && rows == 3 && Columns<T>::three_rows;
+    if (together) all.template operator()<3, 1>(0);
+    else if (single && rows > 1) all.template operator()<2, 1>(0);
+    if (rows % 2 == 1 && !together) columns == 8 ? all.template operator()<1, 8 / L>(rows - 1) : all.template operator()<1, 4 / L>(rows - 1);
   } else if (single && rows == 3) sums.template operator()<sum_order{4, 1, 8}, 3, 1>(0, 0);
   else
     for (int i = 0; i < rows; ++i)

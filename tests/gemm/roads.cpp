@@ -76,6 +76,8 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       }
   for (int64_t columns = 9; columns <= 17; ++columns)                    // as many as meet A where it lies, and one more
     for (const int64_t rows : {64, 101}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, columns, 45, T{1}, T{1})));
+  for (int64_t rows = 4; rows <= 17; ++rows)                             // few rows meet B where it lies
+    for (const int64_t depth : {16, 45, 263}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, 45, depth, in.next<T>(), T{1})));
 }
 
 TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
