@@ -66,14 +66,15 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
       for (int64_t rows = 64; rows < 72; ++rows) ASSERT_TRUE(multiplies(product<T>(in, 'N', t, rows, thin, 45, T{1}, T{1})));
     }
-  for (const char ta : {'T', 'C'})                                       // eight numbers a step meet a transposed A where it lies
-    for (const char tb : {'N', 'T', 'C'})
-      for (const T alpha : {T{1}, in.next<T>()}) {
-        product<T> p(in, ta, tb, 135, is_complex<T> ? 4 : 8, 263, alpha, T{1});
-        ASSERT_TRUE(multiplies(p));
-        reinterpret_cast<real_of<T>&>(p.a[1000]) = std::numeric_limits<real_of<T>>::infinity();
-        ASSERT_TRUE(multiplies(p));
-      }
+  for (int64_t columns = is_complex<T> ? 4 : 8; columns <= 8; ++columns) // which meet a transposed A where it lies
+    for (const char ta : {'T', 'C'})
+      for (const char tb : {'N', 'T', 'C'})
+        for (const T alpha : {T{1}, in.next<T>()}) {
+          product<T> p(in, ta, tb, 135, columns, 263, alpha, T{1});
+          ASSERT_TRUE(multiplies(p));
+          reinterpret_cast<real_of<T>&>(p.a[1000]) = std::numeric_limits<real_of<T>>::infinity();
+          ASSERT_TRUE(multiplies(p));
+        }
   for (int64_t columns = 9; columns <= 17; ++columns)                    // as many as meet A where it lies, and one more
     for (const int64_t rows : {64, 101}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, columns, 45, T{1}, T{1})));
   for (int64_t rows = 4; rows <= 17; ++rows)                             // few rows meet B where it lies
