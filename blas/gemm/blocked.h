@@ -175,17 +175,18 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
   const bool slim = room && ta != transposition::none && p.n <= 8 && p.k > d.k_blk && p.m > 32;
   const bool flat = walk.b == operand::packed && (few || slim || shallow);
+  const gemm_request request = flat ? a_scratch : walk.request;                // a panel of B that stays empty costs time, too
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
   if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
-  d.get_bufs_size(walk.request, cut_to_problem, &p.m, &p.n, &p.k, &d);
+  d.get_bufs_size(request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
   if (walk.a == operand::packed && d.a.stride * sizeof(T) % 1024 == 0) {     // or the strips would compete for the same lines of the caches
     d.a.stride += 64 / sizeof(T);
     d.a.size += std::min(d.m_blk, p.m) / d.mr * 64 + 64;
   }
-  if (!room || !detail::place(walk.request, d, *room)) {
-    d.get_bufs(walk.request, &raw, &d);
+  if (!room || !detail::place(request, d, *room)) {
+    d.get_bufs(request, &raw, &d);
     if (qor_serv_check_ptr_and_warn(raw, precision<T>.name)) {
       if (!walk.may_go_unpacked) return 1;                // a panel can't be read as a matrix
       return unpacked(), 0;
