@@ -93,23 +93,27 @@ template<class T> class block_product {
     // An odd row has a sum for each lane of its order.
     const auto value = [&](int64_t l, int i) { return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr); };
     column_products<R> products;
+    const int64_t together = products.steps * (odd > 0 && !is_complex<T> ? mr : 1);      // so that each lane gets as many
     for (int64_t j = 0; j < columns; j += piece / parts) {
       const int64_t width = std::min(piece / parts, columns - j) * parts;
       sums.clear(whole * parts + odd * (is_complex<T> ? 1 : mr), width);
-      for (int64_t l = 0; l < k; l += products.steps) {
-        const int steps = std::min<int64_t>(products.steps, k - l);
-        const R* from = reinterpret_cast<const R*>(b + j + l * b_stride);
-        for (int s = 0; s < steps; ++s)
-          for (int i = 0; i < whole * parts; ++i) products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
-        if (whole > 0) products.add(width, steps, whole * parts, from, b_stride * parts, sums.at[0], sums.step);
-        if constexpr (std::is_same_v<T, cfloat>) {
-          if (odd > 0) add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride, reinterpret_cast<T*>(sums.at[whole * parts]));
-        } else if constexpr (!is_complex<T>)
-          for (int r = 0; r < mr && odd > 0 && r < steps; ++r) {
-            const int share = (steps - r + mr - 1) / mr;
+      for (int64_t l0 = 0; l0 < k; l0 += together) {
+        const int64_t end = std::min(k, l0 + together);
+        const R* const first = reinterpret_cast<const R*>(b + j + l0 * b_stride);
+        for (int64_t l = l0; l < end; l += products.steps) {
+          const int steps = std::min<int64_t>(products.steps, end - l);
+          for (int s = 0; s < steps; ++s)
+            for (int i = 0; i < whole * parts; ++i) products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
+          if (whole > 0) products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts, sums.at[0], sums.step);
+          if constexpr (std::is_same_v<T, cfloat>)
+            if (odd > 0) add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride, reinterpret_cast<T*>(sums.at[whole * parts]));
+        }
+        if constexpr (!is_complex<T>)
+          for (int r = 0; r < mr && odd > 0 && l0 + r < end; ++r) {
+            const int share = (end - l0 - r + mr - 1) / mr;
             for (int s = 0; s < share; ++s)
-              for (int q = 0; q < odd; ++q) products.set(s, q, *value(l + r + s * mr, whole + q));
-            products.add(width, share, odd, from + r * b_stride, mr * b_stride, sums.at[whole + r * odd], sums.step);
+              for (int q = 0; q < odd; ++q) products.set(s, q, *value(l0 + r + s * mr, whole + q));
+            products.add(width, share, odd, first + r * b_stride, mr * b_stride, sums.at[whole + r * odd], sums.step);
           }
       }
       for (int64_t q = 0; q < width / parts; ++q) {
