@@ -84,7 +84,8 @@ template<class T> class block_product {
   // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
   bool meets_long_rows() const {
     const int odd = m % mr;
-    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > 512 * 1024 && (odd == 0 || is_complex<T> || pads || k % mr == 0);
+    constexpr int64_t large = (mr == 4 ? 128 : 512) * 1024;       // single numbers straight from a matrix need a shuffle each
+    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > large && (odd == 0 || is_complex<T> || pads || k % mr == 0);
   }
   __attribute__((noinline)) void few_long_rows(int64_t columns) const {   // whose sums take much of the stack
     waiting_sums<T> sums;

@@ -19,12 +19,15 @@ template<class R> struct column_products {
   // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
   void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
     int64_t r = 0;
+    const auto ask = [&] __attribute__((always_inline)) {       // or compilers take it for a call without effect
+      const int64_t ahead = r + 512 / sizeof(R);
+      const R* const next = ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;        // at last where the next columns begin
+      for (int l = 0; l < depth; ++l) __builtin_prefetch(next + l * ldx);
+    };
+    if (count == 1)
+      for (; r + 4 * L <= rows; r += 4 * L) ask(), wide_tile(depth, x + r, ldx, sums + r);
     for (; r + 2 * L <= rows; r += 2 * L) {
-      if (r % (64 / sizeof(R)) == 0) {
-        const int64_t ahead = r + 512 / sizeof(R);
-        const R* const next = ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;      // at last where the next columns begin
-        for (int l = 0; l < depth; ++l) __builtin_prefetch(next + l * ldx);
-      }
+      if (r % (64 / sizeof(R)) == 0) ask();
       tiles(depth, count, x + r, ldx, sums + r, lds, L);
     }
     if (r + L <= rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0), r += L;
@@ -57,6 +60,15 @@ template<class R> struct column_products {
     for (; l < depth; ++l) step();
 #pragma GCC unroll 6
     for (int q = 0; q < Count; ++q) store(to + q * lds, s[q]), store(to + q * lds + next, t[q]);
+  }
+  // One number a step, for four registers of rows.
+  void wide_tile(int depth, const R* x, int64_t ldx, R* to) const {
+    V s0 = load<V>(to), s1 = load<V>(to + L), s2 = load<V>(to + 2 * L), s3 = load<V>(to + 3 * L);
+    for (int l = 0; l < depth; ++l, x += ldx) {
+      const V y = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number[l])));
+      s0 += load<V>(x) * y, s1 += load<V>(x + L) * y, s2 += load<V>(x + 2 * L) * y, s3 += load<V>(x + 3 * L) * y;
+    }
+    store(to, s0), store(to + L, s1), store(to + 2 * L, s2), store(to + 3 * L, s3);
   }
   void tiles(int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds, int64_t next) const {
     int i = 0;
