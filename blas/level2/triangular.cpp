@@ -23,6 +23,30 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_bloc
     for (int64_t s = 0; s < walk.n; ++s) walk.template multiply_by_row<alone<T>>(walk.template columns_from<1>(upper ? walk.n - 1 - s : s));
 }
 
+// The solution of A^T x = b for an upper triangle, as far as its results make whole rounds: returns how many. Each takes the newest
+// rows one by one after the rounds before them, so those of a round are solved in registers.
+template<class T> __attribute__((noinline)) int64_t solve_by_rounds(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
+  constexpr int round = leading<T>.block;
+  const full_walk<transposition::transposed, triangle::upper, T, contiguous<T>> walk{{a, lda, n, triangle::upper}, n, unit, {x}};
+  int64_t s = 0;
+  for (; s + round <= n; s += round) {
+    const auto g = walk.template columns_from<round>(s);
+    T t[round];
+    repeat<round / 4>([&](auto q) __attribute__((always_inline)) {
+      const T* const columns[4] = {g.outside(q * 4), g.outside(q * 4 + 1), g.outside(q * 4 + 2), g.outside(q * 4 + 3)};
+      T four[4] = {x[s + q * 4], x[s + q * 4 + 1], x[s + q * 4 + 2], x[s + q * 4 + 3]};
+      sums_here<manner{.minus = true}, leading<T>, trailing<T>, leading<T>, trailing<T>>(s, columns, walk.x, four);
+      repeat<4>([&](auto c) __attribute__((always_inline)) { t[q * 4 + c] = four[c]; });
+    });
+    repeat<round>([&](auto k) __attribute__((always_inline)) {
+      if (!unit) t[k] = divided(t[k], g(k, k));
+      repeat<round - 1 - k>([&](auto i) __attribute__((always_inline)) { t[k + 1 + i] = t[k + 1 + i] - g(k + 1 + i, k) * t[k]; });
+    });
+    repeat<round / 4>([&](auto q) __attribute__((always_inline)) { walk.store_group(s + q * 4, {t[q * 4], t[q * 4 + 1], t[q * 4 + 2], t[q * 4 + 3]}); });
+  }
+  return s;
+}
+
 // The solution of op(A) x = b for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X> void solve_block(const full_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
@@ -35,6 +59,8 @@ template<transposition Op, triangle Stored, class T, class X> void solve_block(c
     const int64_t n = walk.n;
     const X x = walk.x;
     int64_t s = 0;
+    if constexpr (unit_stride && upper && !is_complex<T>)
+      if (n >= leading<T>.block) s = solve_by_rounds(n, walk.a.a, walk.a.lda, x.at, walk.unit);
     if constexpr (unit_stride)                         // two results share a pass over what is solved
       for (; s + 2 <= n; s += 2) {
         constexpr int leader = upper ? 0 : 1, trailer = 1 - leader;
