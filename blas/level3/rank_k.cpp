@@ -192,6 +192,38 @@ template<class T> struct dot_products {
     };
     (which == elements_of::upper ? i + Rows <= j + 1 : i + 1 >= j + Columns) ? finish(true) : finish(false);
   }
+
+  // Two squares of order 2 on the diagonal, at i and j, over a whole slice: one alone has too few sums to hide their latency.
+  __attribute__((noinline)) void add_squares(int64_t i, int64_t j) const {
+    const int64_t lower = which == elements_of::lower, row[] = {i + lower, i + 1 - lower, j + lower, j + 1 - lower};
+    const T *const p = rows + row[0] * ld, *const q = rows + row[1] * ld, *const r = rows + row[2] * ld, *const t = rows + row[3] * ld;
+    V s[8] = {}, crossed[2] = {};                        // rows with themselves, then the first with the second and the third with the fourth
+#pragma GCC unroll 6
+    for (int64_t l = 0; l < panel_depth<T>; l += L) {
+      const V x[] = {load<V>(p + l), load<V>(q + l), load<V>(r + l), load<V>(t + l)};
+#pragma GCC unroll 4
+      for (int n = 0; n < 4; ++n) s[n] += x[n] * x[n];
+#pragma GCC unroll 2
+      for (int n = 0; n < 2; ++n) {
+        s[4 + n] += x[2 * n] * x[2 * n + 1];
+        if constexpr (is_complex<T>) crossed[n] += x[2 * n] * swap_parts(x[2 * n + 1]);
+      }
+    }
+    alignas(16) T sum[8];
+#pragma GCC unroll 8
+    for (int n = 0; n < 6; n += L) {
+      V some[L], others[L];
+#pragma GCC unroll 4
+      for (int r = 0; r < L; ++r) some[r] = s[n + r], others[r] = crossed[(n + r) % 2];
+      store(sum + n, joined(some, others));
+    }
+#pragma GCC unroll 6
+    for (int n = 0; n < 6; ++n) {
+      T* const to = c + row[n < 4 ? n : 2 * (n - 4)] + row[n < 4 ? n : 2 * (n - 4) + 1] * ldc;
+      const V all = load_one(sum + n) * alpha;
+      store_one(to, overwrites ? all : V(load_one(to) * beta + all));
+    }
+  }
 };
 
 template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& u, T* packed) {
@@ -204,9 +236,14 @@ template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& 
     sums.k = std::min(slice, u.k - begin);
     if (u.plain()) transpose_tile(sums.k, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
     else sums.rows = u.a + begin, sums.ld = u.lda;
+    int64_t square = -1;                                         // waits for another one
     for (int64_t j = 0; j < u.n; j += 2) {
-      const int64_t to = upper ? std::min(j + 2, u.n) : u.n;
-      int64_t i = upper ? 0 : j;
+      int64_t to = upper ? std::min(j + 2, u.n) : u.n, i = upper ? 0 : j;
+      if (sums.k == slice && j + 2 <= u.n && (is_complex<T> || (to - i) % 4 == 2)) {
+        if (square >= 0) sums.add_squares(square, j);
+        square = square >= 0 ? -1 : j;
+        upper ? to -= 2 : i += 2;
+      }
       if (j + 2 <= u.n) {
         if constexpr (!is_complex<T>)
           for (; i + 4 <= to; i += 4) sums.template add<4, 2>(i, j);
@@ -215,6 +252,7 @@ template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& 
       } else
         for (; i < to; ++i) sums.template add<1, 1>(i, j);
     }
+    if (square >= 0) sums.template add<2, 2>(square, square);
     sums.beta = broadcast(real_of<T>(1)), sums.overwrites = false;
   }
 }

@@ -189,6 +189,30 @@ TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
   EXPECT_TRUE(test::same(c[1 + 2 * 4], want));
 }
 
+// Where an element stands doesn't change its sum: with two kinds of rows in turn, there are four sums, two of them on the diagonal.
+template<class T, class S, class Update> void check_places(Update update) {
+  const int64_t k = 75;
+  const char turned = std::is_same_v<S, T> ? 'T' : 'C';
+  const S alpha = some<S>(1.25), beta = some<S>(.5);
+  for (const int64_t n : {7, 8})
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', turned}) {
+        test::inputs in;
+        matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), c(in, n, n);
+        std::fill(c.data.begin(), c.data.end(), some<T>(3, 0));
+        for (int64_t i = 2; i < n; ++i)
+          for (int64_t l = 0; l < k; ++l) trans == 'N' ? a(i, l) = a(i % 2, l) : a(l, i) = a(l, i % 2);
+        update(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &beta, c.data.data(), &c.ld);
+        const auto at = [&](int64_t i, int64_t j) { return uplo == 'U' ? c(i, j) : c(j, i); };
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i <= j; ++i) ASSERT_TRUE(test::same(at(i, j), i == j ? at(i % 2, i % 2) : at(i % 2, 2 + j % 2))) << name_of("place", uplo, trans, i, j);
+      }
+}
+TEST(Symmetric, SumsAreTheSameInAllPlaces) {
+  check_places<float, float>(qor_blas_ry4_xssyrk), check_places<double, double>(qor_blas_ry4_xdsyrk);
+  check_places<cfloat, float>(qor_blas_ry4_xcherk), check_places<cdouble, double>(qor_blas_ry4_xzherk);
+}
+
 // Few rows take a road of their own, with the sums of a general product W: complex SYRK uses one half of it, SYR2K both.
 template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
   constexpr bool hermitian = !std::is_same_v<S, T>;
