@@ -37,22 +37,27 @@ template<class T> class columns_ahead {
 
 // Whole columns of both operands meet where they lie: packing B, too, repays only for wide products. Registers take as many rows
 // of op(A) as they hold, for which columns of A are laid out side by side; a double complex one fills a register by itself.
-// Single precision takes two numbers of B at once, as a complex one has them; real columns are laid out for it.
 template<class T> bool meets_in_place(transposition tb, int64_t n) {
   return tb == transposition::none && n % (std::is_same_v<T, float> ? 8 : 4) == 0 && n <= 32;
 }
+template<class T> int64_t depth_of_panel(int64_t depth) { return round_up(depth + std::is_same_v<T, float>, depth_step); }
 template<class T, class Change> void lay_out_columns(int64_t n, int64_t depth, const Change& change, const T* a, int64_t lda, T* to, int64_t stride) {
   constexpr int64_t L = lanes_per_register<T>;
   for (int64_t i = 0; i < n; i += L) transpose_tile(L, depth, change, a + i * lda, lda, to + i / L * stride, L);
 }
-// Two columns side by side, as if they were the parts of complex numbers.
-inline void lay_out_pairs(int64_t n, int64_t depth, const float* b, int64_t ldb, float* to, int64_t stride) {
-  for (int64_t j = 0; j < n; j += 2, b += 2 * ldb, to += stride) {
-    if (depth < 4) transpose_tile(2, depth, unchanged<float>(), b, ldb, to, 2);
-    for (int64_t next = 0; next < depth && depth >= 4; next += 4) {
-      const int64_t l = std::min(next, depth - 4);
-      const f32x4 x = load<f32x4>(b + l), y = load<f32x4>(b + l + ldb);
-      store(to + 2 * l, f32x4(_mm_unpacklo_ps(x, y))), store(to + 2 * l + 4, f32x4(_mm_unpackhi_ps(x, y)));
+// Single precision loads two numbers of a column of B at once and spreads them over a register. So every other column of A
+// is a step ahead; the first line serves only those, and the last one the others.
+template<class Change> void lay_out_columns_ahead(int64_t n, int64_t depth, const Change& change, const float* a, int64_t lda, float* to, int64_t stride) {
+  for (int64_t i = 0; i < n; i += 4, a += 4 * lda, to += stride) {
+    const auto line = [&](int64_t at, int64_t l, int64_t next) { store(to + 4 * at, change(f32x4{a[l], a[lda + next], a[2 * lda + l], a[3 * lda + next]})); };
+    line(0, 0, 0), line(depth, depth - 1, depth - 1);
+    for (int64_t l = 0; l < depth - 1 && depth <= 4; ++l) line(l + 1, l, l + 1);
+    for (int64_t next = 0; next < depth - 1 && depth > 4; next += 4) {
+      const int64_t l = std::min(next, depth - 5);
+      f32x4 v[] = {load<f32x4>(a + l), load<f32x4>(a + l + 1 + lda), load<f32x4>(a + l + 2 * lda), load<f32x4>(a + l + 1 + 3 * lda)};
+      transpose_square<4>(v);
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) store(to + 4 * (l + 1 + q), change(v[q]));
     }
   }
 }
@@ -69,44 +74,51 @@ inline void pair_step(const f32x4& a, const float* b0, const float* b1, const fl
       : [a] "m"(a), [b0] "m"(*(const f32x4*)b0), [b1] "m"(*(const f32x4*)b1), [b2] "m"(*(const f32x4*)b2), [b3] "m"(*(const f32x4*)b3));
 }
 #undef PAIR_NUMBER
+// The first or last line, of which only some lanes count.
+template<int Lanes> inline void add_line(const f32x4& a, const f32x4& next, const float* const (&b)[4], detail::tile_sums<f32x4>& sum) {
+  const auto add = [](f32x4& sum, const f32x4& a, const float* b) { sum += f32x4(_mm_blend_ps(f32x4{}, a * broadcast(*b), Lanes)); };
+  add(sum.s0, a, b[0]), add(sum.s1, a, b[1]), add(sum.s2, a, b[2]), add(sum.s3, a, b[3]);
+  add(sum.t0, next, b[0]), add(sum.t1, next, b[1]), add(sum.t2, next, b[2]), add(sum.t3, next, b[3]);
+}
 // put(row, column, register of sums). With `conjugates`, A's numbers count as conjugated. A function of its own has enough registers.
 template<class T, class Put> __attribute__((noinline))
 void strips_times_columns(part wanted, int64_t n, int64_t depth, const T* panel, int64_t stride, const T* b, int64_t ldb, bool conjugates, columns_ahead<T>& ahead, const Put& put) {
   using R = real_of<T>;
   using V = register_of<T>;
-  constexpr bool pairs = sizeof(R) == 4, real_pairs = std::is_same_v<T, float>;
-  constexpr int L = precision<T>.mr, parts = detail::parts<T>, columns = (pairs ? 8 : 4) / parts, strips = pairs ? 1 : 2, rows = strips * L;
-  constexpr int step = pairs ? 2 : parts, groups = std::is_same_v<T, cdouble> ? 2 : 4;     // of numbers that lie together
+  constexpr bool pairs = std::is_same_v<T, cfloat>, ahead_by_one = std::is_same_v<T, float>;
+  constexpr int L = precision<T>.mr, parts = detail::parts<T>, columns = pairs ? 4 : 4 / parts, strips = pairs ? 1 : 2, rows = strips * L;
+  constexpr int groups = std::is_same_v<T, cdouble> ? 2 : 4;     // of numbers that lie together
   for (int64_t j = 0; j < n; j += columns)
     for (int64_t i = wanted == part::lower ? j / rows * rows : 0; i < n; i += rows) {
       const V *x = reinterpret_cast<const V*>(panel + i / L * stride), *y = reinterpret_cast<const V*>(panel + (i / L + strips - 1) * stride);
       const R* number[groups];
-      for (int g = 0; g < groups; ++g) number[g] = reinterpret_cast<const R*>(b + (j / (real_pairs ? 2 : 1) + g) * ldb);
+      for (int g = 0; g < groups; ++g) number[g] = reinterpret_cast<const R*>(b + (j + g) * ldb);
       detail::tile_sums<V> sums;
       const auto steps = [&](auto some) __attribute__((always_inline)) {
         constexpr int count = decltype(some)::value;
 #pragma GCC unroll 8
         for (int l = 0; l < count; ++l) {
-          const auto b = [&](int q) { return number[q * groups / 4] + q % (4 / groups) + l * step; };
+          const auto b = [&](int q) { return number[q * groups / 4] + q % (4 / groups) + l * parts; };
           if constexpr (pairs) pair_step(x[l], b(0), b(1), b(2), b(3), sums);
           else detail::tile_step(x[l], y[l], b(0), b(1), b(2), b(3), sums);
         }
         x += count, y += count;
-        for (const R*& from : number) from += count * step;
+        for (const R*& from : number) from += count * parts;
       };
       int64_t l = depth;
+      if constexpr (ahead_by_one) add_line<0b1010>(*x++, *y++, number, sums), --l;
       for (; l >= 8; l -= 8) {
         steps(std::integral_constant<int, 8>());
         for (int q = 0; q < 2 / parts; ++q) ahead.ask();
       }
       for (; l > 0; --l) steps(std::integral_constant<int, 1>());
+      if constexpr (ahead_by_one) add_line<0b0101>(*x, *y, number, sums);
       const V sum[2][4] = {{sums.s0, sums.s1, sums.s2, sums.s3}, {sums.t0, sums.t1, sums.t2, sums.t3}};
       const auto turned = [=](const V& v) { return conjugates ? conj_parts(v) : v; };
 #pragma GCC unroll 4
       for (int q = 0; q < 4; ++q) {
         const V &s = sum[0][q], &t = sum[1][q];
-        if constexpr (real_pairs) put(i, j + 2 * q, V{s[0], t[0], s[2], t[2]}), put(i, j + 2 * q + 1, V{t[1], s[1], t[3], s[3]});
-        else if constexpr (std::is_same_v<T, cfloat>) {
+        if constexpr (pairs) {
           const V re = {s[0], t[0], s[2], t[2]}, im = {s[1], t[1], s[3], t[3]};
           put(i, j + q, conjugates ? V(conj_parts(re) + im) : subtract_add(re, im));
         } else if constexpr (!is_complex<T>) put(i, j + q, s), put(i + L, j + q, t);
@@ -126,17 +138,17 @@ void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const 
   for (bool scales = !is_one(alpha);; scales = true) {
     V trouble{};
     for (int64_t l = 0; l < k; l += whole) {
-      const int64_t depth = std::min(whole, k - l), wide = precision<T>.mr * round_up(depth, depth_step);
+      const int64_t depth = std::min(whole, k - l), wide = precision<T>.mr * depth_of_panel<T>(depth);
       const bool stays = std::is_same_v<T, cdouble> && !scales && reinterpret_cast<uintptr_t>(a) % 16 == 0;
       const int64_t stride = stays ? lda : wide;
-      if (scales && conjugates) lay_out_columns(n, depth, element_change<T, true, false>(alpha), a + l, lda, room, stride);
+      if constexpr (std::is_same_v<T, float>) {
+        if (scales) lay_out_columns_ahead(n, depth, scaled<T>(alpha), a + l, lda, room, stride);
+        else lay_out_columns_ahead(n, depth, unchanged<T>(), a + l, lda, room, stride);
+      } else if (scales && conjugates) lay_out_columns(n, depth, element_change<T, true, false>(alpha), a + l, lda, room, stride);
       else if (scales) lay_out_columns(n, depth, scaled<T>(alpha), a + l, lda, room, stride);
       else if (!stays) lay_out_columns(n, depth, unchanged<T>(), a + l, lda, room, stride);
-      T* const columns = room + n / precision<T>.mr * stride;
-      if constexpr (std::is_same_v<T, float>) lay_out_pairs(n, depth, b + l, ldb, columns, stride / 2);
       columns_ahead<T> ahead(n, depth, a + l, lda, b + l, ldb);
-      strips_times_columns(wanted, n, depth, stays ? a + l : room, stride, std::is_same_v<T, float> ? columns : b + l, std::is_same_v<T, float> ? stride / 2 : ldb,
-                           conjugates && !scales, ahead, [&](int64_t row, int64_t column, const V& sum) {
+      strips_times_columns(wanted, n, depth, stays ? a + l : room, stride, b + l, ldb, conjugates && !scales, ahead, [&](int64_t row, int64_t column, const V& sum) {
                              T* const to = tile + row + column * ld;
                              const V all = l > 0 ? V(sum + load<V>(to)) : c ? V(sum + load<V>(c + row + column * ldc)) : sum;
                              store(to, all), trouble += all - all;
@@ -150,8 +162,7 @@ void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const 
 // that takes longer to begin. op(A) is packed once; each strip of columns meets the rows that it needs.
 // room: room_for_part(n, k) elements on 16 bytes.
 template<class T> int64_t room_for_part(int64_t n, int64_t k) {
-  const int64_t depth = round_up(depth_of_product<T>(n, k), depth_step);
-  return (round_up(n, precision<T>.mr) + std::max<int64_t>(64 / sizeof(T), std::is_same_v<T, float> && n <= 32 ? n : 0)) * depth;
+  return (round_up(n, precision<T>.mr) + 64 / sizeof(T)) * depth_of_panel<T>(depth_of_product<T>(n, k));
 }
 template<class T>
 void part_of_product(part wanted, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,

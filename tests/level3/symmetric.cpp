@@ -223,7 +223,7 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
     for (const char uplo : {'U', 'L'})
       for (const int64_t n : {4, 5, 7, 8, 9, 10, 11, 16, 19})
         for (const auto& [k, alpha, infinite] : {std::tuple<int64_t, T, bool>{4, some<T>(1.25), false}, {7, some<T>(1.25), false}, {10, some<T>(1.25), false},
-                                                 {32, some<T>(1.25), false}, {602, some<T>(1.25), false}, {602, some<T>(1, 0), false}, {602, some<T>(1, 0), true}}) {
+                                                 {32, some<T>(1.25), false}, {257, some<T>(1.25), false}, {602, some<T>(1.25), false}, {602, some<T>(1, 0), false}, {602, some<T>(1, 0), true}}) {
           test::inputs in;
           matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
           if (infinite) a(2, 2) = T{std::numeric_limits<real_of<T>>::infinity()};          // times one, it spreads to both parts
