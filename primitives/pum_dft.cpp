@@ -29,7 +29,7 @@ template<class T> struct spec : pum_dft_spec {
   real_grid<T> grid;               // of real data; or null
   any_length<T> transform;
   bool halved;                     // real data, and the transform is of half their length
-  const turn<T> *turns_forward, *turns_inverse;
+  const turn<T>* turns;
   real_of<T> scale;
 };
 
@@ -57,7 +57,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
   if (!s.transform.choose(s.halved ? n / 2 : whole ? 1 : n)) return pum_bad_size;
   const bool beside = !whole && !s.halved && l != complex_layout;   // the data pass through a complex array
-  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? 2 * turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
   const int64_t work = s.transform.buffer_length() + (beside && !needs_own_copy<T>(l, n) ? n : 0);
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
@@ -81,8 +81,8 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   qor_dft_pumFree(buffer);
   if (s.halved) {
     turn<T>* const turns = reinterpret_cast<turn<T>*>(tables + whole_lines(s.transform.table_bytes()));
-    s.turns_forward = turns, s.turns_inverse = turns + turns_length<T>(n);
-    fill_turns<T>(turns, turns + turns_length<T>(n), n);
+    s.turns = turns;
+    fill_turns<T>(turns, n);
   }
   *out = new (block) spec<T>(s);
   return pum_ok;
@@ -210,7 +210,7 @@ int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* b
       T* const half = reinterpret_cast<T*>(out);
       s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
       const T z = half[0];
-      step_between_halves<true>(half, X.bins(), n / 2, s.turns_forward);
+      step_between_halves<true>(half, X.bins(), n / 2, s.turns);
       X.set_ends({z.re + z.im, z.re - z.im});
     } else {
       T* const x = work + s.transform.buffer_length();
@@ -235,8 +235,9 @@ int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* b
     const T ends = X.ends(), *const bins = X.bins();
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
-      step_between_halves<false>(bins, half, n / 2, s.turns_inverse);
-      half[0] = {ends.re + ends.im, ends.re - ends.im};
+      const R scale = scales(s, false) ? s.scale : 1;
+      step_between_halves<false>(bins, half, n / 2, s.turns, scale);
+      half[0] = scale * T{ends.re + ends.im, ends.re - ends.im};
       s.transform.run(half, half, work, false);
     } else {
       T* const x = work + s.transform.buffer_length();
@@ -244,8 +245,8 @@ int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* b
       for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
       s.transform.run(x, x, work, true);
       for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
+      if (scales(s, false)) scale_by(s.scale, out, n);
     }
-    if (scales(s, false)) scale_by(s.scale, out, n);
   });
 }
 

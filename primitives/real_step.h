@@ -6,56 +6,55 @@
 
 namespace qor {
 
-// The step's multipliers of bins 1 .. n/4 + 1, after a forward transform or before an inverse one: (1 - i w)/2 and
-// i conj(w), with w = exp(-2 pi i k/n). Where two bins share a register, theirs stand ready to be multiplied.
+// The step's multipliers of bins 1 .. n/4 + 1: -(1 + i w)/2, with w = exp(-2 pi i k/n). Where two bins share a register,
+// theirs stand ready to be multiplied.
 template<class T> using turn = std::conditional_t<lanes_per_register<T> == 1, T, factor<T>>;
 template<class T> constexpr int64_t turns_length(int64_t n) { return n / 4 / lanes_per_register<T> + 1; }
-template<class T> void fill_turns(turn<T>* forward, turn<T>* inverse, int64_t n) {
+template<class T> void fill_turns(turn<T>* turns, int64_t n) {
   constexpr int W = lanes_per_register<T>;
   for (int64_t i = 0; i < turns_length<T>(n); ++i) {
-    T a[W], b[W];
+    T w[W];
     for (int lane = 0; lane < W; ++lane) {
       double sine, cosine;
       qor_serv_libm_sincospi(2 * double(W * i + lane + 1) / double(n), &sine, &cosine);
-      a[lane] = {real_of<T>(0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)}, b[lane] = {real_of<T>(-sine), real_of<T>(cosine)};
+      w[lane] = {real_of<T>(-0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)};
     }
-    if constexpr (W == 1) forward[i] = a[0], inverse[i] = b[0];
-    else {
-      const auto both = [](const T* w, turn<T>& to) { to.re = real_twice(load<f32x4>(w)), to.im = imag_twice(load<f32x4>(w)); };
-      both(a, forward[i]), both(b, inverse[i]);
-    }
+    if constexpr (W == 1) turns[i] = w[0];
+    else turns[i].re = real_twice(load<f32x4>(w)), turns[i].im = imag_twice(load<f32x4>(w));
   }
 }
 
-// Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: of Z_k and conj Z_(h-k) the difference meets the
-// multiplier, and the product parts them. Backwards the values are doubled, and change places with their mirrors, so that
-// a forward transform leads back. `out` may be `in`, or begin up to half an element earlier: mirrors are read one turn
-// ahead for that.
-template<bool Forward, class T> void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns) {
+// Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: the difference of Z_k and conj Z_(h-k) meets the
+// multiplier, and the product is added to the one and taken from the other. Backwards both change places before the step and
+// meet twice the scale after it, so that a forward transform leads back. `out` may be `in`, or begin up to half an element
+// earlier: mirrors are read one turn ahead for that.
+template<bool Forward, class T> void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1) {
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
   const auto exchanged = [](V v) {
     if constexpr (W == 2) return V(_mm_shuffle_ps(v, v, 0x4E));
     else return v;
   };
-  V ahead = conj_parts(exchanged(load<V>(in + h - W)));
-  const auto step = [&](V a, auto put) {
-    const V b = ahead, product = factor<T>(*turns++) * (a - b);
-    if constexpr (Forward) put(b + product, exchanged(conj_parts(a - product)));
-    else put(conj_parts(a + b - product), exchanged(a + b + product));
+  const real_of<T> twice = scale + scale;
+  V ahead = exchanged(load<V>(in + h - W));
+  const auto step = [&](V low, auto put) {
+    const V a = Forward ? low : ahead, b = Forward ? ahead : low, product = factor<T>(*turns++) * subtract_add(a, b);
+    const V x = a + product, y = subtract_add(b, product);
+    if constexpr (Forward) put(x, exchanged(y));
+    else put(twice * x, exchanged(twice * y));
   };
   int64_t k = 1;
-#pragma GCC unroll 2
+#pragma GCC unroll 4                                      // alone in a loop, a step takes half as long again
   for (; 2 * (k + W - 1) < h; k += W)
     step(load<V>(in + k), [&](V low, V high) {
-      ahead = conj_parts(exchanged(load<V>(in + h - k - 2 * W + 1)));
+      ahead = exchanged(load<V>(in + h - k - 2 * W + 1));
       store(out + k, low), store(out + h - k - W + 1, high);
     });
   T rest[W];
   store(rest, ahead);
   if constexpr (W == 2)
     if (2 * k < h) step(load_one(in + k), [&](V low, V high) { store_one(out + k, low), store_one(out + h - k, upper_half(high)); });
-  if (h % 2 == 0) out[h / 2] = real_of<T>(Forward ? 1 : 2) * rest[h / 2 - k];
+  if (h % 2 == 0) out[h / 2] = (Forward ? 1 : twice) * conj(rest[h / 2 - k]);
 }
 
 }  // namespace qor
