@@ -18,14 +18,14 @@ namespace qor {
 template<class T> class any_length {
  public:
   static constexpr bool in_double = std::is_same_v<T, cdouble>;
-  // Largest prime factors that passes are still faster for.
-  static constexpr int largest_prime = in_double ? 90 : 36;
+  // Largest prime factor that passes are still faster for: one transform alone can't use its registers as well as several.
+  static constexpr int largest_prime(int64_t n) { return !in_double && n < 90 ? 73 : 90; }
 
   // False for lengths whose convolution would be too long.
   bool choose(int64_t n) {
     length = n;
     const bool own_kernel = has_codelet(n) || quick_kernel(n) || find_grid_kernel<T>(n);
-    chirped = !own_kernel && !plan.factor(n, largest_prime);
+    chirped = !own_kernel && !plan.factor(n, largest_prime(n));
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;

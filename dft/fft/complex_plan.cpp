@@ -171,21 +171,21 @@ template<class T> struct shared_places {
     store_one(a.results, v);
     if constexpr (pair) store_one(b.results, upper_half(v));
   }
-  void put(int k, V v) const {
-    if (a.turns) v = multiply<T>(both(a.turns + k, b.turns + k), v);
+  void put(int k, int l, V v) const {                          // result k of `a` and l of `b`
+    if (a.turns) v = multiply<T>(both(a.turns + k, b.turns + l), v);
     store_one(a.out(k), v);
-    if constexpr (pair) store_one(b.out(k), upper_half(v));
+    if constexpr (pair) store_one(b.out(l), upper_half(v));
   }
 };
 
-// A real factor for all lanes, from one load: in single precision it is stored twice.
-template<class T> register_of<T> load_factor(const double* from) { return (register_of<T>)_mm_loaddup_pd(from); }
-
-// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four results at a time hide the
-// latency of their additions, and find their factors side by side.
-constexpr int results_abreast = 4;
-template<class T> void transform_odd(int r, const double* factors, const shared_places<T>& at) {
+// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four registers of results at a time hide the
+// latency of their additions, and find their factors side by side: one for all lanes, which single precision stores twice, or,
+// where a transform is alone in its registers, one for each of two results.
+constexpr int results_abreast = 8;
+template<class T, bool Alone> void transform_odd(int r, const double* factors, const shared_places<T>& at) {
   using V = register_of<T>;
+  constexpr int registers = 4, together = Alone ? 2 : 1;
+  const auto factor = [](const double* from) { return (V)(Alone ? load<f64x2>(from) : _mm_loaddup_pd(from)); };
   const int h = r / 2;
   V sum[largest_own / 2], difference[largest_own / 2];
   const V x0 = at.first();
@@ -195,15 +195,18 @@ template<class T> void transform_odd(int r, const double* factors, const shared_
     sum[j - 1] = x + y, difference[j - 1] = x - y, all = all + sum[j - 1];
   }
   at.put_first(all);
-  for (int k = 1; k <= h; k += results_abreast) {
-    V even[results_abreast], odd[results_abreast]{};
+  for (int k = 0; k < h; k += registers * together) {
+    const double* f = factors + k / results_abreast * results_abreast * 2 * h + k % results_abreast;
+    V even[registers], odd[registers]{};
     for (V& v : even) v = x0;
-    for (int j = 0; j < h; ++j)
-      for (int i = 0; i < results_abreast; ++i, factors += 2)
-        even[i] = even[i] + load_factor<T>(factors) * sum[j], odd[i] = odd[i] + load_factor<T>(factors + 1) * difference[j];
-    for (int i = 0; i < results_abreast && k + i <= h; ++i) {
+#pragma GCC unroll 2
+    for (int j = 0; j < h; ++j, f += 2 * results_abreast)
+      for (int i = 0; i < registers; ++i)
+        even[i] = even[i] + factor(f + together * i) * sum[j], odd[i] = odd[i] + factor(f + results_abreast + together * i) * difference[j];
+    for (int i = 0, low = k + 1; i < registers && low <= h; ++i, low += together) {
+      const int high = low + together - 1;
       const V turned = packed<T>{odd[i]}.times_minus_i().v;
-      at.put(k + i, even[i] + turned), at.put(r - k - i, even[i] - turned);
+      at.put(low, high, even[i] + turned), at.put(r - low, r - high, even[i] - turned);
     }
   }
 }
@@ -227,7 +230,10 @@ template<class T> void run_odd_pass(int r, const pass<T>& p) {
       for (int64_t i = 0; i < count; ++i) transform_by_kernel(r, {p, r, i});
       return;
     }
-  for (int64_t i = 0; i < count; i += lanes_per_register<T>) transform_odd<T>(r, p.factors, {p, r, i, count - 1});
+  int64_t i = 0;
+  for (; i + lanes_per_register<T> <= count; i += lanes_per_register<T>) transform_odd<T, false>(r, p.factors, {p, r, i, count - 1});
+  if constexpr (lanes_per_register<T> == 2)
+    if (i < count) transform_odd<T, true>(r, p.factors, {p, r, i, i});
 }
 
 // Cosines and sines of all pairs of a result and an input.
@@ -319,11 +325,10 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
     if (const int r = radix[i]; factor_count<T>(r)) {
       for (int k = 0; k < r; ++k) buffer[k] = unit_root<T>(k, r);
       for (int k = 1; k <= r / 2; k += results_abreast)
-        for (int j = 1; j <= r / 2; ++j)
-          for (int abreast = 0; abreast < results_abreast; ++abreast) {
-            const T root = buffer[(k + abreast) * j % r];
-            put(root.re), put(-root.im);
-          }
+        for (int j = 1; j <= r / 2; ++j) {
+          for (int abreast = 0; abreast < results_abreast; ++abreast) put(buffer[(k + abreast) * j % r].re);
+          for (int abreast = 0; abreast < results_abreast; ++abreast) put(-buffer[(k + abreast) * j % r].im);
+        }
     }
 }
 
