@@ -12,9 +12,9 @@ namespace {
 
 // Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a factor.
 struct priced_radix { int radix, cost; };
-constexpr priced_radix kernels[] = {{2, 62},   {3, 66},   {4, 61},   {5, 88},   {6, 80},   {7, 109},  {8, 84},   {9, 130},
-                                    {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133}, {16, 106}, {21, 155},
-                                    {22, 171}, {26, 205}, {30, 160}};
+constexpr priced_radix kernels[] = {{2, 62},   {3, 66},   {4, 61},   {5, 88},   {6, 80},   {7, 109},  {8, 84},
+                                    {9, 130},  {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133},
+                                    {16, 106}, {17, 200}, {19, 220}, {21, 155}, {22, 171}, {26, 205}, {30, 160}};
 constexpr int largest_own = 150;
 
 constexpr bool has_kernel(int r) { return std::ranges::count(kernels, r, &priced_radix::radix); }
@@ -155,18 +155,19 @@ template<class T> struct place {
   T* out(int k) const { return results + k * stride; }
 };
 
-// The transforms that share a register: two in single precision, one in double, where `b` is `a`.
-template<class T> struct shared_places {
+// The transforms that share a register: two in single precision. One in double, or that is alone: then `b` is `a`.
+template<class T, bool Alone> struct shared_places {
   using V = register_of<T>;
   static constexpr bool pair = lanes_per_register<T> == 2;
   place<T> a, b;
-  shared_places(const pass<T>& p, int r, int64_t i, int64_t last) : a(p, r, i), b(pair && i < last ? place<T>(p, r, i + 1) : a) {}
+  shared_places(const pass<T>& p, int r, int64_t i) : a(p, r, i), b(pair && !Alone ? place<T>(p, r, i + 1) : a) {}
   static V both(const T* x, const T* y) {
     if constexpr (pair) return two_values(x, y);
     else return load<V>(x);
   }
-  V first() const { return both(a.first, b.first); }
-  V get(int j) const { return both(a.in(j), b.in(j)); }
+  static V input(const T* x, const T* y) { return Alone ? (V)_mm_loaddup_pd(reinterpret_cast<const double*>(x)) : both(x, y); }
+  V first() const { return input(a.first, b.first); }
+  V get(int j) const { return input(a.in(j), b.in(j)); }
   void put_first(V v) const {
     store_one(a.results, v);
     if constexpr (pair) store_one(b.results, upper_half(v));
@@ -182,9 +183,9 @@ template<class T> struct shared_places {
 // latency of their additions, and find their factors side by side: one for all lanes, which single precision stores twice, or,
 // where a transform is alone in its registers, one for each of two results.
 constexpr int results_abreast = 8;
-template<class T, bool Alone> void transform_odd(int r, const double* factors, const shared_places<T>& at) {
+template<class T, bool Alone> void transform_odd(int r, const double* factors, const shared_places<T, Alone>& at) {
   using V = register_of<T>;
-  constexpr int registers = 4, together = Alone ? 2 : 1;
+  constexpr int together = Alone ? 2 : 1;
   const auto factor = [](const double* from) { return (V)(Alone ? load<f64x2>(from) : _mm_loaddup_pd(from)); };
   const int h = r / 2;
   V sum[largest_own / 2], difference[largest_own / 2];
@@ -195,7 +196,7 @@ template<class T, bool Alone> void transform_odd(int r, const double* factors, c
     sum[j - 1] = x + y, difference[j - 1] = x - y, all = all + sum[j - 1];
   }
   at.put_first(all);
-  for (int k = 0; k < h; k += registers * together) {
+  const auto find = [&](auto registers, int k) {             // results k + 1 and on
     const double* f = factors + k / results_abreast * results_abreast * 2 * h + k % results_abreast;
     V even[registers], odd[registers]{};
     for (V& v : even) v = x0;
@@ -208,7 +209,10 @@ template<class T, bool Alone> void transform_odd(int r, const double* factors, c
       const V turned = packed<T>{odd[i]}.times_minus_i().v;
       at.put(low, high, even[i] + turned), at.put(r - low, r - high, even[i] - turned);
     }
-  }
+  };
+  int k = 0;
+  for (; k + 2 * together < h; k += 4 * together) find(std::integral_constant<int, 4>{}, k);
+  if (k < h) find(std::integral_constant<int, 2>{}, k);
 }
 
 // Kernels of longer primes, which there are in double precision, take up to half the time. That of 53 is quick only on its own.
@@ -230,10 +234,11 @@ template<class T> void run_odd_pass(int r, const pass<T>& p) {
       for (int64_t i = 0; i < count; ++i) transform_by_kernel(r, {p, r, i});
       return;
     }
+  constexpr int W = lanes_per_register<T>;
   int64_t i = 0;
-  for (; i + lanes_per_register<T> <= count; i += lanes_per_register<T>) transform_odd<T, false>(r, p.factors, {p, r, i, count - 1});
-  if constexpr (lanes_per_register<T> == 2)
-    if (i < count) transform_odd<T, true>(r, p.factors, {p, r, i, i});
+  for (; i + W <= count; i += W) transform_odd<T, false>(r, p.factors, {p, r, i});
+  if constexpr (W == 2)
+    if (i < count) transform_odd<T, true>(r, p.factors, {p, r, i});
 }
 
 // Cosines and sines of all pairs of a result and an input.
@@ -268,10 +273,10 @@ template<class T> struct cheapest {
 template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   length = int32_t(n), passes = 0;
   int64_t left = n;
-  for (const int p : {2, 3, 5, 7, 11, 13})
+  for (const int p : {2, 3, 5, 7, 11, 13, 17, 19})
     while (left % p == 0) left /= p;
   const int64_t served = n / left;                   // by kernels
-  for (int p = 17; p <= largest_prime; p += 2)
+  for (int p = 23; p <= largest_prime; p += 2)
     for (; left % p == 0; left /= p) radix[passes++] = int16_t(p);
   if (left > 1) return false;
   cheapest<T> best{n};

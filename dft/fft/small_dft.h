@@ -48,8 +48,9 @@ template<int N, class In, class C> ALWAYS_INLINE void dft_by_pairs(const In* x, 
 template<int N, eighths E, class In, class C> ALWAYS_INLINE void dft_by_halves(const In* x, C* y) {
   half_spectrum<N, C> X;
   real_dft<N, E>(x, X);
-  y[0] = X.c[0], y[N / 2] = X.c[N / 2];
-  each<N / 2 - 1>([&](auto k) {
+  y[0] = X.c[0];
+  if constexpr (N % 2 == 0) y[N / 2] = X.c[N / 2];
+  each<(N - 1) / 2>([&](auto k) {
     const C s = X.s[k + 1].times_minus_i();
     y[k + 1] = X.c[k + 1] + s, y[N - 1 - k] = X.c[k + 1] - s;
   });
@@ -109,7 +110,7 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
 }
 
 // The same for passes and grids, on whose rounding nobody relies: single-precision transforms of 8 and 16 go by halves too,
-// which takes up to a tenth less.
+// which takes up to a tenth less, and so do primes, as convolutions.
 template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y);
 namespace detail {
 struct quick_second : second_step {
@@ -117,7 +118,7 @@ struct quick_second : second_step {
 };
 }  // namespace detail
 template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y) {
-  if constexpr (N == 8 || N == 16) detail::dft_by_halves<N, eighths::products_first>(x, y);
+  if constexpr (N == 8 || N == 16 || (N > 13 && smallest_prime(N) == N)) detail::dft_by_halves<N, eighths::products_first>(x, y);
   else if constexpr (N > 4 && smallest_prime(N) < N) detail::dft_by_factors<N>(x, y, detail::quick_second{});
   else dft<N>(x, y);
 }
