@@ -227,21 +227,62 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // The transpose spreads each row, times its element of x. Two entries a round would leave one more branch at the end of each row,
-  // which processors can't foresee either in many irregular ones.
-  void spread_rows(int64_t first, int64_t last) const {
-    const auto spread = [&](const auto& rows, const auto& each) {
-      for (int64_t r = first; r < last; ++r) {
-        const row entries = rows(r);
-        if (entries.size <= 0) continue;
-        const E t = alpha * x(r + K.base);
-        each(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
-      }
+  // Adds the entries of a row, times multiple(k), to the rows that their columns name. Real products are formed two at a time.
+  template<bool Long, class Multiple> void spread_entries(const row& entries, const Multiple& multiple) const {
+    const auto two = [&](int64_t k) {
+      const auto columns = neighbouring_columns<2>(entries.columns + k);
+      const auto terms = load<lanes<T, 2>>(entries.values + k) * multiple(k);
+      y.put(columns[0], y(columns[0]) + terms[0]);
+      y.put(columns[1], y(columns[1]) + terms[1]);
     };
-    if constexpr (std::is_same_v<E, real_of<T>>)
-      if (last - first >= a.most_foreseen && a.irregular(first, last))
-        return spread(a.rows(), [](int64_t n, const auto& body) { for (int64_t k = 0; k < n; ++k) body(k); });
-    spread(rows_asked_ahead(), [](int64_t n, const auto& body) { each_entry<E>(n, body); });
+    int64_t k = 0;
+    if constexpr (Long)
+      for (; k + 8 <= entries.size; k += 8) ask_ahead(entries, k), two(k), two(k + 2), two(k + 4), two(k + 6);
+    for (; k + 2 <= entries.size; k += 2) two(k);
+    if (k < entries.size) y.put(entries.columns[k], y(entries.columns[k]) + entries.values[k] * multiple(k)[0]);
+  }
+
+  // The transpose spreads each row, times its element of x.
+  void spread_rows(int64_t first, int64_t last) const {
+    const auto rows = rows_asked_ahead();
+    if constexpr (std::is_same_v<E, real_of<T>>) {
+      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) return spread_irregular_rows(first, last);
+    }
+    for (int64_t r = first; r < last; ++r) {
+      const row entries = rows(r);
+      if (entries.size <= 0) continue;
+      const E t = alpha * x(r + K.base);
+      if constexpr (std::is_same_v<E, real_of<T>>) {
+        const auto same = [both = lanes<T, 2>{t, t}](int64_t) { return both; };
+        entries.size < 32 ? spread_entries<false>(entries, same) : spread_entries<true>(entries, same);
+      } else each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
+    }
+  }
+
+  // Processors can't foresee where irregular rows end. So what their entries are multiplied with is written down for many rows,
+  // beyond the end of each, and the entries are taken as one long row.
+  void spread_irregular_rows(int64_t first, int64_t last) const {
+    constexpr int64_t most = 512, window = 8;
+    T multiples[most + window];
+    const auto rows = a.rows();
+    for (int64_t r = first; r < last;) {
+      row together = rows(r);
+      int64_t n = 0;
+      for (; r < last; ++r) {
+        const int64_t size = rows(r).size;
+        if (uint64_t(size) > uint64_t(most - n)) break;
+        const register_of<T> t = broadcast(alpha * x(r + K.base));
+        int64_t k = 0;
+        do
+#pragma GCC unroll 8
+          for (int i = 0; i < window; i += lanes_per_register<T>) store(multiples + n + k + i, t);
+        while ((k += window) < size);
+        n += size;
+      }
+      if (n > 0) together.size = n;
+      else std::fill_n(multiples, 2, alpha * x(r++ + K.base));           // a longer one by itself
+      spread_entries<true>(together, [&, each = -int64_t(n > 0)](int64_t k) { return load<lanes<T, 2>>(multiples + (k & each)); });
+    }
   }
 
   void sum_triangle(int64_t first, int64_t last) const {
