@@ -127,6 +127,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     else {
       int64_t done = 0;
       if (m < 4 && n >= 16) done = by_rows();
+      else if constexpr (fours)
+        if (m >= 4) done = by_fours();
       if (done < n) by_copied_rows(done);
     }
   }
@@ -210,44 +212,70 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * ldx, 0, 2);
   }
 
-  // Four rows of some columns whose terms join in fours: lanes run along the rows, squares of A's registers are
-  // transposed on their way.
-  template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
-    constexpr int L = lanes_per_register<T>, groups = 4 / L;
-    using V = register_of<T>;
-    const T* x = a + i * lda;
-    V sum[Columns][groups] = {};
-    int64_t l = 0;
-    for (; l + 4 <= k; l += 4) {
-      ask_for_next(x, lda, l);
-      V v[groups][4];
-#pragma GCC unroll 2
-      for (int g = 0; g < groups; ++g)
-#pragma GCC unroll 2
-        for (int s = 0; s < 4; s += L) {
-#pragma GCC unroll 4
-          for (int r = 0; r < L; ++r) v[g][s + r] = load_whole<V>(x + l + s + (g * L + r) * lda);
-          transpose_square<L>(v[g] + s);
+  // Terms that join in fours: lanes run along the rows, squares of A's registers are transposed on their way, and the numbers of
+  // some columns of op(B) stand ready to be spread. Returns the number of columns that are done.
+  int64_t by_fours() const {
+    constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
+    constexpr int64_t most_steps = 256, most_rows = 256;
+    const int64_t end = std::is_same_v<T, double> ? n / 2 * 2 : n, whole = k / 4 * 4;
+    alignas(16) T number[most_steps][width * twice], sums[most_rows / L][width * L];
+    for (int64_t j = 0; j < end; j += width)
+      for (int64_t i = 0; i < m; i += most_rows) {
+        const int count = std::min<int64_t>(width, end - j);
+        const int64_t rows = std::min(most_rows, m - i);
+        std::fill_n(sums[0], (rows + L - 1) / L * width * L, T{});
+        for (int64_t l = 0; l < whole; l += most_steps) {
+          const int64_t steps = std::min(most_steps, whole - l);
+          for (int64_t s = 0; s < steps; ++s)
+            for (int q = 0; q < count * twice; ++q) number[s][q] = b[j + q / twice + (l + s) * ldb];
+          for (int64_t r = 0; r < rows; r += L) {
+            const auto add = [&]<int Count>() { add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]); };
+            switch (count) {
+              case 1: add.template operator()<1>(); break;
+              case 2: add.template operator()<2>(); break;
+              case 3: add.template operator()<3>(); break;
+              case 4: add.template operator()<4>(); break;
+              case 5: add.template operator()<5>(); break;
+              case 6: add.template operator()<6>(); break;
+              case 7: add.template operator()<7>(); break;
+              case 8: add.template operator()<8>(); break;
+            }
+          }
         }
-#pragma GCC unroll 4
-      for (int q = 0; q < Columns; ++q) {
-        V number[4];
-        if constexpr (L == 4) {
-          const auto all = (__m128i)load<V>(y + l + q * ldy);
-          number[0] = (V)_mm_shuffle_epi32(all, 0x00), number[1] = (V)_mm_shuffle_epi32(all, 0x55);
-          number[2] = (V)_mm_shuffle_epi32(all, 0xaa), number[3] = (V)_mm_shuffle_epi32(all, 0xff);
-        } else
-          for (int s = 0; s < 4; ++s) number[s] = broadcast(y[l + s + q * ldy]);
+        for (int q = 0; q < count; ++q)
+          for (int64_t r = 0; r < rows; ++r) {
+            T total = sums[r / L][q * L + r % L];
+            for (int64_t l = whole; l < k; ++l) total = total + a[l + (i + r) * lda] * b[j + q + l * ldb];
+            finish(i + r, j + q, total);
+          }
+      }
+    return end;
+  }
+  // last: of the rows that there are; it takes the place of others.
+  template<int Count, int Width> __attribute__((noinline)) void add_fours(int64_t steps, const T* x, int64_t last, const T (*number)[Width], T* sums) const {
+    constexpr int L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const T* row[L];
+    for (int r = 0; r < L; ++r) row[r] = x + std::min<int64_t>(r, last) * lda;
+    const asking_ahead<T, L> ahead(0, steps, lda);
+    detail::tile_sums<V> all;
+    all.template each<Count>([&](V& sum, int q) { sum = load<V>(sums + q * L); });
+    for (int64_t l = 0; l < steps; l += 4) {
+      if (l % ahead.line == 0)
+        for (int r = 0; r < L; ++r) __builtin_prefetch(row[r] + ahead.of(l));
+      V v[4];
 #pragma GCC unroll 2
-        for (int g = 0; g < groups; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
+      for (int s = 0; s < 4; s += L) {
+#pragma GCC unroll 4
+        for (int r = 0; r < L; ++r) v[s + r] = load_whole<V>(row[r] + l + s);
+        transpose_square<L>(v + s);
       }
+      all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
+        sum = join_terms<in_fours<T>, 4>(sum, [&](int s) { return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number[l + s] + q * (8 / sizeof(T))))) * v[s]; });
+        settle(sum);
+      });
     }
-    for (int q = 0; q < Columns; ++q)
-      for (int r = 0; r < 4; ++r) {
-        T total = sum[q][r / L][r % L];
-        for (int64_t s = l; s < k; ++s) total = total + x[s + r * lda] * y[s + q * ldy];
-        finish(i + r, j + q, total);
-      }
+    all.template each<Count>([&](const V& sum, int q) { store(sums + q * L, sum); });
   }
 
   // Two rows of the last of an odd number of double-precision columns, whose fours are dealt to several sums.
@@ -369,17 +397,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     int64_t i = 0, j = 0;
     for (; i + 4 <= m; i += 4) {
       int64_t q = 0;
-      if constexpr (fours) {
-        constexpr int most = lanes_per_register<T>;
-        const int64_t end = std::is_same_v<T, double> && n % 2 == 1 ? std::min(count, n - 1 - first) : count;
-        const auto some = [&]<int Columns>() { four_rows<Columns>(i, first + q, y + q * ldy, ldy), q += Columns; };
-        while (q + most <= end) some.template operator()<most>();
-        if (most > 2 && q + 3 == end) some.template operator()<3>();
-        if (most > 2 && q + 2 == end) some.template operator()<2>();
-        if (q < end) some.template operator()<1>();
-        if constexpr (std::is_same_v<T, double>)
-          if (q < count) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy), ++q;
-      }
+      if constexpr (fours && std::is_same_v<T, double>)
+        for (; q < count; ++q) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy);
       if constexpr (!fours && !is_complex<T>)
         for (; q + 2 <= count; q += 2) two_by_four<false>(i, first + q, y + q * ldy, ldy);
       if constexpr (is_complex<T> && std::is_same_v<A, T>) {

@@ -43,20 +43,17 @@ class few_single_rows {
     for (int q = 0; q < Columns; ++q) number[q] = b + std::min(q, columns - 1) * ldb;
     const V *const first = strip[s], *const next = strip[s + Strips - 1];
     tile_sums<V> sum;
-    const auto each = [&](const auto& use) __attribute__((always_inline)) {
-      use(sum.s0, 0), use(sum.s1, 1), use(sum.s2, 2), use(sum.s3, 3), use(sum.t0, 4), use(sum.t1, 5), use(sum.t2, 6), use(sum.t3, 7);
-    };
     // The first products of the rows ahead, and the last ones of the others.
     const auto at_ends = [&](int i) {
       const float* const x = number[i % Columns];
       return (i < Columns ? first : next)[depth - 1] * V{x[depth - 1], x[0], x[depth - 1], x[0]};
     };
-    each([&](V& v, int i) { v += ahead(V{}, at_ends(i)); });
+    sum.each([&](V& v, int i) { v += ahead(V{}, at_ends(i)); });
     const auto step = [&](int64_t l) __attribute__((always_inline)) {
       if constexpr (Strips == 2) tile_step(first[l], next[l], number[0] + l, number[1] + l, number[2] + l, number[3] + l, sum);
       else {
         const V a = first[l];
-        each([&](V& v, int i) __attribute__((always_inline)) { lone_tile_part(a, number[i] + l, v); });
+        sum.each([&](V& v, int i) __attribute__((always_inline)) { lone_tile_part(a, number[i] + l, v); });
       }
     };
     const asking_ahead<float, Columns> asks(0, depth, ldb);
@@ -68,8 +65,8 @@ class few_single_rows {
       for (int i = 0; i < 8; ++i) step(l + i);
     }
     for (; l + 1 < depth; ++l) step(l);
-    each([&](V& v, int i) { v += ahead(at_ends(i), V{}); });
-    each([&](V& v, int i) {
+    sum.each([&](V& v, int i) { v += ahead(at_ends(i), V{}); });
+    sum.each([&](V& v, int i) {
       if (const int q = i % Columns; q < columns) put_column<float, Add>(column_of<float>(v, v), c + i / Columns * mr + q * ldc);
     });
   }

@@ -49,7 +49,20 @@ template<class Numbers> inline auto spread_number(const Numbers& b, int64_t l, i
 }
 
 // The sums of a tile: of the first strip with each number, and of the second.
-template<class V> struct tile_sums { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
+template<class V> struct tile_sums {
+  V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{};
+  // use(sum, i) for the first of them. Compilers keep arrays in memory where these stay in registers.
+  template<int Count = 8, class Use> __attribute__((always_inline)) void each(const Use& use) {
+    use(s0, 0);
+    if constexpr (Count > 1) use(s1, 1);
+    if constexpr (Count > 2) use(s2, 2);
+    if constexpr (Count > 3) use(s3, 3);
+    if constexpr (Count > 4) use(t0, 4);
+    if constexpr (Count > 5) use(t1, 5);
+    if constexpr (Count > 6) use(t2, 6);
+    if constexpr (Count > 7) use(t3, 7);
+  }
+};
 
 // A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more than four cycles.
 // It has two loads a cycle to spare and is slow to copy what it has just loaded: two numbers are rather loaded twice.
