@@ -222,7 +222,7 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   if (constexpr int full = 4 / parts<T>; columns == full) {
     const auto shallow = [&]<int Depth>() {
-      constexpr int some = Depth == 4 ? full / 2 : 1;
+      constexpr int some = Depth <= 6 ? full / 2 : 1;
       for (int j = 0; j < full; j += some) multiply_shallow<T, Add, Depth, some>(m, a, a_stride, b, j, c, ldc);
     };
     if (depth == 4) return shallow.template operator()<4>();
