@@ -128,7 +128,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       int64_t done = 0;
       if (m < 4 && n >= 16) done = by_rows();
       else if constexpr (fours)
-        if (m >= 4) done = by_fours();
+        if (m >= 4 && (std::is_same_v<T, float> || (n >= 4 && n % 2 == 0))) done = by_fours();     // a last odd column wants A at the same time
       if (done < n) by_copied_rows(done);
     }
   }
@@ -217,11 +217,11 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   int64_t by_fours() const {
     constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
     constexpr int64_t most_steps = 256, most_rows = 256;
-    const int64_t end = std::is_same_v<T, double> ? n / 2 * 2 : n, whole = k / 4 * 4;
+    const int64_t whole = k / 4 * 4;
     alignas(16) T number[most_steps][width * twice], sums[most_rows / L][width * L];
-    for (int64_t j = 0; j < end; j += width)
+    for (int64_t j = 0; j < n; j += width)
       for (int64_t i = 0; i < m; i += most_rows) {
-        const int count = std::min<int64_t>(width, end - j);
+        const int count = std::min<int64_t>(width, n - j);
         const int64_t rows = std::min(most_rows, m - i);
         std::fill_n(sums[0], (rows + L - 1) / L * width * L, T{});
         for (int64_t l = 0; l < whole; l += most_steps) {
@@ -249,7 +249,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
             finish(i + r, j + q, total);
           }
       }
-    return end;
+    return n;
   }
   // last: of the rows that there are; it takes the place of others.
   template<int Count, int Width> __attribute__((noinline)) void add_fours(int64_t steps, const T* x, int64_t last, const T (*number)[Width], T* sums) const {
@@ -276,6 +276,38 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       });
     }
     all.template each<Count>([&](const V& sum, int q) { store(sums + q * L, sum); });
+  }
+
+  // Four rows of one or two double-precision columns, where the last one adds in an order of its own.
+  template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+    using V = register_of<T>;
+    const T* x = a + i * lda;
+    V sum[Columns][2] = {};
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4) {
+      ask_for_next(x, lda, l);
+      V v[2][4];
+#pragma GCC unroll 2
+      for (int g = 0; g < 2; ++g)
+#pragma GCC unroll 2
+        for (int s = 0; s < 4; s += 2) {
+          v[g][s] = load_whole<V>(x + l + s + 2 * g * lda), v[g][s + 1] = load_whole<V>(x + l + s + (2 * g + 1) * lda);
+          transpose_square<2>(v[g] + s);
+        }
+#pragma GCC unroll 2
+      for (int q = 0; q < Columns; ++q) {
+        V number[4];
+        for (int s = 0; s < 4; ++s) number[s] = broadcast(y[l + s + q * ldy]);
+#pragma GCC unroll 2
+        for (int g = 0; g < 2; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
+      }
+    }
+    for (int q = 0; q < Columns; ++q)
+      for (int r = 0; r < 4; ++r) {
+        T total = sum[q][r / 2][r % 2];
+        for (int64_t s = l; s < k; ++s) total = total + x[s + r * lda] * y[s + q * ldy];
+        finish(i + r, j + q, total);
+      }
   }
 
   // Two rows of the last of an odd number of double-precision columns, whose fours are dealt to several sums.
@@ -397,8 +429,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     int64_t i = 0, j = 0;
     for (; i + 4 <= m; i += 4) {
       int64_t q = 0;
-      if constexpr (fours && std::is_same_v<T, double>)
-        for (; q < count; ++q) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy);
+      if constexpr (fours && std::is_same_v<T, double>) {
+        const int64_t end = n % 2 == 1 ? std::min(count, n - 1 - first) : count;
+        for (; q + 2 <= end; q += 2) four_rows<2>(i, first + q, y + q * ldy, ldy);
+        for (; q < end; ++q) four_rows<1>(i, first + q, y + q * ldy, ldy);
+        if (q < count) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy), ++q;
+      }
       if constexpr (!fours && !is_complex<T>)
         for (; q + 2 <= count; q += 2) two_by_four<false>(i, first + q, y + q * ldy, ldy);
       if constexpr (is_complex<T> && std::is_same_v<A, T>) {
