@@ -39,6 +39,11 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
     } else {                                                     // B's columns lie as those of C
       constexpr int64_t width = long_rows<T>::width;
       const factor<T> by(alpha);
+      if constexpr (plain && !is_complex<T>)
+        if (m == 3 && n >= 64 && k >= 4 && is_one(alpha))
+          return update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto) {
+            update_few_columns(columns, m, k, b + j, ldb, [&](int64_t l, int64_t i) { return a[i + l * lda]; }, rows, width);
+          });
       update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
         const scaled_form<FormB, T, decltype(scaled)::value> change{by};
         update<T, J>(columns, m, k, b + j, ldb, change, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); },

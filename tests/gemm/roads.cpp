@@ -57,6 +57,7 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
     for (const char t : {'N', 'T'}) {
       ASSERT_TRUE(multiplies(product<T>(in, t, 'N', thin, 1033, 263, in.next<T>(), T{1})));
       ASSERT_TRUE(multiplies(product<T>(in, t, 'T', thin, 1033, 263, in.next<T>(), T{})));
+      ASSERT_TRUE(multiplies(product<T>(in, t, 'T', thin, 1033, 263, T{1}, T{1})));
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, thin, 263, in.next<T>(), T{1})));
       product<T> unscaled(in, 'N', t, 2103, thin, 263, T{1}, in.next<T>());
       ASSERT_TRUE(multiplies(unscaled));
