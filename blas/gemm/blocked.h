@@ -123,7 +123,7 @@ template<class T> bool few_transposed_columns(const gemm_problem<T>& p) {
 template<class T> __attribute__((noinline))
 void multiply_few_transposed_columns(const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   constexpr int64_t group = 256;
-  deep_products<T> products(*p.alpha, ta == transposition::conjugated, int(p.n) * parts<T>);
+  std::conditional_t<std::is_same_v<T, float>, eight_single_columns, deep_products<T>> products(*p.alpha, ta == transposition::conjugated, int(p.n) * parts<T>);
   for (int64_t i = 0; i < rows; i += group)
     for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
       products.set(std::min(k_blk, p.k - l0), [&](int64_t l, int v) {
