@@ -138,7 +138,7 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
   V v[Steps];
   // Few steps wait for C, many for the columns of X, where these are long and may come from memory.
   constexpr bool few = Steps < 4;
-  const bool asks = (few || Steps == 8) && rows * sizeof(T) > (few ? 4096 : 8192);
+  const bool asks = few ? rows * sizeof(T) > 4096 : Steps == 8 && rows * sizeof(T) >= 8192;
   const asking_ahead<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
   Factor own[Columns][Steps];                                    // which no store to C can change: registers keep them
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return own[q][l] * v[l]; }); };
@@ -219,6 +219,8 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
       int64_t j = 0;
       if constexpr (Steps < 4)
         for (; j + 4 <= n; j += 4) columns.template operator()<Steps, 4>(l, j);
+      if constexpr (Steps >= 4 && J >= joining::fours_in_pairs)
+        if (n == 3) return columns.template operator()<Steps, 3>(l, 0);
       for (; j + 2 <= n; j += 2) columns.template operator()<Steps, 2>(l, j);
       if (j < n) columns.template operator()<Steps, 1>(l, j);
     };
