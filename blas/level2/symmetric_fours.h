@@ -160,11 +160,12 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     });
   }
 
-  // Whole registers of rows in four columns, and their sums by lanes. A column is loaded once for both of its products: two
-  // loads would take longer than the arithmetic where many cross a cache line.
+  // Whole registers of rows in four columns, and their sums by lanes. A column gives two products. For the second one it is copied
+  // from register to register, but a copy holds the arithmetic up: two columns are loaded again instead, up to 8 % faster. Only
+  // where most loads of single values cross a cache line, in packed triangles, that takes longer.
   template<block_rule B>
   __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    constexpr bool in_parts = comes_in_parts<T, M.aligned>;
+    constexpr bool in_parts = comes_in_parts<T, M.aligned>, again = !is_complex<T> && (L == 2 || std::is_same_v<Columns, full_columns<const T>>);
     using factor = column_factor<T, in_parts>;
     const factor by_t[4] = {factor(t[0]), factor(t[1]), factor(t[2]), factor(t[3])};
     const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
@@ -183,7 +184,8 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
         constexpr int c = B.turn[turn];
         auto own = load_column<L, M.aligned>(columns[c], k);
         settle(own);
-        lanes[c] = lanes[c] + by_x * own;
+        if constexpr (again && turn < 2) lanes[c] = lanes[c] + by_x * load_again<V>(columns[c] + k);
+        else lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
       });
       store_rows<L>(own_y, k, B.terms_first ? row + old : row);
@@ -195,39 +197,10 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
   __attribute__((noinline)) void long_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
     whole_rows<B>(first, rows, a, t, sums);
   }
-  // An even number of registers in real columns that begin on 16 bytes. A copy from register to register holds the arithmetic up,
-  // a second load in its place doesn't: 5 to 8 % faster from order 200 on.
-  __attribute__((noinline)) void aligned_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    const factor<T> by_t[4] = {factor<T>(t[0]), factor<T>(t[1]), factor<T>(t[2]), factor<T>(t[3])};
-    const T* const columns[4] = {a[0], a[1], a[2], a[3]};
-    V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
-    const X own_x = from(x, first);
-    const Y own_y = from(y, first);
-    for (int64_t k = 0; k < rows; k += 2 * L)
-      repeat<2>([&](auto half) __attribute__((always_inline)) {
-        const int64_t i = k + half * L;
-        const V x_i = load_rows<L>(own_x, i);
-        V row = load_rows<L>(own_y, i);
-        repeat<4>([&](auto c) __attribute__((always_inline)) {
-          V own = load<V>(columns[c] + i);
-          settle(own);
-          lanes[c] = lanes[c] + x_i * (c % 2 == 0 ? load_again<V>(columns[c] + i) : own);
-          settle(lanes[c]);
-          row = row + by_t[c] * own;
-        });
-        store_rows<L>(own_y, i, row);
-      });
-    for (int c = 0; c < 4; ++c) sums[c] = lanes[c];
-  }
   template<block_rule B>
   __attribute__((always_inline)) void rows_outside(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    if constexpr (M.far) return long_rows<B>(first, rows, a, t, sums);
-    int64_t done = 0;
-    if constexpr (!is_complex<T> && std::is_same_v<Columns, full_columns<const T>>)
-      if (rows >= 32 * L && (reinterpret_cast<uintptr_t>(a[0]) | reinterpret_cast<uintptr_t>(a[1])) % 16 == 0)
-        done = rows / (2 * L) * (2 * L), aligned_rows(first, done, a, t, sums);
-    const T* const rest[4] = {a[0] + done, a[1] + done, a[2] + done, a[3] + done};
-    return whole_rows<B>(first + done, rows - done, rest, t, sums);
+    if constexpr (M.far) long_rows<B>(first, rows, a, t, sums);
+    else whole_rows<B>(first, rows, a, t, sums);
   }
 
   // Rows that fill no register join the sums one by one. They begin with row r, k rows below the first one of a.
