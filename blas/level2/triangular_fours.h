@@ -92,7 +92,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
 
   // The columns give t to the rows outside, in the order of their numbers or from the last one back.
   template<manner M, int K> void spread(const group<K>& g, const T (&t)[K], bool ascending) const {
-    const int64_t rows = rows_outside(g);
+    int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const T* columns[K];
     T factors[K];
@@ -101,6 +101,12 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       columns[c] = g.outside(k), factors[c] = t[k];
     }
     near_or_far<K, M.minus>([&]<manner Where>() __attribute__((always_inline)) {
+      if constexpr (M.minus && upper && Where.twice && !is_complex<T>)
+        if (rows >= 8) {                               // the next group's rows first: it is solved while the others go on
+          const int64_t next = 4 + rows % 4;
+          rows -= next;
+          update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors, from(x, rows));
+        }
       update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Where.far, .twice = Where.twice}>(rows, columns, factors, from(x, first_outside(g)));
     });
   }
