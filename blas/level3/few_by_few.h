@@ -200,53 +200,68 @@ template<int W, int N, class T, class Work> void work_on_few_rows(const turned_t
 
 template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
-// Runs work(rows) over all of b: the first `wide` values of its free direction by registers, Wide of them at a time as
-// long as there are as many, the others alone.
-template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
-  constexpr int L = lanes_per_register<T>;
-  const turned_triangle<T> turned(e);
-  const int64_t last = e.lower ? 0 : e.order - 1, across = b.right ? 1 : b.ld, down = b.right ? b.ld : 1;
-  const auto run = [&]<int W>(T* first, int64_t distance, int64_t next) {
-    const auto of_order = [&]<int... N>(std::integer_sequence<int, N...>) {
+// Runs work(rows) over values of b's free direction: by registers, Wide of them at a time as long as there are as many, or each alone.
+template<int Wide, class T> class few_values {
+  static constexpr int L = lanes_per_register<T>;
+  const turned_triangle<T> turned;
+  const int64_t order, across, down;
+  const bool right;
+  T* const b;
+
+ public:
+  few_values(const triangular<T>& e, const panel<T>& b)
+      : turned(e), order(e.order), across(b.right ? 1 : b.ld), down(b.right ? b.ld : 1), right(b.right), b(b.b) {}
+
+  template<class Work> void by_registers(range values, const Work& work) const {
+    int64_t j = values.begin;
+    const auto strips = [&]<int W>() __attribute__((always_inline)) {
+      for (; j + W <= values.end; j += W) {
+        T* const from = b + j * across;
+        if (right || L == 1) {
+          run<W>(from, down, across, work);
+          continue;
+        }
+        alignas(16) T rows[8 * W];
+        transpose_tile(W, order, unchanged<T>{}, from, across, rows, W);
+        run<W>(rows, W, 1, work);
+        transpose_tile(order, W, unchanged<T>{}, rows, W, from, across);
+      }
+    };
+    strips.template operator()<Wide>();
+    if constexpr (L == 4)
+      if (const int64_t left = values.end - j; left > 1 && left % L != 0) {      // the last one stands in for those that are missing
+        T* const from = b + j * across;
+        alignas(16) T rows[8 * Wide];
+        for (int64_t k = 0; k < order; ++k) {
+          const auto value = [&](int64_t q) { return from[k * down + std::min(q, left - 1) * across]; };
+          for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = value(q);
+        }
+        run<Wide>(rows, Wide, 1, work);
+        for (int64_t k = 0; k < order; ++k)
+          for (int64_t q = 0; q < left; ++q) from[k * down + q * across] = rows[k * Wide + q];
+        return;
+      }
+    if constexpr (L > 1 && L < Wide) strips.template operator()<L>();
+    alone({j, values.end}, work);
+  }
+  template<class Work> void alone(range values, const Work& work) const {
+    for (int64_t j = values.begin; j < values.end; ++j) run<1>(b + j * across, down, across, work);
+  }
+
+ private:
+  template<int W, class Work> void run(T* first, int64_t distance, int64_t next, const Work& work) const {
+    [&]<int... N>(std::integer_sequence<int, N...>) {
       using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Work&);
       static constexpr routine* by_order[] = {work_on_few_rows<W, N + 1, T, Work>...};
-      by_order[e.order - 1](turned, first + last * distance, e.lower ? distance : -distance, next, work);
-    };
-    of_order(std::make_integer_sequence<int, 8>());
-  };
-  int64_t j = 0;
-  const auto strips = [&]<int W>() {
-    for (; j + W <= wide; j += W) {
-      T* const from = b.b + j * across;
-      if (b.right || L == 1) {
-        run.template operator()<W>(from, down, across);
-        continue;
-      }
-      alignas(16) T rows[8 * W];
-      transpose_tile(W, e.order, unchanged<T>{}, from, b.ld, rows, W);
-      run.template operator()<W>(rows, W, 1);
-      transpose_tile(e.order, W, unchanged<T>{}, rows, W, from, b.ld);
-    }
-  };
-  strips.template operator()<Wide>();
-  if constexpr (L > 1 && Wide > 2)
-    if (const int64_t left = wide - j; left > 1 && left % L != 0) {      // the last one stands in for those that are missing
-      T* const from = b.b + j * across;
-      alignas(16) T rows[8 * Wide];
-      for (int64_t k = 0; k < e.order; ++k) {
-        const auto value = [&](int64_t q) { return from[k * down + std::min(q, left - 1) * across]; };
-        if constexpr (std::is_same_v<T, double>)                       // stored in pairs, as they will be loaded: else that would wait
-          for (int64_t q = 0; q < Wide; q += L) store(rows + k * Wide + q, f64x2{value(q), value(q + 1)});
-        else
-          for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = value(q);
-      }
-      run.template operator()<Wide>(rows, Wide, 1);
-      for (int64_t k = 0; k < e.order; ++k)
-        for (int64_t q = 0; q < left; ++q) from[k * down + q * across] = rows[k * Wide + q];
-      j = wide;
-    }
-  if constexpr (L > 1 && L < Wide) strips.template operator()<L>();
-  for (; j < b.free; ++j) run.template operator()<1>(b.b + j * across, down, across);
+      by_order[order - 1](turned, turned.lower ? first : first + (order - 1) * distance, turned.lower ? distance : -distance, next, work);
+    }(std::make_integer_sequence<int, 8>());
+  }
+};
+
+// All of b, the first `wide` of its values by registers.
+template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
+  const few_values<Wide, T> few(e, b);
+  few.by_registers({0, wide}, work), few.alone({wide, b.free}, work);
 }
 
 }  // namespace qor

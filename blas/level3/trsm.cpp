@@ -16,9 +16,8 @@ template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? su
 // Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are ahead.
 constexpr int side_by_side = 4;
 
-template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) {
-  few_by_few<side_by_side>(e, b, b.free, [](auto& rows) { rows.template solve<R>(); });
-}
+template<solve_rule R> constexpr auto solve_rows = [](auto& rows) { rows.template solve<R>(); };
+template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) { few_by_few<side_by_side>(e, b, b.free, solve_rows<R>); }
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
@@ -63,25 +62,27 @@ template<class T, class Groups, class Others> __attribute__((noinline)) void lef
 }
 
 // Double precision solves in groups of four and leaves the rest to the plain solver.
+void solve_few_on_the_right(const triangular<double>& e, const panel<double>& b, bool transposes) {
+  const few_values<side_by_side, double> few(e, b);
+  const int64_t fours = b.free / 4 * 4;
+  const range alone{fours, b.free};                                    // first: their quotients wait for each other
+  if (alone.size() > 0) transposes ? few.by_registers(alone, solve_rows<solve_rule{}>) : few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>);
+  few.by_registers({0, fours}, solve_rows<solve_rule{{}, true, true}>);
+}
+
 void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 32;
   constexpr solve_rule rule{{}, true, true};
   if (troubles(e)) return solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
-    const bool tiny = few(e, b) && (e.unit || e.order <= 6);
-    if (!tiny && e.order <= 16 && b.free <= most_for_strips) {
+    if (e.order <= 16 && b.free <= most_for_strips) {
       const bool backwards = !e.lower && !transposes;
       const auto groups = [](auto& rows) { rows.solve_real(true, true, false); };
       const auto others = [=](auto& rows) { rows.solve_real(false, false, backwards); };
       if (fours < b.free) by_strips_of_rows<task::solve>(e, b.columns({fours, b.free}), others);      // first: quotients wait for each other
       if (fours > 0) by_strips_of_rows<task::solve>(e, b.columns({0, fours}), groups);
       return;
-    }
-    if (tiny) {
-      const panel<double> alone = b.columns({fours, b.free});              // first: their quotients wait for each other
-      if (alone.free > 0) transposes ? solve_few<solve_rule{}>(e, alone) : solve_few<solve_rule{{}, false, false, true}>(e, alone);
-      return solve_few<rule>(e, b.columns({0, fours}));
     }
     leaf_triangle<double, limit> t(e);
     solve_plainly(t, transposes, false, b.columns({fours, b.free}));
@@ -91,10 +92,11 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
   if (few(e, b)) {
-    const panel<double> alone = b.columns({columns, b.free});
-    if (alone.free > 0) transposes ? solve_few<solve_rule{{}, false, false, true}>(e, alone) : solve_few<solve_rule{}>(e, alone);
-    if (transposes) few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<true>(); });
-    else few_by_few<side_by_side>(e, grouped, columns, [](auto& rows) { rows.template solve_in_fours<false>(); });
+    const few_values<side_by_side, double> few(e, b);
+    const range alone{columns, b.free};
+    if (alone.size() > 0) transposes ? few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>) : few.by_registers(alone, solve_rows<solve_rule{}>);
+    if (transposes) few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<true>(); });
+    else few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<false>(); });
     return;
   }
   if (!transposes && e.order <= 16 && b.free <= most_for_strips && (b.free < 20 || (e.order | b.free) % 4 != 0))
@@ -152,7 +154,8 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
 
 // On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
 template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  if (e.order > 5 || b.free > 8 || (!e.unit && b.free > 4)) return by_strips_of_rows<task::solve>(e, b);
+  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || e.order + b.free <= 12 : b.free == 1 || (e.order <= 5 && b.free <= 4));
+  if (!tiny) return by_strips_of_rows<task::solve>(e, b);
   const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
   if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
   if (usual < b.free) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
@@ -173,7 +176,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     }
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
   } else {
-    if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 == 0)) return solve_few<solve_rule{}>(e, b);
+    if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 <= 1)) return solve_few<solve_rule{}>(e, b);
     if (b.free <= most_for_strips && !troubled) {
       const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
       return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
@@ -206,6 +209,8 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && !troubles(e)) return solve_strips_of_rows(e, all);
+  if constexpr (std::is_same_v<T, double>)
+    if (!left && few(e, all) && (e.unit || n + m < 16) && !troubles(e)) return solve_few_on_the_right(e, all, transposes);
   if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
