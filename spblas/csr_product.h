@@ -21,6 +21,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   T alpha, beta;
   bool lower = K.fill != 'u';                 // which triangle counts
 
+  // Loops that are told the first row's number serve both index bases.
+  auto for_any_base() const { return csr_product<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int, X, Y>{a, x, y, alpha, beta, lower}; }
+
   // The value of an entry in its own row, and in the row it is mirrored to.
   static T own(T v) { return conj_if<conj_own>(v); }
   static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
@@ -41,14 +44,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // Reads of x keep processors from foreseeing which lines of A come next: they are asked for, as far ahead as memory takes to
   // answer.
-  static void ask_ahead(const row& entries, int64_t k = 0) {
-    constexpr int distance = 4096 / sizeof(T);
-    __builtin_prefetch(entries.values + k + distance), __builtin_prefetch(entries.columns + k + distance);
-  }
-  auto rows_asked_ahead() const {
-    return [rows = a.rows()](int64_t r) {
+  static constexpr int ahead = 4096 / sizeof(T);
+  static void ask_ahead(const row& entries, int64_t k = 0) { __builtin_prefetch(entries.values + k + ahead), __builtin_prefetch(entries.columns + k + ahead); }
+  auto rows_asked_ahead(int lines = 1) const {               // of values
+    return [rows = a.rows(), lines](int64_t r) {
       const row entries = rows(r);
       if (sizeof(T) > 4) ask_ahead(entries);
+      if (sizeof(T) > 4 && lines > 1) __builtin_prefetch(entries.values + ahead + 64 / sizeof(T));
       return entries;
     };
   }
@@ -246,7 +248,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void spread_rows(int64_t first, int64_t last) const {
     const auto rows = rows_asked_ahead();
     if constexpr (std::is_same_v<E, real_of<T>>) {
-      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) return spread_irregular_rows(first, last);
+      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) return for_any_base().spread_irregular_rows(first, last, K.base);
     }
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
@@ -261,7 +263,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // Processors can't foresee where irregular rows end. So what their entries are multiplied with is written down for many rows,
   // beyond the end of each, and the entries are taken as one long row.
-  void spread_irregular_rows(int64_t first, int64_t last) const {
+  __attribute__((noinline)) void spread_irregular_rows(int64_t first, int64_t last, int64_t base) const {
     constexpr int64_t most = 512, window = 8;
     T multiples[most + window];
     const auto rows = a.rows();
@@ -271,7 +273,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       for (; r < last; ++r) {
         const int64_t size = rows(r).size;
         if (uint64_t(size) > uint64_t(most - n)) break;
-        const register_of<T> t = broadcast(alpha * x(r + K.base));
+        const register_of<T> t = broadcast(alpha * x(r + base));
         int64_t k = 0;
         do
 #pragma GCC unroll 8
@@ -280,29 +282,78 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         n += size;
       }
       if (n > 0) together.size = n;
-      else std::fill_n(multiples, 2, alpha * x(r++ + K.base));           // a longer one by itself
+      else std::fill_n(multiples, 2, alpha * x(r++ + base));           // a longer one by itself
       spread_entries<true>(together, [&, each = -int64_t(n > 0)](int64_t k) { return load<lanes<T, 2>>(multiples + (k & each)); });
     }
   }
 
-  void sum_triangle(int64_t first, int64_t last) const {
-    constexpr sum_order O = order_of(K, step::triangle);
-    const auto rows = rows_asked_ahead();
-    for (int64_t r = first; r < last; ++r) {
-      const row entries = rows(r);
-      const int64_t at = r + K.base;
-      const column_range inside = triangle(at);
-      const auto entry = [&](int64_t k) { return own(entries.values[k]) * x(entries.columns[k]); };
-      E total = K.unit() ? x(at) : E{};
-      if (O.lanes > 1 && entries.size >= O.block) total = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? entry(k) : E{}; }, total);
-      else
-        each_entry<E>(entries.size, [&](int64_t k) {
-          if (inside.holds(entries.columns[k])) total = total + entry(k);
-          else if (O.lanes > 1 && K.unit()) total = total + E{};        // as in long rows, where -0 doesn't stay
-        });
-      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+  // What a row adds up in its triangle. Partial sums also take a zero for each other entry.
+  struct triangle_terms {
+    const csr_product& p;
+    const row& a;
+    column_range inside;
+    E one(int64_t k) const { return inside.holds(a.columns[k]) ? own(a.values[k]) * p.x(a.columns[k]) : E{}; }
+    four_marks counting(int64_t k) const { return K.fill == 'l' ? four_below(a.columns + k, inside.end) : ~four_below(a.columns + k, inside.from); }
+    template<int L> requires(L == 4 && std::is_same_v<E, float>) f32x4 vector(int64_t k) const {
+      return _mm_and_ps(__m128(counting(k)), load<f32x4>(a.values + k) * gathered<L>(p.x.at, a.columns + k));
     }
+  };
+  E triangle_sum(const row& entries, int64_t at) const {
+    constexpr sum_order O = order_of(K, step::triangle);
+    const triangle_terms terms{*this, entries, triangle(at)};
+    E total = K.unit() ? x(at) : E{};
+    if (O.lanes > 1 && entries.size >= O.block) total = sum<O>(entries.size, terms, total);
+    else
+      each_entry<E>(entries.size, [&](int64_t k) {
+        if (terms.inside.holds(entries.columns[k])) total = total + own(entries.values[k]) * x(entries.columns[k]);
+        else if (O.lanes > 1 && K.unit()) total = total + E{};      // as in long rows, where -0 doesn't stay
+      });
+    return total;
   }
+  // The same where processors can foresee neither where the triangle ends nor where the row does: terms are formed to the end of a
+  // round, and those that don't count join as zeros that change nothing. This reads entries behind a row.
+  static constexpr int64_t irregular_round = 4;
+  T irregular_triangle_sum(const row& entries, int64_t at) const {
+    constexpr bool changes_sign = order_of(K, step::triangle).lanes > 1;
+    constexpr int L = lanes_per_register<T>;
+    using V = register_of<T>;
+    const triangle_terms terms{*this, entries, triangle(at)};
+    T total = K.unit() ? x(at) : T{};
+    four_marks left = four_marks{0, -1, -2, -3} + int32_t(entries.size);
+    for (int64_t k = 0; k < entries.size; k += irregular_round, left -= irregular_round) {
+      const four_marks in_row = left > 0, counts = in_row & terms.counting(k);
+      const auto marked = [](four_marks m, int i) { return __m128(L == 4 ? __m128i(m) : i ? _mm_unpackhi_epi32(__m128i(m), __m128i(m)) : _mm_unpacklo_epi32(__m128i(m), __m128i(m))); };
+      for (int i = 0; i < irregular_round; i += L) {
+        const V products = load<V>(entries.values + k + i) * gathered<L>(x.at, entries.columns + k + i);
+        __m128 joining = _mm_and_ps(__m128(products), marked(counts, i));
+        if (K.unit()) joining = _mm_or_ps(joining, _mm_andnot_ps(marked(changes_sign ? in_row : counts, i), __m128(broadcast(T(-0.)))));
+        for (int q = 0; q < L; ++q) total = total + V(joining)[q];
+      }
+    }
+    return total;
+  }
+  static __attribute__((noinline)) int64_t sum_irregular_triangle(const csr_product p, int64_t r, int64_t last, int64_t base) {
+    constexpr sum_order O = order_of(K, step::triangle);
+    const auto rows = p.a.rows();
+    for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
+      const row entries = rows(r);
+      if (end - entries.columns < entries.size + irregular_round) break;
+      ask_ahead(entries);
+      const int64_t at = r + base;
+      p.finish_row(at, O.lanes > 1 && entries.size >= O.block ? p.triangle_sum(entries, at) : p.irregular_triangle_sum(entries, at));
+    }
+    return r;
+  }
+  void sum_triangle(int64_t first, int64_t last) const {
+    if constexpr (!is_complex<T>)
+      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) {
+        const auto p = for_any_base();
+        first = p.sum_irregular_triangle(p, first, last, K.base);
+      }
+    const auto rows = rows_asked_ahead(2);
+    for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
+  }
+  void finish_row(int64_t at, const E& total) const { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); }
 
   void spread_triangle(int64_t first, int64_t last) const {
     const auto rows = rows_asked_ahead();

@@ -104,15 +104,18 @@ template<bool FromRight = false, class Int> inline int64_t search(const Int* col
   }
 }
 
-// How many of sixteen column numbers lie below `column` before the first that doesn't.
-template<class Int> inline int first_of_sixteen(const Int* columns, int64_t column) {
+// Which of four column numbers lie below `column`.
+typedef int32_t four_marks __attribute__((vector_size(16)));
+template<class Int> inline four_marks four_below(const Int* columns, int64_t column) {
   typedef Int V __attribute__((vector_size(16)));
-  const auto four = [limit = V{} + Int(column)](const Int* at) {
-    const auto below = [&](const Int* at) { return __m128(load<V>(at) < limit); };
-    if constexpr (sizeof(Int) == 4) return __m128i(below(at));
-    else return __m128i(_mm_shuffle_ps(below(at), below(at + 2), 0x88));
-  };
-  return std::countr_one(unsigned(_mm_movemask_epi8(_mm_packs_epi16(_mm_packs_epi32(four(columns), four(columns + 4)), _mm_packs_epi32(four(columns + 8), four(columns + 12))))));
+  const auto below = [limit = V{} + Int(column)](const Int* at) { return __m128(load<V>(at) < limit); };
+  if constexpr (sizeof(Int) == 4) return four_marks(below(columns));
+  else return four_marks(_mm_shuffle_ps(below(columns), below(columns + 2), 0x88));
+}
+// How many of sixteen lie there before the first that doesn't.
+template<class Int> inline int first_of_sixteen(const Int* columns, int64_t column) {
+  const auto eight = [=](const Int* at) { return _mm_packs_epi32(__m128i(four_below(at, column)), __m128i(four_below(at + 4, column))); };
+  return std::countr_one(unsigned(_mm_movemask_epi8(_mm_packs_epi16(eight(columns), eight(columns + 8)))));
 }
 
 // The largest of `most` and n others, a cache line of them abreast: a single register would wait for itself.

@@ -150,7 +150,9 @@ TEST(SparseProducts, ManyIrregularRows) {
       a.begin.push_back(Int(a.values.size() + base));
     }
     a.values.shrink_to_fit(), a.column.shrink_to_fit();
-    const auto x = in.vector<T>(rows), old = in.vector<T>(rows);
+    auto x = in.vector<T>(rows);
+    const auto old = in.vector<T>(rows);
+    for (int64_t r = 0; r < rows; r += 3) x[r] = T{real_of<T>(-0.)};           // a sum may start with it
     for (const T beta : {T{}, in.next<T>()}) {
       auto whole = old, pieces = old;
       call(1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), whole.data(), beta);
@@ -164,7 +166,8 @@ TEST(SparseProducts, ManyIrregularRows) {
     kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, x, y, &beta); \
   }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_BOTH(T, name) CHECK(T, int64_t, qor_spblas_ry4_##name) CHECK(T, int32_t, qor_spblas_lp64_ry4_##name)
-#define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par) CHECK_BOTH(T, p##csr0tg__c__mvout_par)
+#define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par) CHECK_BOTH(T, p##csr0tg__c__mvout_par) \
+  CHECK_BOTH(T, p##csr0ntlnc__mvout_par) CHECK_BOTH(T, p##csr0ntluc__mvout_par) CHECK_BOTH(T, p##csr1ntunf__mvout_par) CHECK_BOTH(T, p##csr1ntuuf__mvout_par)
   FOR_ALL(CHECK_KERNELS)
 }
 
