@@ -207,6 +207,15 @@ template<kernel K, class Int> void csr_solve_vector(int64_t m, value_of<K> alpha
   csr_solve_of<K, Int, false>{a, y - K.base, 1, 1, K.base}.run(m, alpha);
 }
 
+// m rows of n dense columns, turned to stand side by side, and back: compiled once for all kernels.
+constexpr int64_t turned_together = 32;
+template<class T> __attribute__((noinline)) void turn_to_rows(T* rows, const T* columns, int64_t ld, int64_t m, int64_t n) {
+  for (int64_t r = 0; r < m; r += turned_together) transpose_tile(n, std::min(turned_together, m - r), unchanged<T>{}, columns + r, ld, rows + r * n, n);
+}
+template<class T> __attribute__((noinline)) void turn_to_columns(T* columns, int64_t ld, const T* rows, int64_t m, int64_t n) {
+  for (int64_t r = 0; r < m; r += turned_together) transpose_tile(std::min(turned_together, m - r), n, unchanged<T>{}, rows + r * n, n, columns + r, ld);
+}
+
 // The caller may read stored columns as if they were shifted. Column-major operands are solved as copies that stand
 // side by side, some columns at a time.
 template<kernel K, class Int>
@@ -217,7 +226,7 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
     csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base}.run(m, alpha);
   };
   if constexpr (K.row_major()) return solve(c + first - 1, ldc, last - first + 1);
-  constexpr int64_t most = 8 * lanes_per_register<T>, tile = 32;
+  constexpr int64_t most = 8 * lanes_per_register<T>;
   const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;
   for (int64_t j = first - 1, n; j < last; j += n) {
     T* const y = c + j * ldc;
@@ -226,9 +235,9 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
       solve(y, 1, 1);
       continue;
     }
-    for (int64_t r = 0; r < m; r += tile) transpose_tile(n, std::min(tile, m - r), unchanged<T>{}, y + r, ldc, &copy[r * n], n);
+    turn_to_rows(copy.get(), y, ldc, m, n);
     solve(copy.get(), n, n);
-    for (int64_t r = 0; r < m; r += tile) transpose_tile(std::min(tile, m - r), n, unchanged<T>{}, &copy[r * n], n, y + r, ldc);
+    turn_to_columns(y, ldc, copy.get(), m, n);
   }
 }
 
