@@ -248,7 +248,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void spread_rows(int64_t first, int64_t last) const {
     const auto rows = rows_asked_ahead();
     if constexpr (std::is_same_v<E, real_of<T>>) {
-      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) return for_any_base().spread_irregular_rows(first, last, K.base);
+      if (takes_irregular_road(first, last)) return for_any_base().spread_irregular_rows(first, last, K.base);
     }
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
@@ -311,44 +311,59 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return total;
   }
   // The same where processors can foresee neither where the triangle ends nor where the row does: terms are formed to the end of a
-  // round, and those that don't count join as zeros that change nothing. This reads entries behind a row.
+  // round, and those that don't count join as zeros that change nothing, in mirrored rows too. This reads entries behind a row.
   static constexpr int64_t irregular_round = 4;
   T irregular_triangle_sum(const row& entries, int64_t at) const {
-    constexpr bool changes_sign = order_of(K, step::triangle).lanes > 1;
+    constexpr bool changes_sign = !K.mirrors() && order_of(K, step::triangle).lanes > 1;
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
-    const triangle_terms terms{*this, entries, triangle(at)};
+    const triangle_terms terms{*this, entries, triangle(at)}, strict{*this, entries, strict_triangle(at)};
+    const V t = broadcast(alpha * x(at));
     T total = K.unit() ? x(at) : T{};
     four_marks left = four_marks{0, -1, -2, -3} + int32_t(entries.size);
     for (int64_t k = 0; k < entries.size; k += irregular_round, left -= irregular_round) {
       const four_marks in_row = left > 0, counts = in_row & terms.counting(k);
-      const auto marked = [](four_marks m, int i) { return __m128(L == 4 ? __m128i(m) : i ? _mm_unpackhi_epi32(__m128i(m), __m128i(m)) : _mm_unpacklo_epi32(__m128i(m), __m128i(m))); };
       for (int i = 0; i < irregular_round; i += L) {
-        const V products = load<V>(entries.values + k + i) * gathered<L>(x.at, entries.columns + k + i);
-        __m128 joining = _mm_and_ps(__m128(products), marked(counts, i));
-        if (K.unit()) joining = _mm_or_ps(joining, _mm_andnot_ps(marked(changes_sign ? in_row : counts, i), __m128(broadcast(T(-0.)))));
+        const auto marked = [=](four_marks m) { return __m128(L == 4 ? __m128i(m) : i ? _mm_unpackhi_epi32(__m128i(m), __m128i(m)) : _mm_unpacklo_epi32(__m128i(m), __m128i(m))); };
+        const auto or_nothing = [=](__m128 v, four_marks m) { return _mm_or_ps(v, _mm_andnot_ps(marked(m), __m128(broadcast(T(-0.))))); };
+        const V values = load<V>(entries.values + k + i);
+        __m128 joining = _mm_and_ps(__m128(values * gathered<L>(x.at, entries.columns + k + i)), marked(counts));
+        if (K.unit()) joining = or_nothing(joining, changes_sign ? in_row : counts);
         for (int q = 0; q < L; ++q) total = total + V(joining)[q];
+        if constexpr (K.mirrors()) {
+          const four_marks mirrors = in_row & strict.counting(k);
+          const V sent = V(or_nothing(_mm_and_ps(__m128(values * t), marked(mirrors)), mirrors));
+          const auto columns = neighbouring_columns<L>(entries.columns + k + i);
+          for (int q = 0; q < L; ++q) y.put(columns[q], y(columns[q]) + sent[q]);
+        }
       }
     }
     return total;
   }
-  static __attribute__((noinline)) int64_t sum_irregular_triangle(const csr_product p, int64_t r, int64_t last, int64_t base) {
+  static __attribute__((noinline)) void pass_irregular_triangle(const csr_product p, int64_t r, int64_t last, int64_t base) {
     constexpr sum_order O = order_of(K, step::triangle);
     const auto rows = p.a.rows();
     for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
       const row entries = rows(r);
-      if (end - entries.columns < entries.size + irregular_round) break;
-      ask_ahead(entries);
       const int64_t at = r + base;
-      p.finish_row(at, O.lanes > 1 && entries.size >= O.block ? p.triangle_sum(entries, at) : p.irregular_triangle_sum(entries, at));
+      const bool others_follow = end - entries.columns >= entries.size + irregular_round;
+      ask_ahead(entries);
+      if constexpr (!K.mirrors()) p.finish_row(at, !others_follow || (O.lanes > 1 && entries.size >= O.block) ? p.triangle_sum(entries, at) : p.irregular_triangle_sum(entries, at));
+      else if (others_follow) {
+        const T total = p.irregular_triangle_sum(entries, at);
+        p.y.put(at, p.y(at) + p.alpha * total);
+      } else p.mirror_row(entries, at);
     }
-    return r;
+  }
+  bool takes_irregular_road(int64_t first, int64_t last) const {
+    if constexpr (is_complex<T>) return false;
+    else return last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last);
   }
   void sum_triangle(int64_t first, int64_t last) const {
     if constexpr (!is_complex<T>)
-      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last)) {
+      if (takes_irregular_road(first, last)) {
         const auto p = for_any_base();
-        first = p.sum_irregular_triangle(p, first, last, K.base);
+        return p.pass_irregular_triangle(p, first, last, K.base);
       }
     const auto rows = rows_asked_ahead(2);
     for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
@@ -373,25 +388,24 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
 
   // One stored triangle stands for both: an entry of it adds to its own row and to its mirror's.
-  void mirror_triangle(int64_t first, int64_t last) const {
+  void mirror_row(const row& entries, int64_t at) const {
     constexpr bool unit_last = K.unit() && Y::row_major;
+    const column_range inside = strict_triangle(at);
+    const E value = x(at), t = alpha * value;
+    E total = K.unit() && !unit_last ? value : E{};
+    each_entry<E>(entries.size, [&](int64_t k) {
+      const int64_t column = entries.columns[k];
+      const bool mirrors = inside.holds(column);
+      if (!mirrors && (K.unit() || column != at)) return;
+      total = total + own(entries.values[k]) * x(column);        // read before anything is written
+      if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
+    });
+    if (unit_last) total = total + value;
+    y.put(at, y(at) + alpha * total);
+  }
+  void mirror_triangle(int64_t first, int64_t last) const {
     const auto rows = rows_asked_ahead();
-    for (int64_t r = first; r < last; ++r) {
-      const row entries = rows(r);
-      const int64_t at = r + K.base;
-      const column_range inside = strict_triangle(at);
-      const E value = x(at), t = alpha * value;
-      E total = K.unit() && !unit_last ? value : E{};
-      each_entry<E>(entries.size, [&](int64_t k) {
-        const int64_t column = entries.columns[k];
-        const bool mirrors = inside.holds(column);
-        if (!mirrors && (K.unit() || column != at)) return;
-        total = total + own(entries.values[k]) * x(column);      // read before anything is written
-        if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
-      });
-      if (unit_last) total = total + value;
-      y.put(at, y(at) + alpha * total);
-    }
+    for (int64_t r = first; r < last; ++r) mirror_row(rows(r), r + K.base);
   }
 
   // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows take
@@ -551,13 +565,21 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
+    constexpr int64_t near = 4 << 20;
     scale_rows(Y{y, 1}, 0, k, beta);
     if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
     else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
     else if constexpr (K.kind == 't') p.spread_triangle(first - 1, last);
     else if constexpr (K.kind == 'a' || (K.base == 0 && K.unit())) p.correct_rows(first - 1, last);
     else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n')) p.correct_negated(first - 1, last);
-    else p.mirror_triangle(first - 1, last);
+    else {
+      if constexpr (!is_complex<T>)             // other rows are written as they are: they should lie near
+        if (last * int64_t(sizeof(T)) <= near && !(windowed && first > 1) && p.takes_irregular_road(first - 1, last)) {
+          const auto q = p.for_any_base();
+          return q.pass_irregular_triangle(q, first - 1, last, K.base);
+        }
+      p.mirror_triangle(first - 1, last);
+    }
   }
 }
 

@@ -157,7 +157,7 @@ TEST(SparseProducts, ManyIrregularRows) {
       auto whole = old, pieces = old;
       call(1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), whole.data(), beta);
       call(1, piece, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), beta);
-      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), k.transposes() ? T{1} : beta);
+      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), k.transposes() || k.mirrors() ? T{1} : beta);
       EXPECT_EQ(0, std::memcmp(whole.data(), pieces.data(), rows * sizeof(T)));
     }
   };
@@ -167,7 +167,8 @@ TEST(SparseProducts, ManyIrregularRows) {
   }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_BOTH(T, name) CHECK(T, int64_t, qor_spblas_ry4_##name) CHECK(T, int32_t, qor_spblas_lp64_ry4_##name)
 #define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par) CHECK_BOTH(T, p##csr0tg__c__mvout_par) \
-  CHECK_BOTH(T, p##csr0ntlnc__mvout_par) CHECK_BOTH(T, p##csr0ntluc__mvout_par) CHECK_BOTH(T, p##csr1ntunf__mvout_par) CHECK_BOTH(T, p##csr1ntuuf__mvout_par)
+  CHECK_BOTH(T, p##csr0ntlnc__mvout_par) CHECK_BOTH(T, p##csr0ntluc__mvout_par) CHECK_BOTH(T, p##csr1ntunf__mvout_par) CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
+  CHECK_BOTH(T, p##csr0nslnc__mvout_par) CHECK_BOTH(T, p##csr1nsluf__mvout_par) CHECK_BOTH(T, p##csr1nsuuf__mvout_par)
   FOR_ALL(CHECK_KERNELS)
 }
 
