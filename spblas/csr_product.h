@@ -221,10 +221,22 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       E total = scaled(y, r + K.base, beta);
-      each_entry<E>(entries.size, [&](int64_t k) {
-        if constexpr (one_column) total = total + (alpha * own(entries.values[k])) * x(entries.columns[k]);
-        else total = total + entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
-      });
+      const auto entry = [&](int64_t k) {
+        if constexpr (one_column) return (alpha * own(entries.values[k])) * x(entries.columns[k]);
+        else return entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
+      };
+      if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64)) each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });
+      else if (entries.size > 0) {            // a complex entry times alpha takes long: it's under way before the last one's products are
+        auto now = entry(0);
+        for (int64_t k = 1; k < entries.size; ++k) {
+          auto next = entry(k);
+          settle(next.v);
+          if constexpr (is_complex<T>) settle(next.other);
+          total = total + now;
+          now = next;
+        }
+        total = total + now;
+      }
       y.put(r + K.base, total);
     }
   }
