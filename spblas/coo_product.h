@@ -120,7 +120,11 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
   else {
     const auto rows = [&] {
-      const auto reached = [&](const Int* numbers) { return int64_t(largest(numbers, a.size, Int(K.base - 1))) + 1 - K.base; };
+      const auto reached = [&](const Int* numbers) {
+        span_of<Int> all;
+        all.add(numbers, a.size);
+        return all.counted_from(K.base).end;
+      };
       const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
       return operand_rows{std::max({columns, own, K.mirrors() ? rows : 0}), std::max({scaled, own, rows, K.mirrors() ? columns : 0}), a.size};
     };

@@ -60,7 +60,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     static constexpr int line = 64 / sizeof(T);
     const row& a;
     const X& x;
-    E one(int64_t k) const { return own(a.values[k]) * x(a.columns[k]); }
+    E one(int64_t k) const {
+      if constexpr (one_column) return own(a.values[k]) * x(a.columns[k]);
+      else return entry_factor<conj_own>(a.values + k) * x(a.columns[k]);
+    }
     static register_of<T> multiplied(register_of<T> v, register_of<T> w) {
       if constexpr (conj_own) v = conj_parts(v);
       return multiply<T>(v, w);
@@ -194,20 +197,40 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     // Columns fill the registers: each lane of a sum becomes a sum of its own, so that a product joins it at once.
     constexpr sum_order given = order, O = given.lanes == 1 ? given : sum_order{1, given.lanes, given.block, given.across_lanes};
     static_assert(given.lanes == 1 || (given.registers == 1 && given.rest == leftover::one_by_one));
-    constexpr int together = lanes_per_register<T>;
+    constexpr int together = lanes_per_register<T>, at_once = column_registers(given) * together;
+    // Strips may be wider than that if the partial sums of short rows are joined in turn: that's the same as one by one.
+    static_assert(X::width <= at_once || joins_in_turn(O));
     const auto rows = a.rows();
     const X b = x;
     const bool fresh = is_zero(beta);
+    const struct ending {                       // sums need all registers: what only their end needs waits in memory
+      factor<T> by, old;
+      T* c;
+      int64_t ldc;
+    } last{factor<T>(alpha), factor<T>(beta), y.at, y.ld};
     const auto finish = [&]<int... I>(int64_t r, std::integer_sequence<int, I...>) __attribute__((always_inline)) {
-      constexpr int size = sizeof...(I) * X::row_size;
-      alignas(16) typename X::element at[size];
+      alignas(16) typename X::element at[sizeof...(I) * X::row_size];
       const X sums{at};
-      const auto sum = [&](const row& entries) __attribute__((always_inline)) { return ordered_sum<O, E>(entries.size, products<O>{entries, b}); };
-      (sums.put(I, sum(rows(r + I))), ...);
-      const csr_product* end = this;
-      asm("" : "+r"(end));                    // sums need all registers: what only the end needs waits in memory
-      const factor<T> by(end->alpha), old(end->beta);
-      rows_to_columns(sums, sizeof...(I), end->y.at + r, end->y.ld, [&](auto was, register_of<T> v) { return fresh ? by * v : old * was() + by * v; });
+      const ending* end = &last;
+      const auto sum = [&]<sum_order Order, class B>(std::integral_constant<sum_order, Order>, const row& entries, const B& b, const B& to, int i) __attribute__((always_inline)) {
+        using strip = csr_product<K, Int, B, Y>;
+        const auto total = ordered_sum<Order, typename B::value>(entries.size, typename strip::template products<Order>{entries, b});
+        asm("" : "+r"(end));
+        to.put(i, end->by * total);
+      };
+      const auto sum_row = [&](const row& entries, int i) __attribute__((always_inline)) {
+        using whole = std::integral_constant<sum_order, O>;
+        if constexpr (X::width <= at_once) sum(whole(), entries, b, sums, i);
+        else if (entries.size < 2 * O.block) {
+          row few = entries;
+          asm("" : "+r"(few.size));             // the compiler would write the loop out for each size
+          sum(std::integral_constant<sum_order, sum_order{}>(), few, b, sums, i);
+        }
+        else
+          for (int j = 0; j < X::width; j += at_once) sum(whole(), entries, b.template strip<at_once>(j), sums.template strip<at_once>(j), i);
+      };
+      (sum_row(rows(r + I), I), ...);
+      rows_to_columns(sums, sizeof...(I), end->c + r, end->ldc, [&](auto was, register_of<T> v) { return fresh ? v : end->old * was() + v; });
     };
     int64_t r = 0;
     for (; r + together <= m; r += together) finish(r, std::make_integer_sequence<int, together>());
@@ -612,31 +635,49 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
   for (int64_t r = first - 1; r < last; r += together) multiply(r, std::min(last, r + together));
 }
 
-// The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that an
-// entry finds its row of B together.
+// The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that an entry finds
+// its row of B together: as A's rows go on, if there are many and they stay within a band, or all at once.
 template<kernel K, class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
                        value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
   constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
-  constexpr int lanes = lanes_per_register<T>, registers = column_registers(order.value);
+  constexpr int lanes = lanes_per_register<T>, registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
+  constexpr int64_t together = 6144;           // rows of A: fewer would stop the processor from asking ahead too often
   if (m <= 0 || last < first) return;
-  const int64_t rows = last - first + 1 >= std::max(lanes, 2) ? columns_used(a, m, K.base) : 0;
-  const work_array<T> copy = rows > 0 ? take_work<T>(rows * registers * lanes) : nullptr;
+  const bool moves = last - first + 1 >= std::max(lanes, 2) && a.has_no_gaps() && m >= 2 * together;
+  work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
+  int64_t rows = -1;                           // of B, once all are copied
   by_strips<T, registers>(last, [&](auto columns, int64_t j) {
     constexpr int width = columns;
-    if constexpr (width > 1)
+    int64_t r = 0;
+    if constexpr (width > 1) {
+      using X = columns_side_by_side<T, width>;
+      using Y = dense_view<T, width, false>;
+      const auto multiply = [&](const X& x, int64_t count) {
+        csr_product<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc}, alpha, beta}.sum_rows_into_columns(count, order);
+        r += count;
+      };
+      if (moves && rows < 0 && copy) {
+        moving_copy<width, T> b_rows{X{reinterpret_cast<typename X::element*>(copy.get())}};
+        while (r < m) {
+          const int64_t count = std::min(together, m - r);
+          if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
+          multiply(b_rows.copy.shifted(b_rows.first), count);
+        }
+        if (r == m) return;
+      }
+      if (rows < 0) rows = columns_used(a, m, K.base).end, copy = take_work<T>(rows * registers * lanes);
       if (copy) {
-        using X = columns_side_by_side<T, width>;
-        using Y = dense_view<T, width, false>;
         const X x{reinterpret_cast<typename X::element*>(copy.get())};
         columns_to_rows(b + j * ldb, ldb, rows, x);
-        return csr_product<K, Int, X, Y>{a, x.shifted(K.base), Y{c + j * ldc, ldc}, alpha, beta}.sum_rows_into_columns(m, order);
+        return multiply(x, m - r);
       }
+    }
     for (int64_t q = j; q < j + width; ++q) {
       using X = dense_view<const T, 1, false>;
       using Y = dense_view<T, 1, false>;
-      csr_product<K, Int, X, Y>::template sum_rows_apart<false>({a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, 0, m, order);
+      csr_product<K, Int, X, Y>::template sum_rows_apart<false>({a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, r, m, order);
     }
   }, first - 1);
 }
@@ -667,7 +708,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     by_strips<T, registers, 4>(last, [&](auto width, int64_t j) { multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
   else {
     const auto rows = [&] {
-      const int64_t used = m > 0 ? columns_used(a, m, K.base) : 0, own = mirrors || K.unit() ? m : 0;
+      const int64_t used = m > 0 ? columns_used(a, m, K.base).end : 0, own = mirrors || K.unit() ? m : 0;
       return operand_rows{std::max(spreads ? m : used, own), std::max({scaled, own, spreads || mirrors ? used : 0}), m > 0 ? a.end[m - 1] - a.begin[0] : 0};
     };
     by_copied_strips<K.kind == 'd' ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);

@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
@@ -29,6 +30,7 @@ template<class T, class Int> struct csr_matrix {
       return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
     };
   }
+  csr_matrix from(int64_t r) const { return {values + (begin[r] - begin[0]), columns + (begin[r] - begin[0]), begin + r, end + r}; }
   // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others follow.
   bool has_no_gaps() const { return end == begin + 1; }
   // Whether neighbouring rows often differ in length. Processors can't foresee then where they end, unless they are so few that
@@ -118,29 +120,38 @@ template<class Int> inline int first_of_sixteen(const Int* columns, int64_t colu
   return std::countr_one(unsigned(_mm_movemask_epi8(_mm_packs_epi16(eight(columns), eight(columns + 8)))));
 }
 
-// The largest of `most` and n others, a cache line of them abreast: a single register would wait for itself.
-template<class Int> inline Int largest(const Int* at, int64_t n, Int most) {
-  constexpr int line = 64 / sizeof(Int);
-  int64_t k = 0;
-  if (n >= line) {
-    Int abreast[line];
-    std::fill_n(abreast, line, most);
-    for (; k + line <= n; k += line)
-      for (int i = 0; i < line; ++i) abreast[i] = std::max(abreast[i], at[k + i]);
-    most = *std::max_element(abreast, abreast + line);
-  }
-  for (; k < n; ++k) most = std::max(most, at[k]);
-  return most;
-}
+// From the smallest to the largest of some row or column numbers.
+struct number_span { int64_t first = 0, end = 0; };
+template<class Int> struct span_of {
+  Int least = std::numeric_limits<Int>::max(), most = std::numeric_limits<Int>::min();
 
-// How many columns the entries of the first m > 0 rows reach into. Rows that follow one another are searched as one.
-template<class T, class Int> int64_t columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
+  void add(const Int* at, int64_t n) {        // a cache line of them abreast: a single register would wait for itself
+    typedef Int V __attribute__((vector_size(16)));
+    constexpr int lanes = 16 / sizeof(Int), line = 4 * lanes;
+    int64_t k = 0;
+    if (n >= line) {
+      V low[4], high[4];
+      for (int i = 0; i < 4; ++i) low[i] = high[i] = load<V>(at + i * lanes);
+      for (k = line; k + line <= n; k += line)
+        for (int i = 0; i < 4; ++i) {
+          const V v = load<V>(at + k + i * lanes);
+          low[i] = v < low[i] ? v : low[i], high[i] = v > high[i] ? v : high[i];
+        }
+      for (int i = 0; i < line; ++i) least = std::min(least, low[i / lanes][i % lanes]), most = std::max(most, high[i / lanes][i % lanes]);
+    }
+    for (; k < n; ++k) least = std::min(least, at[k]), most = std::max(most, at[k]);
+  }
+  number_span counted_from(int base) const { return least > most ? number_span{} : number_span{int64_t(least) - base, int64_t(most) + 1 - base}; }
+};
+
+// The columns, from 0, that the entries of the first m > 0 rows reach into. Rows that follow one another are searched as one.
+template<class T, class Int> number_span columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int gaps = a.end[0] < a.begin[0];
   for (int64_t r = 1; r < m; ++r) gaps |= Int(a.begin[r] != a.end[r - 1]) | Int(a.end[r] < a.begin[r]);
   const int64_t together = gaps ? 1 : m;
-  Int last = Int(base - 1);
-  for (int64_t r = 0; r < m; r += together) last = largest(a.columns + (a.begin[r] - a.begin[0]), a.end[r + together - 1] - a.begin[r], last);
-  return int64_t(last) + 1 - base;
+  span_of<Int> found;
+  for (int64_t r = 0; r < m; r += together) found.add(a.columns + (a.begin[r] - a.begin[0]), a.end[r + together - 1] - a.begin[r]);
+  return found.counted_from(base);
 }
 
 template<class T, int W> using dense_columns = neighbours<T, W>;
@@ -192,33 +203,53 @@ template<class R, int W> struct parts_apart {
   neighbours<R, W> re, im;
   friend parts_apart operator+(const parts_apart& a, const parts_apart& b) { return {a.re + b.re, a.im + b.im}; }
   friend parts_apart operator-(const parts_apart& a, const parts_apart& b) { return {a.re - b.re, a.im - b.im}; }
-  friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) { return {s.re * x.re - s.im * x.im, s.re * x.im + s.im * x.re}; }
+  friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) { return factor<complex_value<R>>(s) * x; }
+  friend parts_apart operator*(const factor<complex_value<R>>& f, const parts_apart& x) {
+    factor<R> re, im;
+    re.value = f.re, im.value = f.im;
+    return {re * x.re - im * x.im, re * x.im + im * x.re};
+  }
 };
 
-// Rows of W columns that stand side by side, from an address that registers are aligned to.
-template<class T, int W> struct columns_side_by_side {
+// Rows of W columns that stand side by side, from an address that registers are aligned to; or W columns out of such rows.
+template<class T, int W, int All = W> struct columns_side_by_side {
   using R = real_of<T>;
   static constexpr bool apart = is_complex<T> && W % lanes_per_register<R> == 0;
   using element = std::conditional_t<apart, R, T>;
   using value = std::conditional_t<apart, parts_apart<R, W>, dense_columns<T, W>>;
-  static constexpr int row_size = apart ? 2 * W : W;
+  static constexpr int row_size = apart ? 2 * All : All;
+  static constexpr int width = W;
   static constexpr bool row_major = false;    // where the columns come from
   element* at;
 
   columns_side_by_side shifted(int64_t rows) const { return {at - rows * row_size}; }
-  template<int Columns> dense_view<T, Columns, true> strip(int64_t first) const requires(!apart) { return {at + first, row_size}; }
+  template<int Columns> auto strip(int64_t first) const {
+    if constexpr (apart) return columns_side_by_side<T, Columns, All>{at + first};
+    else return dense_view<T, Columns, true>{at + first, row_size};
+  }
   value operator()(int64_t row) const {
     auto x = reinterpret_cast<const register_of<T>*>(at + row * row_size);
     asm("" : "+r"(x));                          // one address for the whole row: the compiler would form one for each register
     const auto from = [&](int first) { return dense_columns<element, W>::each([&](int i) { return x[first + i]; }); };
-    if constexpr (apart) return {from(0), from(value{}.re.registers)};
+    if constexpr (apart) return {from(0), from(All / lanes_per_register<R>)};
     else return from(0);
   }
   void put(int64_t row, const value& v) const {
-    if constexpr (apart) v.re.store_to(at + row * row_size), v.im.store_to(at + row * row_size + W);
+    if constexpr (apart) v.re.store_to(at + row * row_size), v.im.store_to(at + row * row_size + All);
     else v.store_to(at + row * row_size);
   }
 };
+
+// An entry, ready to multiply registers.
+template<bool Conjugate, class T> inline factor<T> entry_factor(const T* value) {
+  if constexpr (!std::is_same_v<T, cfloat>) return factor<T>(conj_if<Conjugate>(*value));
+  else {                                      // one load instead of two
+    const auto both = conj_register<T, Conjugate>(f32x4(broadcast(load<double>(value))));
+    factor<T> f;
+    f.re = real_twice(both), f.im = imag_twice(both);
+    return f;
+  }
+}
 
 // How an entry is read, and whether its product joins or leaves a sum.
 struct entry_use {
@@ -289,6 +320,27 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
     for (int q = 0; q < W; ++q) to[i * W + q] = from[i + q * ld];
 }
 
+// The rows of B that some rows of A meet, copied side by side: they move on through B with the rows of A. So the copies stay in the
+// cache where A is a band, however long B is.
+template<int W, class T> struct moving_copy {
+  using rows_of = columns_side_by_side<T, W>;
+  static constexpr int64_t bytes = 1 << 20, room = bytes / (W * int64_t(sizeof(T)));
+  rows_of copy;                                // of the rows first .. end-1
+  int64_t first = 0, end = 0;
+
+  bool move_to(const number_span& used, const T* b, int64_t ldb) {        // false: they take too much room
+    const auto [from, to] = used;
+    if (to - from > room / 2) return false;
+    if (from < first || to > first + room) {
+      const int64_t keep = from < first ? 0 : std::max<int64_t>(end - from, 0);
+      std::memmove(copy.at, copy.at + (from - first) * (keep > 0 ? rows_of::row_size : 0), keep * W * sizeof(T));
+      first = from, end = from + keep;
+    }
+    if (to > end) columns_to_rows(b + end, ldb, to - end, rows_of{copy.at + (end - first) * rows_of::row_size}), end = to;
+    return true;
+  }
+};
+
 // The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
 template<int W, class T, class Combine>
 inline __attribute__((always_inline)) void rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
@@ -335,19 +387,20 @@ struct operand_rows {                         // of B and C, and how many entrie
 
 // The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows as count()
 // tells, is copied side by side while the body works on it, so that an entry finds its rows together. That gains nothing where
-// elements fill a register, and too little where many rows from memory have few entries.
+// elements fill a register, and too little where many rows of doubles from memory have few entries.
 template<int Registers, int Divisor, class T, class Count, class Body>
 void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
   constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4;
   constexpr int64_t cache = 32 << 20;
+  constexpr bool always = !std::is_same_v<T, double>;
   const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
   const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
-  const work_array<T> copy = rows.c > 0 && (size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c) ? take_work<T>(size) : nullptr;
+  const work_array<T> copy = rows.c > 0 && (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c) ? take_work<T>(size) : nullptr;
   by_strips<T, Registers, Divisor>(last, [&](auto columns, int64_t j) {
     constexpr int width = columns;
     const T* const from = b + j * ldb;
     T* const to = c + j * ldc;
-    if constexpr (lanes > 1 && width >= least)
+    if constexpr (lanes > 1 && width >= least) {
       if (copy) {
         using X = columns_side_by_side<T, width>;
         const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
@@ -355,6 +408,11 @@ void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, T* c
         body(x, y, false);
         return copy_rows_to_columns(y, rows.c, to, ldc);
       }
+      if constexpr (always) {                 // no memory for it
+        for (int q = 0; q < width; ++q) body(dense_view<const T, 1, false>{from + q * ldb, ldb}, dense_view<T, 1, false>{to + q * ldc, ldc}, false);
+        return;
+      }
+    }
     body(dense_view<const T, width, false>{from, ldb}, dense_view<T, width, false>{to, ldc}, width == 1);
   }, first - 1);
 }

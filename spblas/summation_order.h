@@ -85,5 +85,7 @@ constexpr int column_registers(const sum_order& o) {
   const int sums = o.lanes * o.registers;
   return sums >= 8 ? 1 : sums >= 4 ? 2 : 4;
 }
+// Whether less than two rounds are the same as a sum one by one.
+constexpr bool joins_in_turn(const sum_order& o) { return o.lanes == 1 && o.across_registers == join::in_order && o.rest == leftover::one_by_one; }
 
 }  // namespace qor::sparse

@@ -170,6 +170,42 @@ TEST(SparseProducts, ManyIrregularRows) {
   CHECK_BOTH(T, p##csr0ntlnc__mvout_par) CHECK_BOTH(T, p##csr0ntluc__mvout_par) CHECK_BOTH(T, p##csr1ntunf__mvout_par) CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
   CHECK_BOTH(T, p##csr0nslnc__mvout_par) CHECK_BOTH(T, p##csr1nsluf__mvout_par) CHECK_BOTH(T, p##csr1nsuuf__mvout_par)
   FOR_ALL(CHECK_KERNELS)
+#undef CHECK_KERNELS
+#undef CHECK
+}
+
+// Of a long band, column-major operands copy only what some rows meet. Where rows don't begin at the end of the one before, they copy
+// all of B at once: both must give the same bits. This band leaps back, and ends in rows that reach everywhere.
+TEST(SparseProducts, LongBandsTimesDenseColumns) {
+  constexpr int64_t rows = 27'000, n = 15;
+  const auto check = []<class T, class Int>(dense_call<T, Int>* call, const char* name, T) {
+    const int base = named<Int>(name).base;
+    inputs in(1);
+    sample<T, Int> a(in, 0, 0, 0, false);
+    a.begin = {Int(base)};
+    for (int64_t r = 0; r < rows; ++r) {
+      for (int64_t i = in.integer(0, 5); i > 0; --i) {
+        const int64_t near = std::min(std::max<int64_t>(0, r + in.integer(-9, 9) - (r / 1000 == 13 ? 9000 : 0)), rows - 1);
+        a.values.push_back(in.next<T>()), a.column.push_back(Int((r < 24'600 ? near : in.integer(0, rows - 1)) + base));
+      }
+      a.begin.push_back(Int(a.values.size() + base));
+    }
+    a.end.assign(a.begin.begin() + 1, a.begin.end());
+    const auto b = in.vector<T>(rows * n), old = in.vector<T>(rows * n);
+    const T beta = in.next<T>();
+    auto moving = old, whole = old;
+    call(1, n, rows, n, rows, T{real_of<T>(1.5)}, a, b.data(), rows, whole.data(), rows, beta);
+    a.end.clear();
+    call(1, n, rows, n, rows, T{real_of<T>(1.5)}, a, b.data(), rows, moving.data(), rows, beta);
+    EXPECT_EQ(0, std::memcmp(whole.data(), moving.data(), rows * n * sizeof(T)));
+  };
+#define CHECK(T, Int, kernel)                                                                                                   \
+  check(+[](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) { \
+    const Int* const end = a.end.empty() ? a.begin.data() + 1 : a.end.data();                                                   \
+    kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), end, b, &ldb, c, &ldc, &beta);  \
+  }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
+#define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__f__mmout_par) CHECK_BOTH(T, p##csr1ng__f__mmout_par)
+  FOR_ALL(CHECK_KERNELS)
 }
 
 }  // namespace
