@@ -258,11 +258,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     const T* row[L];
     for (int r = 0; r < L; ++r) row[r] = x + std::min<int64_t>(r, last) * lda;
     const asking_ahead<T, L> ahead(0, steps, lda);
+    const int64_t further = Count <= 2 ? 2 * L * lda : 0;        // rows that are done sooner than memory answers
     detail::tile_sums<V> all;
     all.template each<Count>([&](V& sum, int q) { sum = load<V>(sums + q * L); });
     for (int64_t l = 0; l < steps; l += 4) {
       if (l % ahead.line == 0)
-        for (int r = 0; r < L; ++r) __builtin_prefetch(row[r] + ahead.of(l));
+        for (int r = 0; r < L; ++r) __builtin_prefetch(row[r] + ahead.of(l) + further);
       V v[4];
 #pragma GCC unroll 2
       for (int s = 0; s < 4; s += L) {
@@ -279,7 +280,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   }
 
   // Four rows of one or two double-precision columns, where the last one adds in an order of its own.
-  template<int Columns> void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
+  template<int Columns> __attribute__((noinline)) void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
     using V = register_of<T>;
     const T* x = a + i * lda;
     V sum[Columns][2] = {};
