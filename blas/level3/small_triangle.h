@@ -169,13 +169,38 @@ inline __attribute__((always_inline)) void end_lanes(T* c, const register_of<T>&
   }
 }
 
-// C := ending(C, X Y') in one column or two, m x n being all of C.
+// C := ending(C, X X') in a square of order two on the diagonal, whose imaginary parts don't count there: half the products do.
+template<class T, class Ending>
+inline __attribute__((always_inline)) void small_square(elements_of which, int64_t k, const T* x, T* c, int64_t ldc, const Ending& ending) {
+  using V = register_of<T>;
+  const int64_t lower = which == elements_of::lower;
+  V first{}, second{}, with_re{}, with_im{};
+  const auto step = [&]() __attribute__((always_inline)) {
+    const V a = load<V>(x), b = load<V>(x + 1), row = load<V>(x + lower);
+    const T& number = x[1 - lower];
+    first += a * a, second += b * b, with_re += row * broadcast(number.re), with_im += row * broadcast(number.im);
+    x += small_operand<T>::most;
+  };
+  int64_t l = 0;
+  for (; l + 4 <= k; l += 4) step(), step(), step(), step();
+  for (; l < k; ++l) step();
+  const auto put = [&](T* to, const V& sum) __attribute__((always_inline)) { store_one(to, ending(load_one(to), sum)); };
+  put(c, first + swap_parts(first)), put(c + 1 + ldc, second + swap_parts(second));
+  put(c + (lower ? 1 : ldc), with_re + conj_parts(swap_parts(with_im)));
+}
+
+// C := ending(C, X Y') in one column or two, m x n being all of C. Conjugated triangles are those of an X' = Y'.
 template<bool Conjugate, adding How, int Columns, class T, class Ending>
 inline __attribute__((always_inline))
 void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   constexpr int L = lanes_per_register<T>, most = L == 4 && How != adding::straight ? 1 : 2;    // as many sums as there are registers
   int64_t i = rows_of_column(which, m, j).begin / L * L;
-  const int64_t end = rows_of_column(which, m, j + Columns - 1).end;
+  int64_t end = rows_of_column(which, m, j + Columns - 1).end;
+  if constexpr (Conjugate && L == 1 && Columns == 2)
+    if (which != elements_of::rectangle) {
+      small_square(which, k, x + j, c + j * (ldc + 1), ldc, ending);
+      which == elements_of::lower ? i += 2 : end -= 2;
+    }
   const auto tile = [&]<int Registers>() __attribute__((always_inline)) {
     const auto t = tile_of<Conjugate, How, Columns, Registers>(x + i, y + j, k);
 #pragma GCC unroll 2
@@ -189,9 +214,11 @@ void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* 
     }
     i += Registers * L;
   };
-  if constexpr (most == 2)
+  if constexpr (most == 2) {
     while (i + L < end) tile.template operator()<2>();
-  while (i < end) tile.template operator()<1>();
+    if (i < end) tile.template operator()<1>();
+  } else
+    while (i < end) tile.template operator()<1>();
 }
 
 // C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is written out, and nothing is left to decide.

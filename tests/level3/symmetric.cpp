@@ -191,10 +191,9 @@ TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
 
 // Where an element stands doesn't change its sum: with two kinds of rows in turn, there are four sums, two of them on the diagonal.
 template<class T, class S, class Update> void check_places(Update update) {
-  const int64_t k = 75;
   const char turned = std::is_same_v<S, T> ? 'T' : 'C';
   const S alpha = some<S>(1.25), beta = some<S>(.5);
-  for (const int64_t n : {7, 8})
+  for (const auto& [n, k] : {std::pair<int64_t, int64_t>{7, 7}, {7, 75}, {8, 32}, {8, 75}})
     for (const char uplo : {'U', 'L'})
       for (const char trans : {'N', turned}) {
         test::inputs in;
