@@ -42,22 +42,26 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
-  // Reads of x keep processors from foreseeing which lines of A come next: they are asked for, as far ahead as memory takes to
-  // answer.
-  static constexpr int ahead = 4096 / sizeof(T);
+  // Reads of x keep processors from foreseeing which lines of A come next: they are asked for row by row, as far ahead as memory
+  // takes to answer.
+  static constexpr int line = 64 / sizeof(T), ahead = 4096 / sizeof(T);
   static void ask_ahead(const row& entries, int64_t k = 0) { __builtin_prefetch(entries.values + k + ahead), __builtin_prefetch(entries.columns + k + ahead); }
-  auto rows_asked_ahead(int lines = 1) const {               // of values
+  static void ask_for_lines(const row& entries) {
+    asm volatile("");                                        // without it compilers drop the call: it changes nothing
+    ask_ahead(entries);
+    for (int64_t k = line; k + line / 2 < entries.size; k += line) ask_ahead(entries, k);
+  }
+  auto rows_asked_ahead(int lines = 1) const {               // of values, where rows are short
     return [rows = a.rows(), lines](int64_t r) {
       const row entries = rows(r);
       if (sizeof(T) > 4) ask_ahead(entries);
-      if (sizeof(T) > 4 && lines > 1) __builtin_prefetch(entries.values + ahead + 64 / sizeof(T));
+      if (sizeof(T) > 4 && lines > 1) __builtin_prefetch(entries.values + ahead + line);
       return entries;
     };
   }
 
   // The terms of a row.
-  template<sum_order O, bool FromMemory = true> struct products {
-    static constexpr int line = 64 / sizeof(T);
+  template<sum_order O> struct products {
     const row& a;
     const X& x;
     E one(int64_t k) const {
@@ -69,7 +73,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       return multiply<T>(v, w);
     }
     template<int L> requires one_column lanes<T, L> vector(int64_t k) const {
-      if (FromMemory && k % line == 0) ask_ahead(a, k);
       const lanes<T, L> v = load<lanes<T, L>>(a.values + k), w = gathered<L>(x.at, a.columns + k);
       if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
       else return v * w;
@@ -78,15 +81,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     T add_rest(T total, int64_t k, int64_t n) const requires one_column {
       if constexpr (is_complex<T>) {
         auto sum = load_one(&total);
-        for (; k < n; ++k) {
-          if (FromMemory && k % line == 0) ask_ahead(a, k);
-          sum = sum + multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
-        }
+        for (; k < n; ++k) sum = sum + multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
         store_one(&total, sum);
         return total;
       } else {
-        if (FromMemory && k == 0) ask_ahead(a);
-        if constexpr (O.block > 4 && !FromMemory) {
+        if constexpr (O.block > 4) {
 #pragma GCC unroll 8
           for (int i = 0; i < O.block; i += 2) {                         // pairs of products, at fixed places
             if (k + i + 2 > n) return k + i < n ? total + one(k + i) : total;
@@ -94,22 +93,37 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
             total = total + two[0] + two[1];
           }
         }
-        for (; k < n; ++k) total = total + one(k);
+        for (; k < n; ++k) total = total + one(k), settle(total);      // no loop over registers for the few that are left
         return total;
       }
     }
   };
+  // The sum of whole rounds, a cache line at once: long rows need fewer instructions.
+  template<sum_order O, class Terms> static __attribute__((always_inline)) E sum_lines(int64_t n, const Terms& terms) {
+    constexpr int L = O.lanes, step = L * O.registers, at_once = std::max(line, step);
+    lanes<T, L> sums[O.registers] = {};
+    const auto add = [&](int64_t k, int terms_at_once) __attribute__((always_inline)) {
+#pragma GCC unroll 16
+      for (int i = 0; i < terms_at_once; i += L) sums[i / L % O.registers] = sums[i / L % O.registers] + terms.template vector<L>(k + i);
+    };
+    int64_t k = 0;
+    for (; k + at_once <= n; k += at_once) add(k, at_once);
+    if constexpr (at_once > step)
+      for (; k < n; k += step) add(k, step);
+    return join_registers<O, T>(sums);
+  }
   template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
-  template<sum_order O, bool FromMemory = true> E sum_row(const row& entries) const {
+  template<sum_order O> E sum_row(const row& entries) const {
     if constexpr (std::is_same_v<X, dense_view<const T, 1, false, true>>) {      // here neighbouring entries fill a register
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta, lower}.template sum_row<O>(entries);
       return {load_one(&total)};
     } else {
-      const products<O, FromMemory> terms{entries, x};
+      const products<O> terms{entries, x};
       constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
       if constexpr (one_column && (is_complex<T> || round > 4)) {
         const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
+        if constexpr (O.rest == leftover::one_by_one && O.block > 1) return terms.add_rest(whole > 0 ? sum_lines<O>(whole, terms) : E{}, whole, n);
         if constexpr (K.type == 'c') return terms.add_rest(whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);   // a call would begin in memory
         return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
       } else return sum<O>(entries.size, terms);
@@ -129,12 +143,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         for (; r < last; ++r) {
           const row entries = rows(r);
           if (entries.size >= short_of) break;
-          finish(r + K.base, products<O, FromMemory>{entries, x}.add_rest(E{}, 0, entries.size));
+          if (FromMemory) ask_for_lines(entries);
+          finish(r + K.base, products<O>{entries, x}.add_rest(E{}, 0, entries.size));
         }
       for (; r < last; ++r) {
         const row entries = rows(r);
         if (short_of > 0 && entries.size < short_of) break;
-        finish(r + K.base, sum_row<O, FromMemory>(entries));
+        if (FromMemory) ask_for_lines(entries);
+        finish(r + K.base, sum_row<O>(entries));
       }
     }
   }
@@ -153,7 +169,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       ask_ahead(entries);
       alignas(16) T totals[B];
       if constexpr (O.registers == 1) {         // how many whole rounds there are is as hard to foresee
-        const products<O, false> terms{entries, p.x};
+        const products<O> terms{entries, p.x};
         lanes<T, L> sums[window / B] = {};
         int64_t k = 0;
         for (; k + window <= n; k += window)
@@ -162,9 +178,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 #pragma GCC unroll 8
         for (int i = 1; i < window / B; ++i) sums[i] = sums[i - 1] + terms.template vector<L>(k + (i - 1) * L);
         totals[0] = join_lanes<O.across_lanes, T, L>(sums[(n - k) / B]);
-      } else totals[0] = n >= B ? sum<O>(whole, products<O, false>{entries, p.x}) : E{};
+      } else totals[0] = n >= B ? sum<O>(whole, products<O>{entries, p.x}) : E{};
       const row rest{entries.values + whole, entries.columns + whole, B - 1};
-      const products<O, false> terms{rest, p.x};
+      const products<O> terms{rest, p.x};
       if constexpr (is_complex<T>) {
         auto total = load_one(totals);
 #pragma GCC unroll 8

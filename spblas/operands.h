@@ -61,7 +61,8 @@ template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(co
 #pragma GCC unroll 8
   for (int i = 0; i < N; i += 2) {
     if (sizeof(Int) == 4 && i + 1 < N) {
-      const int64_t two = load<int64_t>(at + i);
+      int64_t two = load<int64_t>(at + i);
+      asm("" : "+r"(two));                      // the compiler would load one of them once more
       columns[i] = int32_t(two), columns[i + 1] = two >> 32;
     } else {
       columns[i] = at[i];
