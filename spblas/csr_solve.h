@@ -141,8 +141,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
             continue;
           }
         }
-      int64_t p = 0;
-      while (p < row.size && row.columns[p] < r) ++p;
+      int64_t p = search(row.columns, row.size, r);
       const T diagonal = p < row.size ? row.values[p] : one;
       if (!K.unit() || (p < row.size && row.columns[p] == r)) ++p;
       T sum{};

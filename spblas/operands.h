@@ -88,22 +88,30 @@ template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, cons
 
 // Where a search of n column numbers stops: from the left at the first that isn't below `column` (else at n), from the right at the
 // last that isn't above it (else at -1), wherever the others lie. Processors foresee where a plain loop stops, and needn't wait for
-// it: registers only help in long rows, and with narrow numbers.
+// it: registers only help from the right, in long rows with narrow numbers.
 template<bool FromRight = false, class Int> inline int64_t search(const Int* columns, int64_t n, int64_t column) {
-  typedef Int V __attribute__((vector_size(16)));
-  constexpr int64_t lanes = 16 / sizeof(Int), short_row = 32;
-  int64_t p = FromRight ? n - 1 : 0;
-  if (sizeof(Int) == 8 || n < short_row) {
-    while (FromRight ? p >= 0 && columns[p] > column : p < n && columns[p] < column) FromRight ? --p : ++p;
+  if constexpr (!FromRight) {
+    int64_t p = 0;
+    if (n > 0 && columns[n - 1] >= column) {    // it stops there at the latest
+#pragma GCC unroll 4
+      while (columns[p] < column) ++p;
+    } else
+      while (p < n && columns[p] < column) ++p;
     return p;
-  }
-  for (const V limit = V{} + Int(column);;) {
-    const int64_t from = FromRight ? std::max<int64_t>(p + 1 - lanes, 0) : std::min(p, n - lanes);
-    const V v = load<V>(columns + from);
-    const unsigned stops = _mm_movemask_epi8((__m128i)(FromRight ? v <= limit : v >= limit));
-    if (stops) return from + (FromRight ? std::bit_width(stops) - 1 : std::countr_zero(stops)) / int(sizeof(Int));
-    p = FromRight ? from - 1 : from + lanes;
-    if (FromRight ? p < 0 : p == n) return p;
+  } else {
+    typedef Int V __attribute__((vector_size(16)));
+    constexpr int64_t lanes = 16 / sizeof(Int), short_row = 32;
+    int64_t p = n - 1;
+    if (sizeof(Int) == 8 || n < short_row) {
+      while (p >= 0 && columns[p] > column) --p;
+      return p;
+    }
+    for (const V limit = V{} + Int(column); p >= 0; p -= lanes) {
+      p = std::max(p, lanes - 1);
+      const unsigned stops = _mm_movemask_epi8((__m128i)(load<V>(columns + p + 1 - lanes) <= limit));
+      if (stops) return p + 1 - lanes + (std::bit_width(stops) - 1) / int(sizeof(Int));
+    }
+    return -1;
   }
 }
 
