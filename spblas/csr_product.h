@@ -60,6 +60,25 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     };
   }
 
+  bool from_memory(int64_t first, int64_t last) const {
+    constexpr int64_t cache = 16 << 20;
+    return first < last && (int64_t(a.end[last - 1]) - a.begin[first]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
+  }
+  // each(row, its number), for rows that are asked for line by line where they are long and come from memory.
+  template<class Body> void each_row_asked_ahead(int64_t first, int64_t last, int lines, const Body& each) const {
+    if (sizeof(T) > 4 && from_memory(first, last) && int64_t(a.end[last - 1]) - a.begin[first] > 32 * (last - first)) {
+      const auto rows = a.rows();
+      for (int64_t r = first; r < last; ++r) {
+        const row entries = rows(r);
+        ask_for_lines(entries);
+        each(entries, r + K.base);
+      }
+    } else {
+      const auto rows = rows_asked_ahead(lines);
+      for (int64_t r = first; r < last; ++r) each(rows(r), r + K.base);
+    }
+  }
+
   // The terms of a row.
   template<sum_order O> struct products {
     const row& a;
@@ -416,8 +435,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         const auto p = for_any_base();
         return p.pass_irregular_triangle(p, first, last, K.base);
       }
-    const auto rows = rows_asked_ahead(2);
-    for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
+    each_row_asked_ahead(first, last, 2, [&](const row& entries, int64_t at) { finish_row(at, triangle_sum(entries, at)); });
   }
   void finish_row(int64_t at, const E& total) const { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); }
 
@@ -455,8 +473,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     y.put(at, y(at) + alpha * total);
   }
   void mirror_triangle(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
-    for (int64_t r = first; r < last; ++r) mirror_row(rows(r), r + K.base);
+    each_row_asked_ahead(first, last, 1, [&](const row& entries, int64_t at) { mirror_row(entries, at); });
   }
 
   // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows take
@@ -609,11 +626,9 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == 'g' && !K.transposes()) {
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
-    constexpr int64_t cache = 16 << 20;
     if constexpr (order.value.rest == leftover::one_by_one && order.value.block > 1)
       if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first - 1, last)) first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
-    const bool from_memory = first <= last && (int64_t(a.end[last - 1]) - a.begin[first - 1]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
-    return from_memory ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
+    return p.from_memory(first - 1, last) ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     constexpr int64_t near = 4 << 20;
