@@ -45,16 +45,28 @@ template<class T> struct band_columns {
   int64_t first(int64_t j) const { return std::max<int64_t>(0, j - above); }
   int64_t end(int64_t j) const { return std::min(rows, j + below + 1); }
 };
+
 // The columns of a band that no cache holds are too short for the processor to foresee the next ones, least of all when a sweep
-// goes back (way -1). Before it works on `count` columns from j on, it asks for as many that follow: up to five times as fast.
-template<class T> inline __attribute__((always_inline)) void ask_for_next(const band_columns<T>& a, int64_t j, int64_t count, int way) {
-  constexpr int64_t line = 64 / sizeof(T), least = 8192 / sizeof(T);
-  const int64_t elements = count * a.lda;
-  const T* const next = a.a + j * a.lda + way * std::max(elements, least);
-  for (int64_t i = 0; i < elements; i += line) __builtin_prefetch(next + i);
+// goes back. Whoever reads one of these asks for the same rows of a column `ahead`: up to five times as fast.
+template<class T> struct asking_column {
+  const T* at;
+  int64_t ahead;
+  const T& operator[](int64_t k) const { return at[k]; }
+  // A loop that goes by whole lines needs no test.
+  void ask(int64_t k) const {
+    if (k % (64 / int64_t(sizeof(T))) == 0) __builtin_prefetch(at + k + ahead);
+  }
+};
+
+// Makes such columns of pointers, for a sweep that takes one or two at a time, upwards (way 1) or downwards (-1). What comes from a
+// cache stays as it is.
+template<bool Far, class Columns> inline auto asking(const Columns& a, int way) {
+  if constexpr (Far) {
+    using T = std::decay_t<decltype(*a.a)>;
+    constexpr int64_t least = 8192 / sizeof(T);
+    return [ahead = way * a.lda * std::max<int64_t>(2, (least - 1) / a.lda + 1)](const T* rows) { return asking_column<T>{rows, ahead}; };
+  } else return [](auto* rows) { return rows; };
 }
-// Passes over long ones had better ask on the way, see manner::far; single ones need it only on the way back.
-template<class T> inline bool has_long_columns(const band_columns<T>& a) { return a.lda >= int64_t(2048 / sizeof(T)); }
 
 template<class T> inline band_columns<T> triangular_band(T* a, int64_t lda, int64_t n, int64_t k, triangle stored) {
   return {a, lda, n, stored == triangle::upper ? 0 : k, stored == triangle::upper ? k : 0};

@@ -185,35 +185,31 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
     }
 }
 
-// y += alpha A x for a band: columns share a pass over the rows that all of them hold.
-template<bool Far, class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
-  const bool on_the_way = Far && has_long_columns(a);
+// y += alpha A x for a band: columns share a pass over the rows that all of them hold. From memory two at a time do best, but four
+// if they are long.
+template<bool Far, bool Long = false, class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+  constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
+  if constexpr (Far && !Long && unit_stride && !is_complex<T>)
+    if (a.lda >= int64_t(4096 / sizeof(T))) return add_band<Far, true>(n, alpha, a, x, y);
+  const auto asked = asking<Far && !Long>(a, 1);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    if (Far && !on_the_way) ask_for_next(a, j, k, 1);
     const int64_t first = a.first(j + k - 1), end = a.end(j);
-    const T* columns[k];
+    decltype(asked(a(j))) columns[k];
     T t[k];
     const auto rows_of_one = [&](int c, int64_t first, int64_t end) __attribute__((always_inline)) {
-      if (first < end) update(end - first, {a(j + c) + first}, {t[c]}, from(y, first));
+      if (first < end) update(end - first, {asked(a(j + c) + first)}, {t[c]}, from(y, first));
     };
-    for (int c = 0; c < k; ++c) columns[c] = a(j + c) + first, t[c] = x[j + c] * alpha;
+    for (int c = 0; c < k; ++c) columns[c] = asked(a(j + c) + first), t[c] = x[j + c] * alpha;
     if (end - first < lanes_per_register<T>)
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
-      constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
-      if (Far && unit_stride && on_the_way) update<manner{.far = unit_stride}>(end - first, columns, t, from(y, first));
-      else update<manner{.twice = unit_stride}>(end - first, columns, t, from(y, first));
+      update<manner{.far = Long, .twice = unit_stride}>(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };
-  if constexpr (is_complex<T>) in_groups<2, 1>(0, n, group);
+  if constexpr (is_complex<T> || (Far && !Long)) in_groups<2, 1>(0, n, group);
   else in_groups<4, 1>(0, n, group);
-}
-
-// Two long columns of a band that no cache holds.
-template<bool Conjugate, sum_order... O, class T, class X> __attribute__((noinline)) void sums_from_memory(int64_t rows, const T* const (&columns)[2], X x, T (&dots)[2]) {
-  sums<manner{.conjugate = Conjugate, .far = 1}, O...>(rows, columns, x, dots);
 }
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
@@ -222,18 +218,16 @@ template<bool Conjugate, bool Far, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
-  const bool on_the_way = Far && has_long_columns(a);
+  const auto asked = asking<Far>(a, 1);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
-  const auto sum_up = [=]<sum_order... O, int K>(int64_t rows, const T* const (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
-    if constexpr (K == 2)
-      if (Far && on_the_way) return sums_from_memory<Conjugate, O...>(rows, columns, from_x, dots);
+  const auto sum_up = [=]<sum_order... O, int K, class A>(int64_t rows, const A (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
     if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
     else sums_here<how, O...>(rows, columns, from_x, dots);
   };
   const auto single = [=](int64_t j) {
     const int64_t first = a.first(j);
     T dot[1] = {};
-    sum_up.template operator()<lone>(a.end(j) - first, {a(j) + first}, from(x, first), dot);
+    sum_up.template operator()<lone>(a.end(j) - first, {asked(a(j) + first)}, from(x, first), dot);
     y[j] = dot[0] * alpha + y[j];
   };
   // Contiguous vectors: two columns share a pass. The row above it belongs to the first, the row below to the second.
@@ -242,7 +236,7 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
     const T *const one = a(j) + first, *const two = one + a.lda - 1, *const from_x = &x[first];
     T dots[2] = {};
     if (j >= a.above && rows >= 0) dots[0] = conj_if<Conjugate>(one[-1]) * from_x[-1];
-    sum_up.template operator()<leading<T>, trailing<T>>(rows, {one, two}, from(x, first), dots);
+    sum_up.template operator()<leading<T>, trailing<T>>(rows, {asked(one), asked(two)}, from(x, first), dots);
     if (end < a.rows) dots[1] += conj_if<Conjugate>(two[rows]) * from_x[rows];
     for (int c = 0; c < 2; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
@@ -257,10 +251,7 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   int64_t j = 0;
   for (const int64_t end : {whole, rest, n}) {
     if constexpr (std::is_same_v<X, contiguous<const T>>) {
-      for (; j + 2 <= end; j += 2) {
-        if (Far && !on_the_way) ask_for_next(a, j, 2, 1);
-        pair(j);
-      }
+      for (; j + 2 <= end; j += 2) pair(j);
       for (; j < end; ++j) single(j);
     } else
       for (; j < end; ++j) j >= whole && j < rest ? in_twos(j) : single(j);

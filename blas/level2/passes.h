@@ -9,7 +9,10 @@
 // sums<leading<T>, trailing<T>>. A sum starts from what s holds and so runs on over several passes.
 // What else a pass may do differently stands in a `manner`, given first: update<manner{.minus = true}>(...).
 #pragma once
+#include <array>
+
 #include "blas/asking_ahead.h"
+#include "columns.h"
 #include "numeric/ordered_sum.h"
 #include "vectors.h"
 
@@ -23,6 +26,7 @@ struct manner {
   int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
   bool long_columns = false;   // an update takes four registers of rows abreast
   bool twice = false;          // two registers of rows at a time, see near_or_far
+  int shift = 0;               // each sum begins so many rows of x behind that of the column before it
   bool aligned = false;        // every column begins on 16 bytes, which single complex ones make use of
 };
 
@@ -76,6 +80,9 @@ template<int L, bool Aligned = false, class A> inline auto load_column(const A& 
     return parts_twice<f32x4>{real_twice(v), imag_twice(v)};
   }
 }
+
+template<int L, class T> inline auto load_rows(const asking_column<T>& a, int64_t k) { return a.ask(k), load_rows<L>(a.at, k); }
+template<int L, bool Aligned = false, class T> inline auto load_column(const asking_column<T>& a, int64_t k) { return a.ask(k), load_column<L, Aligned>(a.at, k); }
 
 // One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
 template<class T, bool Conjugate, bool InParts = comes_in_parts<T>> struct row_factor {
@@ -155,7 +162,10 @@ template<int N, class Work> inline __attribute__((always_inline)) bool with_cons
 template<class T> struct dot_in_parts {
   using V = register_of<T>;
   V like = {}, unlike = {};
-  void add(const V& a, const V& x) { accumulate<false>(like, a * x), accumulate<false>(unlike, swap_parts(a) * x); }
+  void add(const V& a, V x) {
+    settle(x);                                         // or x is loaded twice
+    accumulate<false>(like, a * x), accumulate<false>(unlike, swap_parts(a) * x);
+  }
   template<bool Conjugate> V joined() const {          // in the first lane
     V left, right;                                     // what came with re(a) and im(a): (like, unlike) each
     if constexpr (sizeof(T) == 16) left = _mm_unpacklo_pd(like, unlike), right = _mm_unpackhi_pd(like, unlike);
@@ -174,6 +184,9 @@ template<class V> inline V loaded(V v) {
   settle(v);
   return v;
 }
+
+template<class Factor> inline const Factor& of_column(const Factor& x, int) { return x; }
+template<class Factor, size_t K> inline const Factor& of_column(const std::array<Factor, K>& x, int c) { return x[c]; }
 
 struct nothing {};                                   // in place of y: a pass without an update; of x: one without sums
 struct no_factor {
@@ -259,7 +272,11 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     };
     const column_or_rows column[K] = {rows_of(columns[C])...};
     if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
-    else if constexpr (adds) collect(row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>(load_rows<Rows>(x, k)), column);
+    else if constexpr (adds) {
+      using by = row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>;
+      if constexpr (M.shift != 0) collect(std::array{by(load_rows<Rows>(x, k + C * M.shift))...}, column);
+      else collect(by(load_rows<Rows>(x, k)), column);
+    }
     if constexpr (updates) {
       V row = load_rows<Rows>(y, k);
       update_row<M, T>(row, factors, column);
@@ -317,7 +334,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
         for (; k + rows <= end; k += rows)
           repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
             rows_at(k + v * L, whole, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
-              (accumulate<M.minus>(part[C][v % order[C].registers], x * column[C]), ...);
+              (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
             });
           });
       };
@@ -333,11 +350,11 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
         rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
-          V products[K] = {x * column[C]...};
+          V products[K] = {of_column(x, C) * column[C]...};
           for (int i = 0; i < W; ++i) ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
         });
     for (; k < rows; ++k)
-      rows_at(k, single, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], x * column[C]), ...); });
+      rows_at(k, single, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...); });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 }
@@ -356,6 +373,9 @@ template<class T> inline __attribute__((always_inline)) register_of<T> joined_ea
 }
 
 template<manner M = manner{}, int K, class A, class T, class Y> inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
+  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
+}
+template<manner M = manner{}, int K, class A, class T, class Y> inline __attribute__((always_inline)) void update_here(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
   detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
 }
 

@@ -17,7 +17,10 @@ constexpr sum_order by_twos{1, 2, 2};                   // every other row; a la
 template<triangle Stored, manner Where, class T, class Columns, class X, class Y> struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   using fours = symmetric_fours<Stored, Where, T, Columns, X, Y>;
   using fours::upper, fours::unit_stride, fours::column, fours::alpha, fours::x, fours::y;
+  static constexpr bool in_band = std::is_same_v<Columns, band_columns<const T>>;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
+
+  const decltype(asking<Where.far && in_band>(column, 1)) asked = asking<Where.far && in_band>(column, 1);
 
   static T mirror(T a, T v) { return conj(a) * v; }
 
@@ -25,9 +28,9 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
   template<sum_order O, manner M = mirrored<T>, int K, class Sum>
   void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], Sum (&s)[K]) const {
     if (end <= first) return;
-    const T* a[K];
-    for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
-    constexpr manner how = [] { manner m = M; m.far = Where.far; return m; }();
+    decltype(asked(column(0))) a[K];
+    for (int c = 0; c < K; ++c) a[c] = asked(column(j[c]) + first);
+    constexpr manner how = [] { manner m = M; m.far = in_band ? 0 : Where.far; return m; }();
     update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
@@ -100,7 +103,6 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
 
   // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
   __attribute__((always_inline)) void two_banded(int64_t j, int64_t k) const {
-    if (Where.far && !has_long_columns(column)) ask_for_next(column, j, 2, 1);
     const int64_t both[2] = {j, j + 1};
     const T t[2] = {alpha * x[j], alpha * x[j + 1]};
     const auto start = [&](int64_t c, int64_t row) {
@@ -174,7 +176,6 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
   else if constexpr (is_complex<T>) {
     for (int64_t j = 0; j < n; ++j) {
-      if (Where.far && !has_long_columns(columns)) ask_for_next(columns, j, 1, 1);
       if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
       else a.one(j);
     }

@@ -10,7 +10,54 @@
 namespace qor {
 namespace {
 
-template<bool Solves, transposition Op, triangle Stored, class X> struct band_walk {
+// y += a t for the rows of two complex columns, in turn. The products with the two parts of t join a row one after the other.
+template<class A, class T> inline __attribute__((always_inline)) void update_by_parts(int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
+  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
+  const auto rows_at = [&](int64_t i, auto count) __attribute__((always_inline)) {
+    const register_of<T> row = t_0.add_by_parts(load_rows<count>(y, i), load_rows<count>(a[0], i));
+    store_rows<count>(contiguous<T>{y}, i, t_1.add_by_parts(row, load_rows<count>(a[1], i)));
+  };
+  constexpr std::integral_constant<int, L> whole;
+  int64_t i = 0;
+  for (; i + line <= rows; i += line) repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, whole); });
+  for (; i + L <= rows; i += L) rows_at(i, whole);
+  if (L > 1 && i < rows) rows_at(i, std::integral_constant<int, 1>{});
+}
+template<class R> void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t, strided<complex_value<R>> y) {
+  for (int64_t i = 0; i < rows; ++i) y[i] = {(y[i].re + t.re * a[i].re) - t.im * a[i].im, (y[i].im + t.im * a[i].re) + t.re * a[i].im};
+}
+
+// A dot product as level 1 forms it, in the first lane.
+template<bool Conjugate, class A, class T> inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
+  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
+  dot_in_parts<T> dot;
+  int64_t k = 0;
+  const auto add = [&](dot_in_parts<T>& to, int64_t k) __attribute__((always_inline)) { to.add(load_rows<L>(a, k), load_rows<L>(x, k)); };
+  const auto add_rest = [&] __attribute__((always_inline)) {
+    for (; k + L <= n; k += L) add(dot, k);
+    if (k < n) dot.add(load_one(&a[k]), load_one(&x[k]));
+  };
+  if (const int64_t blocks = n & -block) {             // they go to two sums in turn
+    dot_in_parts<T> odd;
+    for (; k + line <= blocks; k += line)
+      repeat<line / L / 2>([&](auto v) __attribute__((always_inline)) { add(dot, k + 2 * v * L), add(odd, k + 2 * v * L + L); });
+    if (is_wide<T> && k < blocks) add(dot, k), add(odd, k + L), k += 2 * L;
+    add_rest();
+    return (dot + odd).template joined<Conjugate>();
+  }
+  add_rest();
+  return dot.template joined<Conjugate>();
+}
+template<bool Conjugate, class T> inline register_of<T> dot_here(int64_t n, const T* a, strided<T> x) {
+  register_of<T> sum = {};                             // one sum, product by product
+  for (int64_t k = 0; k < n; ++k) {
+    const auto a_k = load_one(a + k), x_k = load_one(&x[k]), crossed = imag_twice(a_k) * swap_parts(x_k);
+    sum = subtract_add(sum + real_twice(a_k) * x_k, Conjugate ? -crossed : crossed);
+  }
+  return sum;
+}
+
+template<bool Solves, transposition Op, triangle Stored, bool Far, class X> struct band_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper, conjugated = Op == transposition::conjugated;
   static constexpr bool ascending = (Op == transposition::none) == (upper != Solves);              // the sweep
@@ -18,13 +65,9 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
   int64_t n, k;
   bool unit;
   X x;
-  const bool from_memory = is_far<T>(n * k);
+  const decltype(asking<Far>(column, 1)) asked = asking<Far>(column, ascending ? 1 : -1);
 
   int64_t at(int64_t s) const { return ascending ? s : n - 1 - s; }
-  // Columns s and s+1 of the sweep are next: asks for those that follow.
-  __attribute__((always_inline)) void ask_after(int64_t s) const {
-    if (from_memory) ask_for_next(column, std::min(at(s), at(s + 1)), 2, ascending ? 1 : -1);
-  }
   T finished(int64_t j, const T& v) const {
     if (unit) return v;
     const T d = conj_if<conjugated>(column(j)[j]);
@@ -36,7 +79,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
 
   // A column by itself gives t to rows first .. end-1.
   void reach(int64_t j, int64_t first, int64_t end, const T& t) const {
-    if (first < end) update<manner{.minus = Solves}>(end - first, {column(j) + first}, {t}, from(x, first));
+    if (first < end) update_here<manner{.minus = Solves}>(end - first, {asked(column(j) + first)}, {t}, from(x, first));
   }
   void one(int64_t j) const {
     const T t = Solves ? finished(j, x[j]) : x[j];
@@ -59,7 +102,7 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     }
     if (k == 0) return;
     const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
-    if (from_row < to_row) update<manner{.minus = Solves, .twice = true}>(to_row - from_row, {column(i) + from_row, column(j) + from_row}, t, from(x, from_row));
+    if (from_row < to_row) update_here<manner{.minus = Solves, .twice = true}>(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, t, from(x, from_row));
     const int64_t far = upper ? low - k : high + k;
     if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
   }
@@ -70,16 +113,16 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
       const int64_t shorter = std::min(n, k);
       for (; s + 2 <= shorter; s += 2) two<step>(at(s));
       if (s < shorter) one(at(s++));
-      for (; s + 2 <= n; s += 2) ask_after(s), two<-step>(at(s + 1));
+      for (; s + 2 <= n; s += 2) two<-step>(at(s + 1));
     } else
-      for (; s + 2 <= n; s += 2) ask_after(s), two<step>(at(s));
+      for (; s + 2 <= n; s += 2) two<step>(at(s));
     if (s < n) one(at(s));
   }
 
   // sum + or - the rows first .. end-1 of column j, in the order O.
   template<sum_order O> T gathered(int64_t j, int64_t first, int64_t end, const T& sum) const {
     T s[1] = {sum};
-    if (first < end) sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {column(j) + first}, from(x, first), s);
+    if (first < end) sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {asked(column(j) + first)}, from(x, first), s);
     return s[0];
   }
   T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? sum_order{1, 1, Solves ? 4 : 1} : alone<T>>(j, first(j), end(j), sum); }
@@ -124,20 +167,19 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
       for (; s < n; ++s) end_with(at(s), far_and_near(at(s), start(at(s))));
     else if constexpr (!Solves)                        // columns with k rows beside the diagonal come first
       for (; s + 2 <= n - k; s += 2) {
-        ask_after(s);
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
-        x[j] = gathered<leading<T>>(j, from_j, from_j + k, start(j));
-        x[i] = gathered<trailing<T>>(i, from_i, from_i + k, start(i));
+        T t[2] = {start(j), start(i)};
+        if (k > 0) sums_here<manner{.conjugate = conjugated, .shift = upper ? -1 : 1}, leading<T>, trailing<T>>(k, {asked(column(j) + from_j), asked(column(i) + from_i)}, from(x, from_j), t);
+        x[j] = t[0], x[i] = t[1];
       }
     else {                                             // they come last, and the second of a pair needs the first
       for (const int64_t shorter = std::min(n, k); s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
       for (; s + 2 <= n && k > 0; s += 2) {
-        ask_after(s);
         const int64_t j = at(s), i = at(s + 1), farthest = upper ? j - k : j + k, shared = upper ? farthest + 1 : j + 1;
         const T beyond = conj_if<conjugated>(column(j)[farthest]) * x[farthest];
         T t[2] = {x[j], x[i]};
         if (!upper) t[0] = t[0] - beyond;
-        if (k > 1) sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {column(j) + shared, column(i) + shared}, from(x, shared), t);
+        if (k > 1) sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {asked(column(j) + shared), asked(column(i) + shared)}, from(x, shared), t);
         if (upper) t[0] = t[0] - beyond;
         end_with(j, t[0]);
         end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
@@ -145,6 +187,50 @@ template<bool Solves, transposition Op, triangle Stored, class X> struct band_wa
     }
     for (const int64_t end = has_short_rows ? n - 8 : n; s < end; ++s) end_with(at(s), lone(at(s), start(at(s))));
     if constexpr (has_short_rows) multiply_by_short_rows(s);
+  }
+
+  // Long complex bands: every column by itself is an AXPY or a dot product.
+  void by_long_columns() const {
+    // Starts column j: what it gives to the rows beside its diagonal.
+    const auto value = [&](int64_t j) {
+      const T t = x[j];
+      if (!unit) x[j] = finished(j, t);
+      return Solves ? -x[j] : t;
+    };
+    int64_t s = 0;
+    if constexpr (unit_stride) {
+      constexpr int L = lanes_per_register<T>;
+      const auto last = [&](int64_t j) { return end(j) - (end(j) - first(j)) % L; };     // a last odd row gets its product whole
+      const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row) __attribute__((always_inline)) {
+        for (int64_t i = from_row; i < to_row; ++i) {
+          const auto own = load_one(&x[i]), a = load_one(column(j) + i);
+          store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
+        }
+      };
+      for (; s + 2 <= n; s += 2) {                     // two share the rows that both reach
+        const int64_t i = at(s), j = at(s + 1), from_row = std::max(first(i), first(j)), to_row = std::max(from_row, std::min(last(i), last(j)));
+        const auto others = [&](int64_t j, const factor<T>& t) __attribute__((always_inline)) { singly(j, t, first(j), std::min(from_row, end(j))), singly(j, t, to_row, end(j)); };
+        const factor<T> by_i(value(i));
+        others(i, by_i);
+        const factor<T> by_j(value(j));
+        update_by_parts(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, by_i, by_j, &x[from_row]);
+        others(j, by_j);
+      }
+      if (s < n) singly(at(s), factor<T>(value(at(s))), first(at(s)), end(at(s)));
+    } else
+      for (; s < n; ++s) {
+        const int64_t j = at(s), i = first(j);
+        update_by_parts(end(j) - i, column(j) + i, value(j), from(x, i));
+      }
+  }
+  void by_long_rows() const {
+    for (int64_t s = 0; s < n; ++s) {
+      const int64_t j = at(s), i = first(j);
+      const auto sum = dot_here<conjugated>(end(j) - i, asked(column(j) + i), from(x, i)), own = load_one(&x[j]);
+      const T d = conj_if<conjugated>(column(j)[j]);
+      if constexpr (Solves) unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
+      else store_one(&x[j], sum + (unit ? own : factor<T>(d) * own));
+    }
   }
 };
 
@@ -305,71 +391,6 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
   }
 }
 
-// Long complex bands go column by column through steps that add the products of the two parts one after the other.
-template<class R> void part_by_part(int64_t n, complex_value<R> t, const complex_value<R>* a, const strided<complex_value<R>>& y) {
-  if (y.step != 1) {
-    for (int64_t i = 0; i < n; ++i) y[i] = {(y[i].re + t.re * a[i].re) - t.im * a[i].im, (y[i].im + t.im * a[i].re) + t.re * a[i].im};
-    return;
-  }
-  using T = complex_value<R>;
-  constexpr int L = lanes_per_register<T>;
-  const factor<T> f(t);
-  int64_t i = 0;
-  for (; i + L <= n; i += L) store(&y[i], f.add_by_parts(load<register_of<T>>(&y[i]), load<register_of<T>>(a + i)));
-  for (; i < n; ++i) y[i] = y[i] + t * a[i];
-}
-
-// A dot product as level 1 forms it, but for short vectors without a call, in the first lane.
-template<bool Conjugate, class T> inline register_of<T> short_dot(int64_t n, const T* a, strided<T> from_x) {
-  using V = register_of<T>;
-  constexpr int L = lanes_per_register<T>;
-  if (from_x.step != 1) {                              // one sum, product by product
-    V sum = {};
-    for (int64_t k = 0; k < n; ++k) {
-      const V a_k = load_one(a + k), x_k = load_one(&from_x[k]), crossed = imag_twice(a_k) * swap_parts(x_k);
-      sum = subtract_add(sum + real_twice(a_k) * x_k, Conjugate ? -crossed : crossed);
-    }
-    return sum;
-  }
-  const T* const x = from_x.first;
-  if (!is_wide<T> && n >= 32) return detail::first_lane(qor::dot<Conjugate>(n, a, 1, x, 1));
-  dot_in_parts<T> dot;
-  int64_t k = 0;
-  if constexpr (is_wide<T>) {                          // two sums in turn
-    dot_in_parts<T> odd;
-    for (; k + 2 <= n; k += 2) dot.add(load<V>(a + k), load<V>(x + k)), odd.add(load<V>(a + k + 1), load<V>(x + k + 1));
-    if (k < n) dot.add(load<V>(a + k), load<V>(x + k));
-    dot = dot + odd;
-  } else {
-    for (; k + L <= n; k += L) dot.add(load<V>(a + k), load<V>(x + k));
-    if (k < n) dot.add(load_one(a + k), load_one(x + k));
-  }
-  return dot.template joined<Conjugate>();
-}
-
-template<bool Solves, transposition Op, triangle Stored, class T>
-__attribute__((noinline)) void in_steps(int64_t n, int64_t k, const T* a, int64_t lda, T* x_at, int64_t incx, bool unit) {
-  constexpr bool upper = Stored == triangle::upper, plain = Op == transposition::none, conjugates = Op == transposition::conjugated;
-  constexpr bool ascending = plain ? Solves != upper : Solves == upper;
-  const band_columns<const T> column = triangular_band(a, lda, n, k, Stored);
-  const strided<T> x = standard_walk(x_at, n, incx);
-  const bool far = is_far<T>(n * k) && !(ascending && has_long_columns(column));
-  for (int64_t s = 0; s < n; ++s) {
-    const int64_t j = ascending ? s : n - 1 - s, first = upper ? column.first(j) : j + 1, rows = (upper ? j : column.end(j)) - first;
-    if (far) ask_for_next(column, j, 1, ascending ? 1 : -1);
-    const T d = conj_if<conjugates>(column(j)[j]);
-    if constexpr (plain) {
-      if (Solves && !unit) x[j] = quotient(x[j], d);
-      part_by_part(rows, Solves ? -x[j] : x[j], column(j) + first, from(x, first));
-      if (!Solves && !unit) x[j] = d * x[j];
-    } else {
-      const auto sum = short_dot<conjugates>(rows, column(j) + first, from(x, first)), own = load_one(&x[j]);
-      if constexpr (Solves) unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
-      else store_one(&x[j], sum + (unit ? own : factor<T>(d) * own));
-    }
-  }
-}
-
 template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, int64_t n, int64_t k) {
   const bool upper = o.stored == triangle::upper, plain = o.op == transposition::none, vast = n > 1000 && k > 500;
   if constexpr (!is_complex<T>) return false;
@@ -379,12 +400,20 @@ template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, i
 }
 
 // One function for each case, with few arguments.
-template<bool Solves, transposition Op, triangle Stored, class T>
+template<bool Solves, transposition Op, triangle Stored, bool InSteps, class T>
 __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx, bool unit) {
   with_walk(n, x, incx, [=]<class X>(X x) {
-    const band_walk<Solves, Op, Stored, X> walk{triangular_band(a, lda, n, k, Stored), n, k, unit, x};
-    if constexpr (Op == transposition::none) walk.by_columns();
-    else walk.by_rows();
+    const auto go = [=]<bool Far>() {
+      const band_walk<Solves, Op, Stored, Far, X> walk{triangular_band(a, lda, n, k, Stored), n, k, unit, x};
+      constexpr bool plain = Op == transposition::none;
+      if constexpr (InSteps && plain) walk.by_long_columns();
+      else if constexpr (InSteps) walk.by_long_rows();
+      else if constexpr (plain) walk.by_columns();
+      else walk.by_rows();
+    };
+    if constexpr (std::is_same_v<X, contiguous<T>>)
+      if (is_far<T>(n * k)) return go.template operator()<true>();
+    go.template operator()<false>();
   });
 }
 template<bool Solves, class T>
@@ -404,8 +433,8 @@ inline __attribute__((always_inline)) void triangular(const triangular_options& 
             (Solves ? solve_narrow<diagonals, Op, Stored, true, T> : multiply_narrow<diagonals, Op, Stored, true, T>)(n, a, lda, x, o.unit);
           })) return;
     if constexpr (is_complex<T>)
-      if (steps) return in_steps<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
-    band<Solves, Op, Stored>(n, k, a, lda, x, incx, o.unit);
+      if (steps) return band<Solves, Op, Stored, true>(n, k, a, lda, x, incx, o.unit);
+    band<Solves, Op, Stored, false>(n, k, a, lda, x, incx, o.unit);
   });
 }
 

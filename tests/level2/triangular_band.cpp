@@ -163,6 +163,36 @@ TEST(TriangularBand, Double) { check<double>(qor_blas_ry4_dtbmv, qor_blas_ry4_dt
 TEST(TriangularBand, SingleComplex) { check<cfloat>(qor_blas_ry4_ctbmv, qor_blas_ry4_ctbsv); }
 TEST(TriangularBand, DoubleComplex) { check<cdouble>(qor_blas_ry4_ztbmv, qor_blas_ry4_ztbsv); }
 
+// A band that no cache holds is read in another manner, to the same bits: where the sweep begins, a part of it gives the same results.
+template<class T, class Multiply, class Solve> void check_far(const Multiply& multiply, const Solve& solve) {
+  inputs in(3);
+  const int64_t k = 70, lda = k + 1, n = (16 << 20) / sizeof(T) / k + 2, part = 4 * k, one = 1;
+  std::vector<T> a = in.vector<T>(n * lda);
+  for (T& v : a) v = v * real_of<T>(.5 / k);
+  const std::vector<T> x = in.vector<T>(n);
+  for (const char uplo : {'U', 'L'})
+    for (const char trans : {'N', 'T', 'C'})
+      for (const bool solves : {false, true}) {
+        const bool ascending = (trans == 'N') == ((uplo == 'U') != solves);
+        const int64_t skipped = ascending ? 0 : n - part;
+        std::vector<T> whole = x, small(x.begin() + skipped, x.begin() + skipped + part);
+        const auto run = [&](const auto& routine) {
+          routine(&uplo, &trans, "U", &n, &k, a.data(), &lda, whole.data(), &one);
+          routine(&uplo, &trans, "U", &part, &k, a.data() + skipped * lda, &lda, small.data(), &one);
+        };
+        solves ? run(solve) : run(multiply);
+        const int64_t first = ascending ? 0 : k + 1, count = part - k - 1;
+        ASSERT_TRUE(same(std::vector<T>(small.begin() + first, small.begin() + first + count), std::vector<T>(whole.begin() + skipped + first, whole.begin() + skipped + first + count)))
+            << uplo << trans << (solves ? " solution" : " product");
+      }
+}
+
+TEST(TriangularBand, FromMemory) {
+#define CHECK(p, T) check_far<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
+  FOR_ALL(CHECK)
+#undef CHECK
+}
+
 TEST(TriangularBand, EveryTermHasItsTurn) {
 #define CHECK(p, T) check_order<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
   FOR_ALL(CHECK)
