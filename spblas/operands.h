@@ -237,9 +237,10 @@ template<class T, int W, int All = W> struct columns_side_by_side {
     else return dense_view<T, Columns, true>{at + first, row_size};
   }
   value operator()(int64_t row) const {
-    auto x = reinterpret_cast<const register_of<T>*>(at + row * row_size);
-    asm("" : "+r"(x));                          // one address for the whole row: the compiler would form one for each register
-    const auto from = [&](int first) { return dense_columns<element, W>::each([&](int i) { return x[first + i]; }); };
+    int64_t offset = row * int64_t(row_size * sizeof(element));
+    asm("" : "+r"(offset));                     // one for the whole row: the compiler would form one for each register
+    const auto x = reinterpret_cast<const char*>(at) + offset;
+    const auto from = [&](int first) { return dense_columns<element, W>::each([&](int i) { return reinterpret_cast<const register_of<T>*>(x)[first + i]; }); };
     if constexpr (apart) return {from(0), from(All / lanes_per_register<R>)};
     else return from(0);
   }
