@@ -530,7 +530,18 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   struct scaled_entries {
     const csr_product& p;
     const row& entries;
-    E operator()(int64_t k) const { return (p.alpha * own(entries.values[k])) * p.x(entries.columns[k]); }
+    E operator()(int64_t k) const {
+      const T* const value = entries.values + k;
+      if constexpr (K.type != 'z' || one_column) return (p.alpha * own(*value)) * p.x(entries.columns[k]);
+      else {                                  // loads spread the row's parts for nothing
+        const auto v = factor<T>(p.alpha) * conj_register<T, conj_own>(load_one(value)), other = swapped_copy(v);
+        const T* const at = p.x.place(entries.columns[k]);
+        return E::each([&](int i) {
+          const T* const x = at + (X::row_major ? i : i * p.x.ld);
+          return subtract_add(v * broadcast(x->re), other * broadcast(x->im));
+        });
+      }
+    }
   };
   void add_whole_row(int64_t r) const {
     const row entries = a[r];
