@@ -23,14 +23,15 @@ template<class T> class any_length {
 
   // False for lengths whose convolution would be too long.
   bool choose(int64_t n) {
+    const bool too_long = n >= int64_t(1) << (in_double ? 25 : 26);
     length = n;
     const bool own_kernel = has_codelet(n) || quick_kernel(n) || find_grid_kernel<T>(n);
-    chirped = !own_kernel && !plan.factor(n, largest_prime(n));
+    chirped = !own_kernel && !plan.factor(n, too_long ? 150 : largest_prime(n));
     if (chirped) plan.factor(convolution_length(n), 7);
     grid = find_grid_kernel<T>(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
     spread = !in_double && chirped && plan.length <= 1024;
-    return !chirped || n < int64_t(1) << (in_double ? 25 : 26);
+    return !too_long || passes_serve(n);
   }
   int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + spread) * multipliers() * int64_t(sizeof(T)) + 64 : 0); }
   int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
@@ -73,6 +74,15 @@ template<class T> class any_length {
   }
 
  private:
+  // Whether passes alone serve a length: besides small prime factors it may have one of up to 150 if it is even, in single
+  // precision a multiple of four.
+  static bool passes_serve(int64_t n) {
+    int64_t left = n;
+    for (int p = 2; p <= (in_double ? 90 : 50); ++p)
+      while (left % p == 0) left /= p;
+    return left == 1 || (left <= 150 && n % (in_double ? 2 : 4) == 0);
+  }
+
   using V = register_of<T>;
   static constexpr int W = lanes_per_register<T>;
   static constexpr bool quick_kernel(int64_t n) { return in_double && has_quick_kernel(n); }

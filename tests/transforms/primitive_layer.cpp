@@ -140,8 +140,13 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
   EXPECT_EQ(pum_dft_z_init(&spec, 8, 3, 0), pum_bad_flag);
   EXPECT_EQ(pum_dft_z_init(&spec, (1 << 26) + 2, 8, 0), pum_bad_size);
   EXPECT_EQ(pum_dft_z_get_size(1 << 28, 8, 0, &a, &b, &c), pum_too_long);
-  EXPECT_EQ(pum_dft_z_get_size(33554467, 8, 0, &a, &b, &c), pum_bad_size);   // a prime
-  EXPECT_EQ(pum_dft_s_get_size(67108879, 8, 0, &a, &b, &c), pum_bad_size);
+  // Lengths too long for a chirp: a prime, and those with one and two large factors.
+  const struct { int32_t n, in_double, in_single; } lengths[] = {{33554467, pum_bad_size, 0}, {97 << 19, 0, 0}, {97 * 97 << 12, pum_bad_size, 0},
+      {97 * 531441, pum_bad_size, 0}, {67108879, pum_bad_size, pum_bad_size}, {97 << 20, pum_bad_size, 0}, {67 * 2 * 531441, pum_bad_size, pum_bad_size}};
+  for (const auto& [n, in_double, in_single] : lengths) {
+    EXPECT_EQ(pum_dft_z_get_size(n, 8, 0, &a, &b, &c), in_double) << n;
+    EXPECT_EQ(pum_dft_c_get_size(n, 8, 0, &a, &b, &c), in_single) << n;
+  }
   for (const auto longest : {pum_dft_z_get_size(1 << 26, 8, 0, &a, &b, &c), pum_dft_z_split_get_size(1 << 26, 8, 0, &a, &b, &c), pum_dft_c_split_get_size(1 << 27, 8, 0, &a, &b, &c)})
     EXPECT_EQ(longest, 0);
   for (const int failing : {1, 2}) {
