@@ -60,6 +60,7 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
   int64_t next = 0;                                            // from these columns of A to those that follow
 
   sum one(int64_t k) const {
+    if constexpr (sizeof(T) == 16 && N == 2) __builtin_prefetch(b[k % 2] + k + 64);                 // one row: B comes from memory
     sum p;
     for (int r = 0; r < N; ++r)
       if constexpr (sizeof(T) == 16) p.each[r] = product(a[r] + k, b[r] + k);
@@ -448,7 +449,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       int64_t r = i;
       if constexpr (!fours && !is_complex<T>)
         if (r + 2 <= m) two_by_four<true>(r, first + j, y + j * ldy, ldy), two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
-      for (; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
+      // Four double complex sums for each element fill all registers with two columns.
+      constexpr bool four_sums = std::is_same_v<T, cdouble> && std::is_same_v<A, T> && FormA == transposition::transposed;
+      for (; r < m; ++r)
+        if (four_sums && r == m - 1 && m % 2 == 1)
+          for (int q = 0; q < 8; q += 2) put.template operator()<2>(r, j + q, 0, 1);
+        else put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
     }
     for (; j < count; ++j)
       for (int64_t r = i; r < m; ++r) put.template operator()<1>(r, j, 0, 0);
