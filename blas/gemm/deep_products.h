@@ -14,9 +14,9 @@ template<class T> class deep_products {
   static constexpr int width = 8, most = 16;                     // numbers a step: together, and in two groups
   static constexpr int64_t most_steps = 256;
 
-  // count: of the numbers, 8 or an even one above.
+  // count: of the numbers, 8 or an even one above. A group of six takes as long as one of eight.
   deep_products(const T& alpha, bool conjugated, int count)
-      : by(alpha), scaled(!is_one(alpha)), conjugated(conjugated), count(count), first(count == width ? width : (count / 2 + 1) / 2 * 2) {}
+      : by(alpha), scaled(!is_one(alpha)), conjugated(conjugated), count(count), first(count == 10 ? 6 : width) {}
 
   // The numbers: value(l, i).
   template<class Value> void set(int64_t steps, const Value& value) {
