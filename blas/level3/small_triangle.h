@@ -169,36 +169,41 @@ inline __attribute__((always_inline)) void end_lanes(T* c, const register_of<T>&
   }
 }
 
-// C := ending(C, X X') in a square of order two on the diagonal, whose imaginary parts don't count there: half the products do.
-template<class T, class Ending>
-inline __attribute__((always_inline)) void small_square(elements_of which, int64_t k, const T* x, T* c, int64_t ldc, const Ending& ending) {
+// C := ending(C, X Y') in a square of order two on the diagonal, without the element beyond it. Conjugated triangles have X = Y,
+// and their imaginary parts don't count on the diagonal: half the products do.
+template<bool Conjugate, class T, class Ending>
+inline __attribute__((always_inline)) void small_square(elements_of which, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   using V = register_of<T>;
   const int64_t lower = which == elements_of::lower;
-  V first{}, second{}, with_re{}, with_im{};
+  struct sums { V with_re{}, with_im{}; } first, second, beside;
+  const auto add = [](sums& s, const V& row, const T& number) __attribute__((always_inline)) { s.with_re += row * broadcast(number.re), s.with_im += row * broadcast(number.im); };
   const auto step = [&]() __attribute__((always_inline)) {
-    const V a = load<V>(x), b = load<V>(x + 1), row = load<V>(x + lower);
-    const T& number = x[1 - lower];
-    first += a * a, second += b * b, with_re += row * broadcast(number.re), with_im += row * broadcast(number.im);
-    x += small_operand<T>::most;
+    const V a = load<V>(x), b = load<V>(x + 1);
+    if constexpr (Conjugate) first.with_re += a * a, second.with_re += b * b;
+    else add(first, a, y[0]), add(second, b, y[1]);
+    add(beside, load<V>(x + lower), y[1 - lower]);
+    x += small_operand<T>::most, y += small_operand<T>::most;
   };
   int64_t l = 0;
   for (; l + 4 <= k; l += 4) step(), step(), step(), step();
   for (; l < k; ++l) step();
   const auto put = [&](T* to, const V& sum) __attribute__((always_inline)) { store_one(to, ending(load_one(to), sum)); };
-  put(c, first + swap_parts(first)), put(c + 1 + ldc, second + swap_parts(second));
-  put(c + (lower ? 1 : ldc), with_re + conj_parts(swap_parts(with_im)));
+  const auto own = [](const sums& s) { return Conjugate ? V(s.with_re + swap_parts(s.with_re)) : subtract_add(s.with_re, swap_parts(s.with_im)); };
+  const V crossed = swap_parts(beside.with_im);
+  put(c, own(first)), put(c + 1 + ldc, own(second));
+  put(c + (lower ? 1 : ldc), Conjugate ? V(beside.with_re + conj_parts(crossed)) : subtract_add(beside.with_re, crossed));
 }
 
-// C := ending(C, X Y') in one column or two, m x n being all of C. Conjugated triangles are those of an X' = Y'.
+// C := ending(C, X Y') in one column or two, m x n being all of C.
 template<bool Conjugate, adding How, int Columns, class T, class Ending>
 inline __attribute__((always_inline))
 void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   constexpr int L = lanes_per_register<T>, most = L == 4 && How != adding::straight ? 1 : 2;    // as many sums as there are registers
   int64_t i = rows_of_column(which, m, j).begin / L * L;
   int64_t end = rows_of_column(which, m, j + Columns - 1).end;
-  if constexpr (Conjugate && L == 1 && Columns == 2)
-    if (which != elements_of::rectangle) {
-      small_square(which, k, x + j, c + j * (ldc + 1), ldc, ending);
+  if constexpr (L == 1 && Columns == 2)
+    if (which != elements_of::rectangle && (Conjugate || m < 10)) {          // in loops that aren't written out, it only repays if it halves
+      small_square<Conjugate>(which, k, x + j, y + j, c + j * (ldc + 1), ldc, ending);
       which == elements_of::lower ? i += 2 : end -= 2;
     }
   const auto tile = [&]<int Registers>() __attribute__((always_inline)) {
