@@ -154,7 +154,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
 
 // On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
 template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || e.order + b.free <= 12 : b.free == 1 || (e.order <= 5 && b.free <= 4));
+  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || b.free <= 3 * lanes_per_register<T> : b.free == 1 || (e.order <= 5 && b.free <= 4));
   if (!tiny) return by_strips_of_rows<task::solve>(e, b);
   const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
   if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
