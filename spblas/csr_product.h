@@ -66,7 +66,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
   // each(row, its number), for rows that are asked for line by line where they are long and come from memory.
   template<class Body> void each_row_asked_ahead(int64_t first, int64_t last, int lines, const Body& each) const {
-    if (sizeof(T) > 4 && from_memory(first, last) && int64_t(a.end[last - 1]) - a.begin[first] > 32 * (last - first)) {
+    const bool far = sizeof(T) > 4 && from_memory(first, last);
+    if (far && int64_t(a.end[last - 1]) - a.begin[first] > 32 * (last - first)) {
       const auto rows = a.rows();
       for (int64_t r = first; r < last; ++r) {
         const row entries = rows(r);
@@ -74,7 +75,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         each(entries, r + K.base);
       }
     } else {
-      const auto rows = rows_asked_ahead(lines);
+      const auto rows = rows_asked_ahead(far ? lines : 1);
       for (int64_t r = first; r < last; ++r) each(rows(r), r + K.base);
     }
   }
