@@ -7,9 +7,19 @@
 
 namespace qor::sparse {
 
-// x / d, element by element. Double complex quotients form one reciprocal.
+// x / d, element by element. Double complex quotients form one reciprocal; their parts were stored one by one, and would wait if they
+// were loaded as one.
 template<class E, class T> inline E divided(const E& x, const T& d) {
-  return quotient<std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions>(x, d);
+  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
+  else if constexpr (std::is_same_v<E, T>) {
+    T q = quotient<quotient_by::one_reciprocal>(x, d);
+    settle(q.re), settle(q.im);
+    return q;
+  } else
+    return E::each([&](int i) {
+      const T q = divided(lane<T, 1>(x.part[i], 0), d);
+      return f64x2{q.re, q.im};
+    });
 }
 
 // Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
