@@ -64,22 +64,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     constexpr int64_t cache = 16 << 20;
     return first < last && (int64_t(a.end[last - 1]) - a.begin[first]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
   }
-  // each(row, its number), for rows that are asked for line by line where they are long and come from memory.
-  template<class Body> void each_row_asked_ahead(int64_t first, int64_t last, int lines, const Body& each) const {
-    const bool far = sizeof(T) > 4 && from_memory(first, last);
-    if (far && int64_t(a.end[last - 1]) - a.begin[first] > 32 * (last - first)) {
-      const auto rows = a.rows();
-      for (int64_t r = first; r < last; ++r) {
-        const row entries = rows(r);
-        ask_for_lines(entries);
-        each(entries, r + K.base);
-      }
-    } else {
-      const auto rows = rows_asked_ahead(far ? lines : 1);
-      for (int64_t r = first; r < last; ++r) each(rows(r), r + K.base);
-    }
-  }
-
   // The terms of a row.
   template<sum_order O> struct products {
     const row& a;
@@ -436,7 +420,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         const auto p = for_any_base();
         return p.pass_irregular_triangle(p, first, last, K.base);
       }
-    each_row_asked_ahead(first, last, 2, [&](const row& entries, int64_t at) { finish_row(at, triangle_sum(entries, at)); });
+    const auto all = [&](const auto& rows) {
+      for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
+    };
+    sizeof(T) > 4 && from_memory(first, last) ? all(rows_asked_ahead(2)) : all(rows_asked_ahead());
   }
   void finish_row(int64_t at, const E& total) const { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); }
 
@@ -474,7 +461,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     y.put(at, y(at) + alpha * total);
   }
   void mirror_triangle(int64_t first, int64_t last) const {
-    each_row_asked_ahead(first, last, 1, [&](const row& entries, int64_t at) { mirror_row(entries, at); });
+    const auto rows = rows_asked_ahead();
+    for (int64_t r = first; r < last; ++r) mirror_row(rows(r), r + K.base);
   }
 
   // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows take
