@@ -375,9 +375,6 @@ template<class T> inline __attribute__((always_inline)) register_of<T> joined_ea
 template<manner M = manner{}, int K, class A, class T, class Y> inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
   detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
 }
-template<manner M = manner{}, int K, class A, class T, class Y> inline __attribute__((always_inline)) void update_here(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
-  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
-}
 
 template<manner M, sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
   detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);

@@ -155,10 +155,15 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
     const T t[1] = {alpha * x[j]};
     T s[1] = {};
     pass<sum_order{1, 8, 8, join::in_order}>(first, whole, only, t, s);
-    if (whole < end) {
-      const strided<const T> back[1] = {{column(j) + end - 1, -1}};
-      update_and_sum<mirrored<T>, running>(end - whole, back, t, strided<T>{&y[end - 1], -1}, strided<const T>{&x[end - 1], -1}, s);
-    }
+    register_of<T> sum = load_one(&s[0]);
+    const column_factor<T> by_t(t[0]);
+    up_to<7>(end - whole, [&](int r) __attribute__((always_inline)) {
+      const int64_t i = end - 1 - r;
+      const auto a = load_column<1>(column(j), i);
+      sum = sum + row_factor<T, true>(load_one(&x[i])) * a;
+      store_one(&y[i], load_one(&y[i]) + by_t * a);
+    });
+    s[0] = lane<T, 1>(sum, 0);
     y[j] = (y[j] + on_diagonal(column(j)[j], t[0])) + alpha * s[0];
   }
 };

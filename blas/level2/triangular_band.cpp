@@ -79,7 +79,7 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
 
   // A column by itself gives t to rows first .. end-1.
   void reach(int64_t j, int64_t first, int64_t end, const T& t) const {
-    if (first < end) update_here<manner{.minus = Solves}>(end - first, {asked(column(j) + first)}, {t}, from(x, first));
+    if (first < end) update<manner{.minus = Solves}>(end - first, {asked(column(j) + first)}, {t}, from(x, first));
   }
   void one(int64_t j) const {
     const T t = Solves ? finished(j, x[j]) : x[j];
@@ -102,7 +102,7 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     }
     if (k == 0) return;
     const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
-    if (from_row < to_row) update_here<manner{.minus = Solves, .twice = true}>(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, t, from(x, from_row));
+    if (from_row < to_row) update<manner{.minus = Solves, .twice = true}>(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, t, from(x, from_row));
     const int64_t far = upper ? low - k : high + k;
     if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
   }
@@ -151,15 +151,22 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     for (; s < n; ++s) {
       const int64_t j = at(s);
       const T* const a = column(j);
-      T sum = finished(j, x[j]);
       const int64_t i = first(j);
-      up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + a[i + k] * x[i + k]; });
-      x[j] = sum;
+      if constexpr (is_complex<T>) {
+        const T own = finished(j, x[j]);
+        auto sum = load_one(&own);
+        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + row_factor<T, conjugated>(load_one(&x[i + k])) * load_column<1>(a, i + k); });
+        store_one(&x[j], sum);
+      } else {
+        T sum = finished(j, x[j]);
+        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + a[i + k] * x[i + k]; });
+        x[j] = sum;
+      }
     }
   }
 
   void by_rows() const {
-    constexpr bool has_short_rows = !Solves && !is_complex<T> && unit_stride;
+    constexpr bool has_short_rows = !Solves && unit_stride && (!is_complex<T> || (is_wide<T> && conjugated));
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
     int64_t s = 0;
