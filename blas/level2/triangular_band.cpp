@@ -304,10 +304,13 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
     const int count = n - 1;
     result([&](const auto& add) __attribute__((always_inline)) {
       const bool swapped = K <= 3 && count == 2 && singles == 0;       // all that the table would say of so few
-      const auto& places = places_below<K>[singles][count];
-      up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) {
-        add(from_far ? count - p : in_pairs && K > 3 ? places[p] : in_pairs && swapped ? 2 - p : p + 1, has_own_register(p, count));
-      });
+      if (in_pairs && K > 3 && (!is_complex<T> || count > singles + 1)) {      // else all terms keep their places
+        const auto& places = places_below<K>[singles][count];
+        up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(places[p], false); });
+      } else
+        up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) {
+          add(from_far ? count - p : in_pairs && swapped ? 2 - p : p + 1, has_own_register(p, count));
+        });
     });
     singles = singles > 0 ? singles - 1 : 1;
   }
