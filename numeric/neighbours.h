@@ -57,15 +57,10 @@ template<class T> inline pair_sum<multiple<T>, multiple<T>> operator+(const mult
 template<class T, int W> inline neighbours<T, W> operator/(const neighbours<T, W>& x, const divisor<T>& by) {
   return neighbours<T, W>::each([&](int i) { return by(x.part[i]); });
 }
-template<quotient_by By = quotient_by::two_divisions, class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>& x, const T& d) {
+template<class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>& x, const T& d) {
   const divisor<T> by(d);
   return neighbours<T, W>::each([&](int i) {
-    if constexpr (By == quotient_by::one_reciprocal) {
-      constexpr int L = lanes_per_register<T>;
-      register_of<T> v;
-      for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, quotient<By>(lane<T, L>(x.part[i], q), d));
-      return v;
-    } else if constexpr (std::is_same_v<T, cfloat>) return by.once(x.part[i]);
+    if constexpr (std::is_same_v<T, cfloat>) return by.once(x.part[i]);
     else return by(x.part[i]);
   });
 }

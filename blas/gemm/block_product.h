@@ -49,16 +49,14 @@ template<class T> class block_product {
     detail::contiguous_rows<T> below;
     const bool by_depth = !is_complex<T> && whole < m && form == b_operand::plain && odd_steps() == k && k <= below.most_steps;
     if (by_depth) below.copy(int(m - whole), k, a + whole / mr * a_stride);
-    if constexpr (std::is_same_v<T, float>) {
-      using few_rows = detail::few_single_rows;
-      if (form == b_operand::plain && few_rows::worthwhile(whole, n, k)) {
-        const few_rows some(whole, k, a, a_stride);
+    if constexpr (std::is_same_v<T, float>)
+      if (form == b_operand::plain && detail::few_single_rows::worthwhile(whole, n, k)) {
+        const detail::few_single_rows above(whole, k, a, a_stride);
         return for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
-          as_added([&](auto adds) { some.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc); });
+          as_added([&](auto adds) { above.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc); });
           if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr);
         });
       }
-    }
     if constexpr (std::is_same_v<T, cfloat>)
       if (form == b_operand::plain && whole < m && m <= few_rows<T> && k <= detail::odd_complex_row::most_steps) {
         const detail::odd_complex_row row(k, a + whole / mr * a_stride);

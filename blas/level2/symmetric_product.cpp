@@ -180,10 +180,9 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   if constexpr (S == storage_kind::full) a.full(0, n);
   else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
   else if constexpr (is_complex<T>) {
-    for (int64_t j = 0; j < n; ++j) {
+    for (int64_t j = 0; j < n; ++j)
       if constexpr (is_wide<T> && unit_stride) a.one_of_eight(j);
       else a.one(j);
-    }
   } else if constexpr (!unit_stride)
     for (int64_t j = 0; j < n; ++j) a.one(j);
   else if constexpr (S == storage_kind::banded) a.banded(n, k);

@@ -9,7 +9,8 @@
 namespace qor {
 
 // Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register, or half of
-// it if the elements stand side by side.
+// it if the elements stand side by side. Both ways are written out: by load_first alone, compilers inline some callers otherwise and
+// packed triangles take up to a fifth longer.
 template<int L, class T> inline register_of<T> load_rows(const T* x, int64_t k) {
   if constexpr (L == lanes_per_register<T>) return load<register_of<T>>(x + k);
   else if constexpr (L == 1) return load_one(x + k);
