@@ -59,15 +59,20 @@ template<class Work> double seconds(Work&& work) { return side_by_side(work)[0];
 // One line: operation, size, speed, share of the limit it is held against, and a remark.
 enum class unit { flops, bytes };
 void row(const std::string& operation, const std::string& size, double seconds, double amount, unit, double limit,
-         const std::string& remark = "");
+    const std::string& remark = "");
 
-struct entry { const char* name; void (*run)(); };
+struct entry {
+  const char* name;
+  void (*run)();
+};
 std::vector<entry>& entries();
-struct registered { registered(const char* name, void (*run)()) { entries().push_back({name, run}); } };
+struct registered {
+  registered(const char* name, void (*run)()) { entries().push_back({name, run}); }
+};
 
 }  // namespace qor::bench
 
-#define BENCH(name)                                                       \
-  static void bench_##name();                                             \
+#define BENCH(name)                                                             \
+  static void bench_##name();                                                   \
   static const ::qor::bench::registered registered_##name(#name, bench_##name); \
   static void bench_##name()

@@ -11,8 +11,10 @@ using namespace qor;
 
 namespace {
 
-template<class Compute> void row_of(const std::string& name, const std::string& size, double n, double weight, const Compute& compute) {
-  bench::row(name, size, bench::seconds(compute), weight * 5 * n * std::log2(n), bench::unit::flops, bench::machine().flops_double);
+template<class Compute>
+void row_of(const std::string& name, const std::string& size, double n, double weight, const Compute& compute) {
+  bench::row(name, size, bench::seconds(compute), weight * 5 * n * std::log2(n), bench::unit::flops,
+      bench::machine().flops_double);
 }
 
 dft_descriptor* committed(int32_t domain, std::vector<int64_t> lengths, int32_t threads) {
@@ -20,9 +22,11 @@ dft_descriptor* committed(int32_t domain, std::vector<int64_t> lengths, int32_t 
   core::qor_test_set_threads(threads);
   qor_dft_dfticreatedescriptor_d_md(&d, domain, int32_t(lengths.size()), lengths.data());
   if (domain == dft_real) {
-    qor_dft_dftisetvalue(d, dfti_placement, int32_t(dft_out_of_place)), qor_dft_dftisetvalue(d, dfti_conjugate_even_storage, int32_t(dft_as_complex));
+    qor_dft_dftisetvalue(d, dfti_placement, int32_t(dft_out_of_place)),
+        qor_dft_dftisetvalue(d, dfti_conjugate_even_storage, int32_t(dft_as_complex));
     std::vector<int64_t> strides{0, 1};
-    for (std::size_t k = 1; k < lengths.size(); ++k) strides.push_back(strides.back() * (k == 1 ? lengths.back() / 2 + 1 : lengths[lengths.size() - k]));
+    for (std::size_t k = 1; k < lengths.size(); ++k)
+      strides.push_back(strides.back() * (k == 1 ? lengths.back() / 2 + 1 : lengths[lengths.size() - k]));
     d->param_ops->set_output_strides(d, strides.data());
   }
   qor_dft_dfticommitdescriptor(d);
@@ -33,11 +37,13 @@ dft_descriptor* committed(int32_t domain, std::vector<int64_t> lengths, int32_t 
 }  // namespace
 
 BENCH(dft_planes) {
-  const std::vector<int64_t> shapes[] = {{256, 256}, {1024, 1024}, {1000, 1000}, {64, 64, 64}, {128, 128, 128}, {100, 100, 100}};
+  const std::vector<int64_t> shapes[] = {
+      {256, 256}, {1024, 1024}, {1000, 1000}, {64, 64, 64}, {128, 128, 128}, {100, 100, 100}};
   for (const auto& shape : shapes) {
     double n = 1;
     std::string size;
-    for (const int64_t length : shape) n *= double(length), size += (size.empty() ? "" : " x ") + std::to_string(length);
+    for (const int64_t length : shape)
+      n *= double(length), size += (size.empty() ? "" : " x ") + std::to_string(length);
     std::vector<cdouble> x(int64_t(n), cdouble{1, 2}), y(int64_t(n) + 4096);
     for (const int32_t threads : {1, 8}) {
       dft_descriptor *z = committed(dft_complex, shape, threads), *d = committed(dft_real, shape, threads);
@@ -64,8 +70,10 @@ BENCH(dft_short) {
         core::qor_test_set_threads(1);
         qor_dft_dfticommitdescriptor(d);
         std::vector<cdouble> x(many * row);
-        const std::string name = std::string(domain == dft_real ? "dft d" : "dft z") + (adjacent ? ", adjacent vectors" : ", vectors in a row");
-        row_of(name, std::to_string(many) + " of " + std::to_string(n), double(n), many * (domain == dft_real ? 0.5 : 1), [&] { qor_dft_dfticomputeforward(d, x.data()); });
+        const std::string name = std::string(domain == dft_real ? "dft d" : "dft z") +
+                                 (adjacent ? ", adjacent vectors" : ", vectors in a row");
+        row_of(name, std::to_string(many) + " of " + std::to_string(n), double(n),
+            many * (domain == dft_real ? 0.5 : 1), [&] { qor_dft_dfticomputeforward(d, x.data()); });
         qor_dft_dftifreedescriptor(&d);
       }
 }
@@ -79,16 +87,18 @@ BENCH(dft_vectors) {
     pum_dft_spec* bare;
     pum_dft_z_init(&bare, int32_t(n), pum_unscaled, 0);
     std::vector<cdouble> x(n), work(2 * n + 64);
-    const auto [through, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); }, [&] { pum_dft_z_fwd(x.data(), x.data(), bare, work.data()); });
+    const auto [through, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); },
+        [&] { pum_dft_z_fwd(x.data(), x.data(), bare, work.data()); });
     char remark[64];
     std::snprintf(remark, sizeof remark, "%.0f %% of the bare transform", 100 * direct / through);
-    bench::row("dft z, one vector", "n = " + std::to_string(n), through, 5 * double(n) * std::log2(double(n)), bench::unit::flops, bench::machine().flops_double, remark);
+    bench::row("dft z, one vector", "n = " + std::to_string(n), through, 5 * double(n) * std::log2(double(n)),
+        bench::unit::flops, bench::machine().flops_double, remark);
     pum_dft_z_free(bare), qor_dft_dftifreedescriptor(&d);
   }
 }
 
-// Long vectors go by four steps: above a length, for callers that want no work buffers, and on several threads. Beside them
-// the primitive layer's passes over the whole vector, on one thread.
+// Long vectors go by four steps: above a length, for callers that want no work buffers, and on several threads. Beside
+// them the primitive layer's passes over the whole vector, on one thread.
 template<class T> void long_vector(int64_t n, const char* setting, int32_t workspace, int32_t threads) {
   constexpr bool wide = std::is_same_v<T, cdouble>;
   dft_descriptor* d;
@@ -100,14 +110,15 @@ template<class T> void long_vector(int64_t n, const char* setting, int32_t works
   pum_dft_spec* passes;
   (wide ? pum_dft_z_init : pum_dft_c_init)(&passes, int32_t(n), pum_unscaled, 0);
   std::vector<T> x(n), work(n + 64);
-  const auto [steps, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); }, [&] {
-    if constexpr (wide) pum_dft_z_fwd(x.data(), x.data(), passes, work.data());
-    else pum_dft_c_fwd(x.data(), x.data(), passes, work.data());
-  });
+  const auto [steps, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); },
+      [&] {
+        if constexpr (wide) pum_dft_z_fwd(x.data(), x.data(), passes, work.data());
+        else pum_dft_c_fwd(x.data(), x.data(), passes, work.data());
+      });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f times as fast as passes", direct / steps);
-  bench::row(std::string(wide ? "four steps z" : "four steps c") + setting, "n = " + std::to_string(n), steps, 5 * double(n) * std::log2(double(n)), bench::unit::flops,
-             bench::peak<T>(), remark);
+  bench::row(std::string(wide ? "four steps z" : "four steps c") + setting, "n = " + std::to_string(n), steps,
+      5 * double(n) * std::log2(double(n)), bench::unit::flops, bench::peak<T>(), remark);
   (wide ? pum_dft_z_free : pum_dft_c_free)(passes), qor_dft_dftifreedescriptor(&d);
 }
 BENCH(dft_long) {

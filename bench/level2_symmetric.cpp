@@ -8,12 +8,14 @@ using namespace qor;
 
 namespace {
 
-// y := alpha A x + beta y column by column, as anyone would write it, with the arguments of the routines. A column's element
-// `column(j)[i]` is that of row i.
+// y := alpha A x + beta y column by column, as anyone would write it, with the arguments of the routines. A column's
+// element `column(j)[i]` is that of row i.
 template<class T, class Columns>
-inline void plain_columns(int64_t n, const T& alpha, const Columns& column, const T* x, int64_t incx, const T& beta, T* y, int64_t incy) {
+inline void plain_columns(
+    int64_t n, const T& alpha, const Columns& column, const T* x, int64_t incx, const T& beta, T* y, int64_t incy) {
   with_walks(n, x, incx, n, y, incy, [=, upper = column.stored == triangle::upper](auto x, auto y) {
-    if (!is_one(beta)) for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : beta * y[i];
+    if (!is_one(beta))
+      for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : beta * y[i];
     for (int64_t j = 0; j < n; ++j) {
       const T t = alpha * x[j], *const a = column(j);
       T sum{};
@@ -23,13 +25,13 @@ inline void plain_columns(int64_t n, const T& alpha, const Columns& column, cons
   });
 }
 template<class T>
-__attribute__((noinline)) void plain_full(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,
-                                          const T* beta, T* y, const int64_t* incy) {
+__attribute__((noinline)) void plain_full(const char* uplo, const int64_t* n, const T* alpha, const T* a,
+    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
   plain_columns(*n, *alpha, full_columns<const T>{a, *lda, *n, triangle_of(*uplo)}, x, *incx, *beta, y, *incy);
 }
 template<class T>
-__attribute__((noinline)) void plain_packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y,
-                                            const int64_t* incy) {
+__attribute__((noinline)) void plain_packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x,
+    const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
   plain_columns(*n, *alpha, packed_columns<const T>{ap, *n, triangle_of(*uplo)}, x, *incx, *beta, y, *incy);
 }
 
@@ -45,13 +47,20 @@ void measure(const std::string& letter, const Symv& symv, const Spmv& spmv, cons
     char remark[64];
     const auto general = [&] { gemv("N", &n, &n, &one, a.data(), &n, x.data(), &inc, &zero, z.data(), &inc); };
     for (const char* uplo : {"U", "L"}) {
-      const auto full = [&](auto routine) { return [&, routine] { routine(uplo, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); }; };
-      const auto packed = [&](auto routine) { return [&, routine] { routine(uplo, &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); }; };
-      const auto times = bench::side_by_side(full(symv), packed(spmv), general, full(plain_full<T>), packed(plain_packed<T>));
+      const auto full = [&](auto routine) {
+        return [&, routine] { routine(uplo, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); };
+      };
+      const auto packed = [&](auto routine) {
+        return [&, routine] { routine(uplo, &n, &one, a.data(), x.data(), &inc, &zero, y.data(), &inc); };
+      };
+      const auto times =
+          bench::side_by_side(full(symv), packed(spmv), general, full(plain_full<T>), packed(plain_packed<T>));
       const double bytes = n * (n + 1) / 2 * sizeof(T);
       for (const int packed : {0, 1}) {
-        std::snprintf(remark, sizeof remark, "%.2f of GEMV, plain loop: %.2f times as long", times[2] / times[packed], times[3 + packed] / times[packed]);
-        const std::string name = letter + (packed ? " packed " : " symmetric ") + uplo, size = "n = " + std::to_string(n);
+        std::snprintf(remark, sizeof remark, "%.2f of GEMV, plain loop: %.2f times as long", times[2] / times[packed],
+            times[3 + packed] / times[packed]);
+        const std::string name = letter + (packed ? " packed " : " symmetric ") + uplo,
+                          size = "n = " + std::to_string(n);
         if (bytes > 32e6 && bytes / bench::machine().read > flops * n * n / peak)
           bench::row(name, size, times[packed], bytes, bench::unit::bytes, bench::machine().read, remark);
         else bench::row(name, size, times[packed], flops * n * n, bench::unit::flops, peak, remark);

@@ -7,18 +7,22 @@
 namespace qor::bench {
 namespace {
 
-// Sixteen chains hide the latency of all units; written in assembler, because a compiler's loop would measure the compiler.
+// Sixteen chains hide the latency of all units; written in assembler, because a compiler's loop would measure the
+// compiler.
 #define CHAIN(operation, i) operation " %%xmm" #i ", %%xmm" #i "\n"
+// clang-format off
 #define EVERY_CHAIN(first, second)                                                                              \
   CHAIN(first, 0) CHAIN(second, 1) CHAIN(first, 2) CHAIN(second, 3) CHAIN(first, 4) CHAIN(second, 5)            \
   CHAIN(first, 6) CHAIN(second, 7) CHAIN(first, 8) CHAIN(second, 9) CHAIN(first, 10) CHAIN(second, 11)          \
   CHAIN(first, 12) CHAIN(second, 13) CHAIN(first, 14) CHAIN(second, 15)
-#define ALL_REGISTERS                                                                                           \
-  "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", "xmm14", "xmm15"
-#define PER_SECOND(lanes, first, second)                                                                        \
-  (16.0 * lanes * 10000 / seconds([] {                                                                          \
-    asm volatile(EVERY_CHAIN("xorps", "xorps") : : : ALL_REGISTERS);                                            \
-    for (int i = 0; i < 10000; ++i) asm volatile(EVERY_CHAIN(first, second) : : : ALL_REGISTERS);               \
+// clang-format on
+#define ALL_REGISTERS                                                                                                 \
+  "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", \
+      "xmm14", "xmm15"
+#define PER_SECOND(lanes, first, second)                                                          \
+  (16.0 * lanes * 10000 / seconds([] {                                                            \
+    asm volatile(EVERY_CHAIN("xorps", "xorps") : : : ALL_REGISTERS);                              \
+    for (int i = 0; i < 10000; ++i) asm volatile(EVERY_CHAIN(first, second) : : : ALL_REGISTERS); \
   }))
 
 double read_rate(const std::vector<char>& data) {
@@ -51,7 +55,8 @@ const limits& machine() {
     const std::vector<char> from(256 << 20, 1);
     std::vector<char> to(from.size());
     l.read = read_rate(from);
-    l.copy = 2.0 * double(from.size()) / seconds([&] { std::memcpy(to.data(), from.data(), from.size()), keep(to.data()); });
+    l.copy =
+        2.0 * double(from.size()) / seconds([&] { std::memcpy(to.data(), from.data(), from.size()), keep(to.data()); });
     return l;
   }();
   return measured;
@@ -63,9 +68,9 @@ std::vector<entry>& entries() {
 }
 
 void row(const std::string& operation, const std::string& size, double seconds, double amount, unit u, double limit,
-         const std::string& remark) {
+    const std::string& remark) {
   std::printf("%-28s %-24s %9.2f %s %5.0f %%  %s\n", operation.c_str(), size.c_str(), amount / seconds / 1e9,
-              u == unit::flops ? "Gflop/s" : "GB/s   ", 100 * amount / seconds / limit, remark.c_str());
+      u == unit::flops ? "Gflop/s" : "GB/s   ", 100 * amount / seconds / limit, remark.c_str());
   std::fflush(stdout);
 }
 
@@ -76,10 +81,12 @@ int main(int count, char** arguments) {
   const bool chosen = count > 1 && *arguments[1];
   const char* const filter = chosen ? arguments[1] : "overview";
   const limits& l = machine();
-  std::printf("This machine, one thread: %.1f / %.1f Gflop/s (single / double), %.0f GB/s from the first cache,\n"
-              "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation.\n\n",
-              l.flops_single / 1e9, l.flops_double / 1e9, l.load / 1e9, l.read / 1e9, l.copy / 1e9);
-  std::sort(entries().begin(), entries().end(), [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
+  std::printf(
+      "This machine, one thread: %.1f / %.1f Gflop/s (single / double), %.0f GB/s from the first cache,\n"
+      "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation.\n\n",
+      l.flops_single / 1e9, l.flops_double / 1e9, l.load / 1e9, l.read / 1e9, l.copy / 1e9);
+  std::sort(entries().begin(), entries().end(),
+      [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
   for (const entry& e : entries())
     if (std::strstr(e.name, filter)) e.run();
   if (chosen) return 0;

@@ -16,8 +16,13 @@ template<class T> struct letters {
   const T* a;
   int64_t lda;
   letters(char side, char uplo, char transa, char diag, const T* a, int64_t lda)
-      : left(same_letter(side, 'L')), upper(same_letter(uplo, 'U')), plain(same_letter(transa, 'N')), conjugates(same_letter(transa, 'C')),
-        unit(same_letter(diag, 'U')), a(a), lda(lda) {}
+      : left(same_letter(side, 'L')),
+        upper(same_letter(uplo, 'U')),
+        plain(same_letter(transa, 'N')),
+        conjugates(same_letter(transa, 'C')),
+        unit(same_letter(diag, 'U')),
+        a(a),
+        lda(lda) {}
   T op(int64_t i, int64_t k) const {
     const T x = plain ? a[i + k * lda] : a[k + i * lda];
     return conjugates ? conj(x) : x;
@@ -41,8 +46,10 @@ template<class T> __attribute__((noinline)) void plain_trmm(TRIANGULAR_ARGUMENTS
           x[k] = e.unit ? t : t * column[k];
         } else {
           T sum = e.unit ? x[k] : e.op(k, k) * x[k];
-          if (e.conjugates) for (int64_t i = from; i < to; ++i) sum += conj(column[i]) * x[i];
-          else for (int64_t i = from; i < to; ++i) sum += column[i] * x[i];
+          if (e.conjugates)
+            for (int64_t i = from; i < to; ++i) sum += conj(column[i]) * x[i];
+          else
+            for (int64_t i = from; i < to; ++i) sum += column[i] * x[i];
           x[k] = f * sum;
         }
       }
@@ -73,11 +80,14 @@ template<class T> __attribute__((noinline)) void plain_trsm(TRIANGULAR_ARGUMENTS
         const T* const column = a + k * ld;
         T t = x[k];
         if (!e.plain) {
-          if (e.conjugates) for (int64_t i = from; i < to; ++i) t -= conj(column[i]) * x[i];
-          else for (int64_t i = from; i < to; ++i) t -= column[i] * x[i];
+          if (e.conjugates)
+            for (int64_t i = from; i < to; ++i) t -= conj(column[i]) * x[i];
+          else
+            for (int64_t i = from; i < to; ++i) t -= column[i] * x[i];
         }
         x[k] = t = e.unit ? t : quotient(t, e.op(k, k));
-        if (e.plain) for (int64_t i = from; i < to; ++i) x[i] -= t * column[i];
+        if (e.plain)
+          for (int64_t i = from; i < to; ++i) x[i] -= t * column[i];
       }
     }
   else
@@ -95,26 +105,30 @@ template<class T> __attribute__((noinline)) void plain_trsm(TRIANGULAR_ARGUMENTS
     }
 }
 
-template<class T, class Routine> void measure(const char* name, const char* letters, int64_t n, const Routine& mine, const Routine& plain) {
+template<class T, class Routine>
+void measure(const char* name, const char* letters, int64_t n, const Routine& mine, const Routine& plain) {
   // B keeps its size however often a triangle meets it.
   T one{1}, near_zero{real_of<T>(1e-9)};
   const T alpha{1};
   if constexpr (is_complex<T>) one = {real_of<T>(.6), real_of<T>(.8)}, near_zero = one * near_zero;
   std::vector<T> a(n * n, near_zero), b(n * n, one), c = b;
   for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = one;
-  const auto call = [&](const Routine& routine, std::vector<T>& b) { routine(letters, letters + 1, letters + 2, letters + 3, &n, &n, &alpha, a.data(), &n, b.data(), &n); };
+  const auto call = [&](const Routine& routine, std::vector<T>& b) {
+    routine(letters, letters + 1, letters + 2, letters + 3, &n, &n, &alpha, a.data(), &n, b.data(), &n);
+  };
   const auto [ours, loops] = bench::side_by_side([&] { call(mine, b); }, [&] { call(plain, c); });
   char remark[64];
   std::snprintf(remark, sizeof remark, "%.2f times the speed of plain loops", loops / ours);
-  bench::row(std::string(name) + ' ' + letters, "n = " + std::to_string(n), ours, (is_complex<T> ? 4. : 1.) * n * n * n, bench::unit::flops, bench::peak<T>(), remark);
+  bench::row(std::string(name) + ' ' + letters, "n = " + std::to_string(n), ours, (is_complex<T> ? 4. : 1.) * n * n * n,
+      bench::unit::flops, bench::peak<T>(), remark);
 }
 
 }  // namespace
 
-#define EACH(p, T)                                                                                  \
-  for (const int64_t n : {4, 5, 8, 9, 13, 16, 32})                                                      \
-    for (const char* letters : {"LUNN", "LUTN", "RUNN", "RLNU"}) {                                  \
-      measure<T>(#p "trmm", letters, n, qor_blas_ry4_x##p##trmm, plain_trmm<T>);                    \
-      measure<T>(#p "trsm", letters, n, qor_blas_ry4_x##p##trsm, plain_trsm<T>);                    \
+#define EACH(p, T)                                                               \
+  for (const int64_t n : {4, 5, 8, 9, 13, 16, 32})                               \
+    for (const char* letters : {"LUNN", "LUTN", "RUNN", "RLNU"}) {               \
+      measure<T>(#p "trmm", letters, n, qor_blas_ry4_x##p##trmm, plain_trmm<T>); \
+      measure<T>(#p "trsm", letters, n, qor_blas_ry4_x##p##trsm, plain_trsm<T>); \
     }
 BENCH(small_orders) { FOR_ALL(EACH) }

@@ -1,5 +1,5 @@
-// Solves with matrices in coordinates beside a plain loop that goes from row to row by lists of positions, and like them
-// passes over entries outside the matrix.
+// Solves with matrices in coordinates beside a plain loop that goes from row to row by lists of positions, and like
+// them passes over entries outside the matrix.
 #include "bench.h"
 #include "numeric/complex.h"
 #include "qor_spblas_coo_solves.h"
@@ -19,7 +19,8 @@ template<class T> struct triangle {
   triangle(const csr_sample<T, int32_t>& a, bool shuffled) : name(a.name), order(a.rows) {
     for (int32_t r = 0; r < order; ++r) {
       for (int32_t k = a.begin[r]; k < a.begin[r + 1]; ++k)
-        if (a.columns[k] < r) values.push_back(real_of<T>(1e-3) * a.values[k]), rows.push_back(r), columns.push_back(a.columns[k]);
+        if (a.columns[k] < r)
+          values.push_back(real_of<T>(1e-3) * a.values[k]), rows.push_back(r), columns.push_back(a.columns[k]);
       values.push_back(T{1}), rows.push_back(r), columns.push_back(r);
     }
     size = int32_t(values.size());
@@ -61,14 +62,18 @@ template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, de
         const int32_t first = 1;
         const auto [ours, plain] = side_by_side(
             [&] {
-              if (n == 1) vector(&a.order, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.size, nullptr, c.data());
-              else dense(&first, &n, &a.order, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.size, c.data(), &n);
+              if (n == 1)
+                vector(&a.order, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.size, nullptr,
+                    c.data());
+              else
+                dense(&first, &n, &a.order, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.size,
+                    c.data(), &n);
             },
             [&] { plain_solve(a, n, c.data()); });
         char remark[60];
         std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", plain / ours);
-        row(name, std::string(a.name) + (shuffled ? ", shuffled" : "") + ", n = " + std::to_string(n), ours, (is_complex<T> ? 8. : 2.) * a.size * n, unit::flops,
-            peak<T>(), remark);
+        row(name, std::string(a.name) + (shuffled ? ", shuffled" : "") + ", n = " + std::to_string(n), ours,
+            (is_complex<T> ? 8. : 2.) * a.size * n, unit::flops, peak<T>(), remark);
       }
 }
 
@@ -76,8 +81,11 @@ template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, de
 
 BENCH(sparse_coordinate_solves) {
   for (const int64_t entries : {20'000, 1'000'000}) {
-    solve_rows<double>("coo solve d", qor_spblas_lp64_ry4_dcoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_dcoo0ntlnc__smout_par, entries);
-    solve_rows<float>("coo solve s", qor_spblas_lp64_ry4_scoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_scoo0ntlnc__smout_par, entries);
-    solve_rows<cdouble>("coo solve z", qor_spblas_lp64_ry4_zcoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_zcoo0ntlnc__smout_par, entries);
+    solve_rows<double>(
+        "coo solve d", qor_spblas_lp64_ry4_dcoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_dcoo0ntlnc__smout_par, entries);
+    solve_rows<float>(
+        "coo solve s", qor_spblas_lp64_ry4_scoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_scoo0ntlnc__smout_par, entries);
+    solve_rows<cdouble>(
+        "coo solve z", qor_spblas_lp64_ry4_zcoo0ntlnc__svout_seq, qor_spblas_lp64_ry4_zcoo0ntlnc__smout_par, entries);
   }
 }

@@ -51,13 +51,14 @@ template<class T, class Int> csr_sample<T, Int> grid(int64_t entries, int base =
     if (r + side < side * side) row.push_back(Int(r + side));
   });
 }
-template<class T, class Int> csr_sample<T, Int> band(int64_t entries, int base = 0) {        // 16 neighbours and itself
+template<class T, class Int> csr_sample<T, Int> band(int64_t entries, int base = 0) {  // 16 neighbours and itself
   const int64_t rows = std::max<int64_t>(17, entries / 17);
   return detail::sample<T, Int>("band of 17", rows, base, [=](int64_t r, std::vector<Int>& row) {
     for (int64_t c = std::max<int64_t>(0, r - 8); c <= std::min(rows - 1, r + 8); ++c) row.push_back(Int(c));
   });
 }
-template<class T, class Int> csr_sample<T, Int> power_law(int64_t entries, int base = 0) {   // few rows and columns hold most
+template<class T, class Int>
+csr_sample<T, Int> power_law(int64_t entries, int base = 0) {  // few rows and columns hold most
   const int64_t rows = std::max<int64_t>(64, entries / 10);
   std::mt19937_64 random(1);
   std::uniform_real_distribution<double> unit(0, 1);
@@ -69,7 +70,7 @@ template<class T, class Int> csr_sample<T, Int> power_law(int64_t entries, int b
     }
   });
 }
-template<class T, class Int> csr_sample<T, Int> long_rows(int64_t entries, int base = 0) {   // 100 anywhere
+template<class T, class Int> csr_sample<T, Int> long_rows(int64_t entries, int base = 0) {  // 100 anywhere
   const int64_t rows = std::max<int64_t>(200, entries / 100);
   std::mt19937_64 random(1);
   std::uniform_int_distribution<int64_t> anywhere(0, rows - 1);
@@ -79,7 +80,8 @@ template<class T, class Int> csr_sample<T, Int> long_rows(int64_t entries, int b
 }
 
 template<class T, class Int> std::vector<csr_sample<T, Int>> all_samples(int64_t entries, int base = 0) {
-  return {grid<T, Int>(entries, base), band<T, Int>(entries, base), power_law<T, Int>(entries, base), long_rows<T, Int>(entries, base)};
+  return {grid<T, Int>(entries, base), band<T, Int>(entries, base), power_law<T, Int>(entries, base),
+      long_rows<T, Int>(entries, base)};
 }
 
 // The same with a diagonal that outweighs everything: solutions stay near their right-hand sides.
@@ -89,7 +91,8 @@ template<class T, class Int> csr_sample<T, Int> solvable(const csr_sample<T, Int
     row.push_back(Int(r));
   });
   for (int64_t r = 0; r < s.rows; ++r)
-    for (Int k = s.begin[r]; k < s.begin[r + 1]; ++k) reinterpret_cast<real_of<T>&>(s.values[k]) = s.columns[k] == r ? real_of<T>(1) : real_of<T>(1e-9);
+    for (Int k = s.begin[r]; k < s.begin[r + 1]; ++k)
+      reinterpret_cast<real_of<T>&>(s.values[k]) = s.columns[k] == r ? real_of<T>(1) : real_of<T>(1e-9);
   return s;
 }
 

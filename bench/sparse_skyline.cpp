@@ -36,7 +36,8 @@ template<class T> __attribute__((noinline)) void plain_product(const skyline<T>&
     y[i] = y[i] + alpha * sum;
   });
 }
-template<class T> __attribute__((noinline)) void plain_symmetric(const skyline<T>& a, const T& alpha, const T* x, T* y) {
+template<class T>
+__attribute__((noinline)) void plain_symmetric(const skyline<T>& a, const T& alpha, const T* x, T* y) {
   a.each_row([&](int32_t i, const T* v, int32_t n, int32_t first) {
     T sum{};
     const T t = alpha * x[i];
@@ -53,10 +54,13 @@ template<class T> __attribute__((noinline)) void plain_solve(const skyline<T>& a
   });
 }
 
-template<class T> void show(const std::string& name, const skyline<T>& a, int32_t length, double passes, const std::array<double, 2>& times) {
+template<class T>
+void show(
+    const std::string& name, const skyline<T>& a, int32_t length, double passes, const std::array<double, 2>& times) {
   char remark[60];
   std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", times[1] / times[0]);
-  bench::row(name, "segments of " + std::to_string(length), times[0], (is_complex<T> ? 8. : 2.) * passes * double(a.values.size()), bench::unit::flops, bench::peak<T>(), remark);
+  bench::row(name, "segments of " + std::to_string(length), times[0],
+      (is_complex<T> ? 8. : 2.) * passes * double(a.values.size()), bench::unit::flops, bench::peak<T>(), remark);
 }
 
 template<class T, class Product, class Symmetric, class Solve>
@@ -66,15 +70,29 @@ void compare(const std::string& p, const Product& product, const Symmetric& symm
     std::vector<T> x(a.order, T{1}), y(a.order);
     const int32_t rows = 1, one = 1;
     const T alpha{real_of<T>(0.5)};
-    show(p + "sky x vector", a, length, 1, bench::side_by_side([&] { product(&rows, nullptr, &a.order, &one, &one, &one, &alpha, a.values.data(), a.begin.data(), x.data(), &a.order, y.data(), &a.order); },
-                                                                [&] { plain_product(a, alpha, x.data(), y.data()); }));
-    show(p + "sky symmetric x vector", a, length, 2, bench::side_by_side([&] { symmetric(nullptr, &a.order, &one, &one, &alpha, a.values.data(), a.begin.data(), x.data(), &a.order, y.data(), &a.order); },
-                                                                          [&] { plain_symmetric(a, alpha, x.data(), y.data()); }));
-    show(p + "sky solve", a, length, 1, bench::side_by_side([&] { solve(&rows, nullptr, &one, &one, &a.order, a.values.data(), a.begin.data(), x.data()); }, [&] { plain_solve(a, x.data()); }));
+    show(p + "sky x vector", a, length, 1,
+        bench::side_by_side(
+            [&] {
+              product(&rows, nullptr, &a.order, &one, &one, &one, &alpha, a.values.data(), a.begin.data(), x.data(),
+                  &a.order, y.data(), &a.order);
+            },
+            [&] { plain_product(a, alpha, x.data(), y.data()); }));
+    show(p + "sky symmetric x vector", a, length, 2,
+        bench::side_by_side(
+            [&] {
+              symmetric(nullptr, &a.order, &one, &one, &alpha, a.values.data(), a.begin.data(), x.data(), &a.order,
+                  y.data(), &a.order);
+            },
+            [&] { plain_symmetric(a, alpha, x.data(), y.data()); }));
+    show(p + "sky solve", a, length, 1,
+        bench::side_by_side(
+            [&] { solve(&rows, nullptr, &one, &one, &a.order, a.values.data(), a.begin.data(), x.data()); },
+            [&] { plain_solve(a, x.data()); }));
   }
 }
 
 }  // namespace
 
-#define COMPARE(p, T) compare<T>(#p, qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
+#define COMPARE(p, T) \
+  compare<T>(#p, qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
 BENCH(sparse_skyline) { FOR_ALL(COMPARE) }

@@ -13,17 +13,20 @@ namespace {
 double operations(int64_t n) { return 5.0 * double(n) * std::log2(double(n)); }
 
 template<class T> struct calls;
-#define CALLS(T, c, r)                                                                                                      \
-  template<> struct calls<T> {                                                                                              \
-    static constexpr auto init = pum_dft_##c##_init, real_init = pum_dft_##r##_init;                                        \
-    static constexpr auto free = pum_dft_##c##_free, real_free = pum_dft_##r##_free;                                        \
-    static constexpr auto forward = pum_dft_##c##_fwd, inverse = pum_dft_##c##_inv;                                         \
-    static constexpr auto real_forward = pum_dft_##r##_fwd_ccs, real_inverse = pum_dft_##r##_inv_ccs;                       \
-    static constexpr const char *name = "transform " #c, *real_name = "transform " #r;                                      \
+#define CALLS(T, c, r)                                                                                \
+  template<> struct calls<T> {                                                                        \
+    static constexpr auto init = pum_dft_##c##_init, real_init = pum_dft_##r##_init;                  \
+    static constexpr auto free = pum_dft_##c##_free, real_free = pum_dft_##r##_free;                  \
+    static constexpr auto forward = pum_dft_##c##_fwd, inverse = pum_dft_##c##_inv;                   \
+    static constexpr auto real_forward = pum_dft_##r##_fwd_ccs, real_inverse = pum_dft_##r##_inv_ccs; \
+    static constexpr const char *name = "transform " #c, *real_name = "transform " #r;                \
   };
+// clang-format off
 CALLS(cdouble, z, d) CALLS(cfloat, c, s)
+// clang-format on
 
-template<class T> struct transforms {
+    template<class T>
+    struct transforms {
   using R = real_of<T>;
   pum_dft_spec *whole, *reals;
   std::vector<T> x, y, work;
@@ -48,18 +51,19 @@ template<class T> void rows(int32_t n) {
   const int32_t power = int32_t(std::bit_ceil(uint32_t(n)));
   const bool prime = n > 1000 && n % 2;
   transforms<T> t(n), next(prime ? power : 1);
-  const auto [forward, inverse, real_forward, real_inverse, reference] =
-      bench::side_by_side([&] { t.forward(); }, [&] { t.inverse(); }, [&] { t.real_forward(); }, [&] { t.real_inverse(); }, [&] { next.forward(); });
+  const auto [forward, inverse, real_forward, real_inverse, reference] = bench::side_by_side([&] { t.forward(); },
+      [&] { t.inverse(); }, [&] { t.real_forward(); }, [&] { t.real_inverse(); }, [&] { next.forward(); });
   const std::string size = "n = " + std::to_string(n);
   bench::row(calls<T>::name, size, forward, operations(n), bench::unit::flops, limit,
-             prime ? times(forward / reference) + " as long as n = " + std::to_string(power) : "");
+      prime ? times(forward / reference) + " as long as n = " + std::to_string(power) : "");
   bench::row(calls<T>::real_name, size, real_forward, operations(n) / 2, bench::unit::flops, limit,
-             n % 2 ? "" : times(forward / real_forward) + " as fast as complex, back " + times(inverse / real_inverse));
+      n % 2 ? "" : times(forward / real_forward) + " as fast as complex, back " + times(inverse / real_inverse));
 }
 
 }  // namespace
 
 BENCH(transforms) {
-  for (const int32_t n : {8, 12, 16, 32, 64, 100, 128, 240, 256, 360, 512, 720, 1000, 1024, 4096, 1 << 16, 1 << 20, 2 * 1009, 1009, 65537})
+  for (const int32_t n :
+      {8, 12, 16, 32, 64, 100, 128, 240, 256, 360, 512, 720, 1000, 1024, 4096, 1 << 16, 1 << 20, 2 * 1009, 1009, 65537})
     rows<cdouble>(n), rows<cfloat>(n);
 }

@@ -15,18 +15,19 @@ struct wide {                                          // an integer of either w
 }  // namespace
 
 #define AXPY(name, Int, p, T)                                                                              \
-  QOR_EXPORT void name(const Int* n, const T* alpha, const T* x, const Int* incx, T* y, const Int* incy) {            \
+  QOR_EXPORT void name(const Int* n, const T* alpha, const T* x, const Int* incx, T* y, const Int* incy) { \
     KERNEL(qor_blas_ry4_x##p##axpy)(wide(n), alpha, x, wide(incx), y, wide(incy));                         \
   }
-#define DOT(name, Int, p, T)                                                                               \
-  QOR_EXPORT T name(const Int* n, const T* x, const Int* incx, const T* y, const Int* incy) {                         \
-    return KERNEL(qor_blas_ry4_x##p##dot)(wide(n), x, wide(incx), y, wide(incy));                          \
+#define DOT(name, Int, p, T)                                                                  \
+  QOR_EXPORT T name(const Int* n, const T* x, const Int* incx, const T* y, const Int* incy) { \
+    return KERNEL(qor_blas_ry4_x##p##dot)(wide(n), x, wide(incx), y, wide(incy));             \
   }
-#define DOTU(name, Int, p, T)                                                                              \
-  QOR_EXPORT void name(T* result, const Int* n, const T* x, const Int* incx, const T* y, const Int* incy) {           \
-    KERNEL(qor_blas_ry4_x##p##dotu)(result, wide(n), x, wide(incx), y, wide(incy));                        \
+#define DOTU(name, Int, p, T)                                                                               \
+  QOR_EXPORT void name(T* result, const Int* n, const T* x, const Int* incx, const T* y, const Int* incy) { \
+    KERNEL(qor_blas_ry4_x##p##dotu)(result, wide(n), x, wide(incx), y, wide(incy));                         \
   }
-#define BOTH_WIDTHS(ENTRY, p, T, operation) ENTRY(qor_blas_##p##operation, int64_t, p, T) ENTRY(qor_blas_lp64_##p##operation, int32_t, p, T)
+#define BOTH_WIDTHS(ENTRY, p, T, operation) \
+  ENTRY(qor_blas_##p##operation, int64_t, p, T) ENTRY(qor_blas_lp64_##p##operation, int32_t, p, T)
 #define AXPYS(p, T) BOTH_WIDTHS(AXPY, p, T, axpy)
 #define DOTS(p, T) BOTH_WIDTHS(DOT, p, T, dot)
 #define DOTUS(p, T) BOTH_WIDTHS(DOTU, p, T, dotu)

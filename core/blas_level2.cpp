@@ -33,7 +33,9 @@ range triangle_share(int64_t n, bool growing, int32_t part, int32_t parts) {
 int32_t parts_for(int64_t n) { return int32_t(std::clamp<int64_t>(n * n / (1 << 17), 1, thread_count())); }
 
 // Elements first .. last-1 of a vector of n, as a kernel takes them: where the lowest address stands.
-template<class T> T* section(T* x, int64_t n, int64_t inc, range r) { return x + (inc > 0 ? r.first * inc : (r.last - n) * inc); }
+template<class T> T* section(T* x, int64_t n, int64_t inc, range r) {
+  return x + (inc > 0 ? r.first * inc : (r.last - n) * inc);
+}
 
 template<class T> std::vector<T> contiguous(const T* x, int64_t n, int64_t inc) {
   std::vector<T> copy(n);
@@ -42,7 +44,8 @@ template<class T> std::vector<T> contiguous(const T* x, int64_t n, int64_t inc) 
 }
 
 // Every thread adds up a vector of its own.
-template<class T, class Piece> void share_symv(const Piece& piece, char uplo, int64_t n, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+template<class T, class Piece>
+void share_symv(const Piece& piece, char uplo, int64_t n, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
   const std::vector<T> from = contiguous(x, n, incx);
   const int32_t parts = parts_for(n);
   std::vector<T> sums(parts * n);
@@ -70,54 +73,62 @@ template<class Piece> void share_update(const Piece& piece, char uplo, int64_t n
 }
 
 template<class T, class Piece>
-void share_trmv(const Piece& piece, const char* uplo, const char* trans, const char* diag, int64_t n, const T* a, const int64_t* lda, T* x, const int64_t* incx) {
+void share_trmv(const Piece& piece, const char* uplo, const char* trans, const char* diag, int64_t n, const T* a,
+    const int64_t* lda, T* x, const int64_t* incx) {
   const bool upper = same_letter(*uplo, 'U'), plain = same_letter(*trans, 'N'), growing = upper != plain;
   const std::vector<T> from = contiguous(x, n, *incx);
   run_parts(parts_for(n), [&](int32_t part, int32_t parts) {
     const range r = triangle_share(n, growing, part, parts);
     const int64_t order = growing ? r.last : n - r.first, results = r.size(), start = growing ? 0 : r.first;
     const int64_t row = plain ? r.first : start, column = plain ? start : r.first;
-    piece(uplo, trans, diag, &order, a + row + column * *lda, lda, section(x, n, *incx, r), incx, &results, from.data() + start);
+    piece(uplo, trans, diag, &order, a + row + column * *lda, lda, section(x, n, *incx, r), incx, &results,
+        from.data() + start);
   });
 }
 
 }  // namespace
 
-#define GEMV(p, T)                                                                                                                  \
-  void qor_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,    \
-                          const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy, int64_t) {                     \
-    KERNEL(qor_blas_ry4_x##p##gemv)(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                            \
+#define GEMV(p, T)                                                                                              \
+  void qor_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,    \
+      const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy, int64_t) { \
+    KERNEL(qor_blas_ry4_x##p##gemv)(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                        \
   }
 FOR_ALL(GEMV)
 
-#define TRMV(p, T)                                                                                                                  \
-  void qor_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
-                          const int64_t* incx) {                                                                                    \
-    if (parts_for(*n) == 1) KERNEL(qor_blas_ry4_x##p##trmv)(uplo, trans, diag, n, a, lda, x, incx);                                 \
-    else share_trmv(KERNEL(qor_blas_ry4_x##p##trmv_in_thread), uplo, trans, diag, *n, a, lda, x, incx);                             \
+#define TRMV(p, T)                                                                                             \
+  void qor_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, \
+      const int64_t* lda, T* x, const int64_t* incx) {                                                         \
+    if (parts_for(*n) == 1) KERNEL(qor_blas_ry4_x##p##trmv)(uplo, trans, diag, n, a, lda, x, incx);            \
+    else share_trmv(KERNEL(qor_blas_ry4_x##p##trmv_in_thread), uplo, trans, diag, *n, a, lda, x, incx);        \
   }
 FOR_ALL(TRMV)
 
-#define SYMMETRIC(p, T)                                                                                                             \
-  void qor_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x,           \
-                          const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                                          \
-    if (parts_for(*n) == 1) return KERNEL(qor_blas_ry4_x##p##symv)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                 \
-    const auto kernel = KERNEL(qor_blas_ry4_x##p##symv_kernel);                                                                     \
-    const auto piece = [=](const int64_t* first, const int64_t* last, const T* x, const int64_t* clear, T* y) { kernel(uplo, n, first, last, alpha, a, lda, x, clear, y); }; \
-    share_symv(piece, *uplo, *n, x, *incx, *beta, y, *incy);                                                                        \
-  }                                                                                                                                 \
-  void qor_blas_##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
-    const auto kernel = KERNEL(qor_blas_ry4_x##p##syr_in_thread);                                                                   \
-    share_update([=](int64_t columns, int64_t outer, int64_t at, range r) {                                                         \
-      kernel(uplo, &columns, alpha, section(x, *n, *incx, r), incx, a + at, lda, &outer);                                           \
-    }, *uplo, *n, *lda);                                                                                                            \
-  }                                                                                                                                 \
-  void qor_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* y,          \
-                          const int64_t* incy, T* a, const int64_t* lda) {                                                          \
-    const auto kernel = KERNEL(qor_blas_ry4_x##p##syr2_in_thread);                                                                  \
-    share_update([=](int64_t columns, int64_t outer, int64_t at, range r) {                                                         \
-      kernel(uplo, &columns, alpha, section(x, *n, *incx, r), incx, section(y, *n, *incy, r), incy, a + at, lda, &outer);           \
-    }, *uplo, *n, *lda);                                                                                                            \
+#define SYMMETRIC(p, T)                                                                                                \
+  void qor_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,          \
+      const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                                     \
+    if (parts_for(*n) == 1) return KERNEL(qor_blas_ry4_x##p##symv)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);    \
+    const auto kernel = KERNEL(qor_blas_ry4_x##p##symv_kernel);                                                        \
+    const auto piece = [=](const int64_t* first, const int64_t* last, const T* x, const int64_t* clear, T* y) {        \
+      kernel(uplo, n, first, last, alpha, a, lda, x, clear, y);                                                        \
+    };                                                                                                                 \
+    share_symv(piece, *uplo, *n, x, *incx, *beta, y, *incy);                                                           \
+  }                                                                                                                    \
+  void qor_blas_##p##syr(                                                                                              \
+      const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
+    const auto kernel = KERNEL(qor_blas_ry4_x##p##syr_in_thread);                                                      \
+    share_update([=](int64_t columns, int64_t outer, int64_t at,                                                       \
+                     range r) { kernel(uplo, &columns, alpha, section(x, *n, *incx, r), incx, a + at, lda, &outer); }, \
+        *uplo, *n, *lda);                                                                                              \
+  }                                                                                                                    \
+  void qor_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,         \
+      const T* y, const int64_t* incy, T* a, const int64_t* lda) {                                                     \
+    const auto kernel = KERNEL(qor_blas_ry4_x##p##syr2_in_thread);                                                     \
+    share_update(                                                                                                      \
+        [=](int64_t columns, int64_t outer, int64_t at, range r) {                                                     \
+          kernel(uplo, &columns, alpha, section(x, *n, *incx, r), incx, section(y, *n, *incy, r), incy, a + at, lda,   \
+              &outer);                                                                                                 \
+        },                                                                                                             \
+        *uplo, *n, *lda);                                                                                              \
   }
 FOR_REAL(SYMMETRIC)
 

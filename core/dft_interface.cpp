@@ -24,7 +24,8 @@ int32_t finished(int32_t status, dft_descriptor** handle) {
   return status;
 }
 
-template<class Compute> int32_t compute(dft_descriptor* desc, Compute dft_descriptor::*entry, void* data, va_list more) {
+template<class Compute>
+int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* data, va_list more) {
   if (!(desc->*entry)) return dft_invalid;
   void* arrays[4] = {data};
   for (int32_t i = 1; i < desc->data_arg_count; ++i) arrays[i] = va_arg(more, void*);
@@ -33,24 +34,32 @@ template<class Compute> int32_t compute(dft_descriptor* desc, Compute dft_descri
 
 }  // namespace
 
-#define CREATE(p, kind)                                                                                                                     \
-  int32_t qor_dft_dfticreatedescriptor_##p##_1d(dft_descriptor** handle, int32_t domain, int64_t length) {                                  \
-    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##r1d)(handle, length, nullptr)                               \
-                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##c1d)(handle, length, nullptr), handle);                    \
-  }                                                                                                                                         \
-  int32_t qor_dft_dfticreatedescriptor_##p##_md(dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {            \
-    const std::vector<int64_t> innermost_first(std::make_reverse_iterator(lengths + rank), std::make_reverse_iterator(lengths));            \
-    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.data(), nullptr)         \
-                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.data(), nullptr), handle); \
+#define CREATE(p, kind)                                                                                               \
+  int32_t qor_dft_dfticreatedescriptor_##p##_1d(dft_descriptor** handle, int32_t domain, int64_t length) {            \
+    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##r1d)(handle, length, nullptr)         \
+                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##c1d)(handle, length, nullptr),        \
+        handle);                                                                                                      \
+  }                                                                                                                   \
+  int32_t qor_dft_dfticreatedescriptor_##p##_md(                                                                      \
+      dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {                                \
+    const std::vector<int64_t> innermost_first(                                                                       \
+        std::make_reverse_iterator(lengths + rank), std::make_reverse_iterator(lengths));                             \
+    return finished(domain == dft_real                                                                                \
+                        ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.data(), nullptr)  \
+                        : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.data(), nullptr), \
+        handle);                                                                                                      \
   }
+// clang-format off
 CREATE(d, d) CREATE(s, s)
+// clang-format on
 
-int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
+    int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
   va_list value;
   va_start(value, code);
   int32_t status = dft_ok;
   switch (code) {
-    case dfti_forward_scale: case dfti_backward_scale: status = handle->param_ops->set_scale(handle, va_arg(value, double), code); break;
+    case dfti_forward_scale:
+    case dfti_backward_scale: status = handle->param_ops->set_scale(handle, va_arg(value, double), code); break;
     case dfti_conjugate_even_storage: handle->conjugate_even_storage = va_arg(value, int32_t); break;
     case dfti_placement: handle->placement = va_arg(value, int32_t); break;
     case dfti_packed_format: handle->packed_format = va_arg(value, int32_t); break;

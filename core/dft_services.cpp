@@ -55,6 +55,8 @@ int32_t qor_serv_vsnprintf_s(char* text, int64_t size, int64_t count, const char
   return written < room ? written : -1;
 }
 
-void qor_serv_get_version_string_c(char* text, int32_t length) { std::snprintf(text, length, "Core stand-in for numerical kernels, version 1"); }
+void qor_serv_get_version_string_c(char* text, int32_t length) {
+  std::snprintf(text, length, "Core stand-in for numerical kernels, version 1");
+}
 
 }  // namespace qor

@@ -9,8 +9,8 @@
 
 namespace qor {
 
-// Runs body(begin, count, work) for shares of n items; the first status that is not 0 counts. Threads come back for more,
-// since some may be held up. Neighbours that a piece moves together are better not cut.
+// Runs body(begin, count, work) for shares of n items; the first status that is not 0 counts. Threads come back for
+// more, since some may be held up. Neighbours that a piece moves together are better not cut.
 inline constexpr int64_t alone = 1, neighbours = 32;
 template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, int64_t together, const Body& body) {
   const int64_t threads = std::clamp<int64_t>(n, 1, root->thread_count), most = (n + threads - 1) / threads;
@@ -20,7 +20,8 @@ template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, in
   core::run_parts(int32_t(threads), [&](int32_t, int32_t) {
     void* work = root->max_workspace_bytes ? qor_serv_allocate(root->max_workspace_bytes, 4096) : nullptr;
     int32_t status = root->max_workspace_bytes && !work ? int32_t(dft_no_memory) : result.load();
-    for (int64_t begin; !status && (begin = next.fetch_add(share)) < n;) status = body(begin, std::min(share, n - begin), work);
+    for (int64_t begin; !status && (begin = next.fetch_add(share)) < n;)
+      status = body(begin, std::min(share, n - begin), work);
     qor_serv_deallocate(work);
     int32_t none = dft_ok;
     result.compare_exchange_strong(none, status);

@@ -18,7 +18,9 @@ void* find_kernel(const char* name) {
   }();
   void* kernel = library ? dlsym(library, name) : nullptr;
   if (!kernel) {
-    std::fprintf(stderr, library ? "qor: qor_ry4.1.so has no function %s\n" : "qor: qor_ry4.1.so could not be loaded; %s needs it\n", name);
+    std::fprintf(stderr,
+        library ? "qor: qor_ry4.1.so has no function %s\n" : "qor: qor_ry4.1.so could not be loaded; %s needs it\n",
+        name);
     std::abort();
   }
   return kernel;

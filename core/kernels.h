@@ -8,4 +8,8 @@ void* find_kernel(const char* name);   // ends the program with a message when t
 
 }  // namespace qor::core
 
-#define KERNEL(name) ([] { static const auto kernel = reinterpret_cast<decltype(&name)>(::qor::core::find_kernel(#name)); return kernel; }())
+#define KERNEL(name)                                                                               \
+  ([] {                                                                                            \
+    static const auto kernel = reinterpret_cast<decltype(&name)>(::qor::core::find_kernel(#name)); \
+    return kernel;                                                                                 \
+  }())

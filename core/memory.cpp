@@ -18,8 +18,8 @@ std::atomic<int64_t> requests, in_use, failing_request;
 // Work buffers come and go with every call. Their pages stay, or each call would pay for them anew.
 [[maybe_unused]] const bool keeps_pages = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 128 << 20);
 
-// Before each block stands the address that malloc gave. Aligned requests of the standard library would pass by blocks just freed:
-// they ask for room to spare, which the edges they cut off no longer give back.
+// Before each block stands the address that malloc gave. Aligned requests of the standard library would pass by blocks
+// just freed: they ask for room to spare, which the edges they cut off no longer give back.
 void*& given(void* block) { return static_cast<void**>(block)[-1]; }
 
 void* aligned_block(int64_t bytes, int32_t alignment) {
@@ -31,7 +31,8 @@ void* aligned_block(int64_t bytes, int32_t alignment) {
   const std::size_t edge = std::max(least, std::size_t(alignment));
   void* const raw = std::malloc(size + edge + sizeof(void*));
   if (!raw) return nullptr;
-  void* const block = reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(raw) + sizeof(void*) + edge - 1) & -edge);
+  void* const block =
+      reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(raw) + sizeof(void*) + edge - 1) & -edge);
   given(block) = raw;
   if (least == huge_page) madvise(block, size / huge_page * huge_page, MADV_HUGEPAGE);
   ++in_use;

@@ -4,17 +4,19 @@
 
 namespace qor::core {
 
-struct cache_record { int64_t word[5]; };
+struct cache_record {
+  int64_t word[5];
+};
 
-QOR_EXPORT void qor_test_fail_allocation(int64_t nth);            // the n-th request from now on fails, once; 0: none
-QOR_EXPORT int64_t qor_test_allocations();                        // requests since the program began
-QOR_EXPORT int64_t qor_test_blocks_in_use();                      // allocated and not yet released
-QOR_EXPORT void qor_test_set_cache(const cache_record* record);   // null: the machine's own again
+QOR_EXPORT void qor_test_fail_allocation(int64_t nth);  // the n-th request from now on fails, once; 0: none
+QOR_EXPORT int64_t qor_test_allocations();  // requests since the program began
+QOR_EXPORT int64_t qor_test_blocks_in_use();  // allocated and not yet released
+QOR_EXPORT void qor_test_set_cache(const cache_record* record);  // null: the machine's own again
 QOR_EXPORT void qor_test_set_microarchitecture(int32_t code);
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting);
-QOR_EXPORT void qor_test_set_threads(int32_t threads);             // of the core's drivers: 1 unless set; 0: one a processor
+QOR_EXPORT void qor_test_set_threads(int32_t threads);  // of the core's drivers: 1 unless set; 0: one a processor
 QOR_EXPORT void qor_test_set_verbose(int32_t mode);
-QOR_EXPORT const char* qor_test_last_verbose_line();               // of this thread
-QOR_EXPORT const char* qor_test_last_warning();                   // of this thread; its text is cleared by reading it
+QOR_EXPORT const char* qor_test_last_verbose_line();  // of this thread
+QOR_EXPORT const char* qor_test_last_warning();  // of this thread; its text is cleared by reading it
 
 }  // namespace qor::core

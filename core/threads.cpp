@@ -29,7 +29,7 @@ template<class Ready> bool comes_soon(const Ready& ready) {
 }
 
 class crew {
- public:
+public:
   using part_body = void (*)(const void*, int32_t, int32_t);
 
   // False when another operation has the crew.
@@ -55,7 +55,7 @@ class crew {
     for (std::thread& helper : helpers_) helper.join();
   }
 
- private:
+private:
   void hire(int32_t helpers) {
     try {
       while (int32_t(helpers_.size()) < helpers) helpers_.emplace_back([this] { help(); });

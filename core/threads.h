@@ -8,12 +8,15 @@ namespace qor::core {
 int32_t thread_count();   // parts that a driver should make: 1 unless the application set more
 
 // Exported for tests; drivers use the template below.
-QOR_EXPORT void qor_core_run_parts(int32_t parts, void (*body)(const void* work, int32_t part, int32_t parts), const void* work);
+QOR_EXPORT void qor_core_run_parts(
+    int32_t parts, void (*body)(const void* work, int32_t part, int32_t parts), const void* work);
 
 // body(part, parts) once for each part, each on whichever thread is free; returns when all have ended.
 // Parts must not wait for each other: inside another operation, or when threads are scarce, they run in turn.
 template<class Body> void run_parts(int32_t parts, const Body& body) {
-  qor_core_run_parts(parts, [](const void* work, int32_t part, int32_t parts) { (*static_cast<const Body*>(work))(part, parts); }, &body);
+  qor_core_run_parts(
+      parts, [](const void* work, int32_t part, int32_t parts) { (*static_cast<const Body*>(work))(part, parts); },
+      &body);
 }
 
 // Where a part's share of n items begins, in whole steps; part `parts` begins at the end.

@@ -24,9 +24,10 @@ template<class T, class Kernel> void share_copy(const Kernel& kernel, QOR_TRANS_
   const uint64_t distance_a = cut_lines ? lda : stepa, distance_b = cut_lines != transposed ? ldb : stepb;
   const uint64_t length = cut_rows ? rows : cols, step = transposed ? 128 / sizeof(T) : 1;
   run_parts(parts_for(rows * cols * sizeof(T)), [&](int32_t part, int32_t parts) {
-    const uint64_t begin = share_begin(length, step, part, parts), count = share_begin(length, step, part + 1, parts) - begin;
-    kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha,
-           a + begin * distance_a, lda, stepa, b + begin * distance_b, ldb, stepb);
+    const uint64_t begin = share_begin(length, step, part, parts),
+                   count = share_begin(length, step, part + 1, parts) - begin;
+    kernel(ordering, trans, cut_rows ? count : rows, cut_rows ? cols : count, alpha, a + begin * distance_a, lda, stepa,
+        b + begin * distance_b, ldb, stepb);
   });
 }
 
@@ -34,7 +35,8 @@ template<class T, class Kernel> void share_copy(const Kernel& kernel, QOR_TRANS_
 template<class Each> void share_batch(uint64_t batch_size, uint64_t bytes, const Each& each) {
   const int32_t parts = parts_for(batch_size * bytes);
   run_parts(batch_size < uint64_t(parts) ? 1 : parts, [&](int32_t part, int32_t parts) {
-    for (uint64_t k = share_begin(batch_size, 1, part, parts); k < share_begin(batch_size, 1, part + 1, parts); ++k) each(k);
+    for (uint64_t k = share_begin(batch_size, 1, part, parts); k < share_begin(batch_size, 1, part + 1, parts); ++k)
+      each(k);
   });
 }
 
@@ -47,20 +49,23 @@ template<class T> int32_t transpose_square(uint64_t n, T* ab, uint64_t lda, tran
 
 }  // namespace
 
-#define DEFINE(p, T)                                                                                                                 \
-  void qor_trans_qor_##p##omatcopy2_par(QOR_TRANS_STEPS(T)) {                                                                        \
-    share_copy<T>(KERNEL(qor_trans_ry4_qor_##p##omatcopy2_seq), ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);   \
-  }                                                                                                                                  \
-  void qor_trans_qor_##p##omatcopy_batch_strided_par(QOR_TRANS_BATCH(T)) {                                                           \
-    const auto kernel = KERNEL(qor_trans_ry4_qor_##p##omatcopy);                                                                     \
-    share_batch(batch_size, rows * cols * sizeof(T), [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, a + k * stridea, lda, b + k * strideb, ldb); }); \
-  }                                                                                                                                  \
-  void qor_trans_qor_##p##imatcopy_batch_strided_par(QOR_TRANS_IN_PLACE_BATCH(T)) {                                                  \
-    const auto kernel = KERNEL(qor_trans_ry4_qor_##p##imatcopy);                                                                     \
-    share_batch(batch_size, rows * cols * sizeof(T), [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, ab + k * stride, lda, ldb); });             \
-  }                                                                                                                                  \
-  int32_t qor_trans_qor_##p##imatcopy_square_t_par(uint64_t n, T* ab, uint64_t lda, trans_square_part<T> body) {                     \
-    return transpose_square(n, ab, lda, body);                                                                                       \
+#define DEFINE(p, T)                                                                                                  \
+  void qor_trans_qor_##p##omatcopy2_par(QOR_TRANS_STEPS(T)) {                                                         \
+    share_copy<T>(KERNEL(qor_trans_ry4_qor_##p##omatcopy2_seq), ordering, trans, rows, cols, alpha, a, lda, stepa, b, \
+        ldb, stepb);                                                                                                  \
+  }                                                                                                                   \
+  void qor_trans_qor_##p##omatcopy_batch_strided_par(QOR_TRANS_BATCH(T)) {                                            \
+    const auto kernel = KERNEL(qor_trans_ry4_qor_##p##omatcopy);                                                      \
+    share_batch(batch_size, rows* cols * sizeof(T),                                                                   \
+        [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, a + k * stridea, lda, b + k * strideb, ldb); }); \
+  }                                                                                                                   \
+  void qor_trans_qor_##p##imatcopy_batch_strided_par(QOR_TRANS_IN_PLACE_BATCH(T)) {                                   \
+    const auto kernel = KERNEL(qor_trans_ry4_qor_##p##imatcopy);                                                      \
+    share_batch(batch_size, rows* cols * sizeof(T),                                                                   \
+        [&](uint64_t k) { kernel(ordering, trans, rows, cols, alpha, ab + k * stride, lda, ldb); });                  \
+  }                                                                                                                   \
+  int32_t qor_trans_qor_##p##imatcopy_square_t_par(uint64_t n, T* ab, uint64_t lda, trans_square_part<T> body) {      \
+    return transpose_square(n, ab, lda, body);                                                                        \
   }
 FOR_ALL(DEFINE)
 

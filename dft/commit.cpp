@@ -12,12 +12,14 @@ namespace {
 // side is twice that of the other.
 bool sides_fit(const dft_descriptor* desc) {
   const dft_dim_list& dims = desc->internal_dims;
-  if (desc->placement != dft_in_place || desc->forward_domain != dft_real || desc->conjugate_even_storage != dft_as_complex ||
-      dims.items[0].input_stride != 1 || dims.items[0].output_stride != 1)
+  if (desc->placement != dft_in_place || desc->forward_domain != dft_real ||
+      desc->conjugate_even_storage != dft_as_complex || dims.items[0].input_stride != 1 ||
+      dims.items[0].output_stride != 1)
     return true;
   const auto twice = [&](int64_t in, int64_t out) {   // in and out: weights of the two sides
     bool fits = in * desc->input_offset == out * desc->output_offset;
-    for (int32_t k = 1; k < dims.count; ++k) fits &= in * dims.items[k].input_stride == out * dims.items[k].output_stride;
+    for (int32_t k = 1; k < dims.count; ++k)
+      fits &= in * dims.items[k].input_stride == out * dims.items[k].output_stride;
     if (uint64_t(desc->number_of_transforms) > 1) fits &= in * desc->input_distance == out * desc->output_distance;
     return fits;
   };
@@ -26,7 +28,8 @@ bool sides_fit(const dft_descriptor* desc) {
 
 int32_t refusal(const dft_descriptor* desc) {
   const dft_dim& first = desc->user_dims.items[0];
-  if (desc->internal_rank != 1 || first.input_stride == 1 || first.output_stride == 1 || desc->precision != dft_double) return dft_invalid;
+  if (desc->internal_rank != 1 || first.input_stride == 1 || first.output_stride == 1 || desc->precision != dft_double)
+    return dft_invalid;
   const bool power_of_two = std::has_single_bit(uint64_t(desc->length));
   return desc->length > int64_t(1) << (power_of_two ? 26 : 24) ? dft_too_long : dft_invalid;
 }
@@ -44,8 +47,10 @@ int32_t dft_descriptor_select_backend(dft_descriptor* desc) {
   return status == dft_not_applicable ? refusal(desc) : status;   // an earlier backend's error is forgotten
 }
 
-#define DEFAULT_ENGINE(p, kind, rank) \
-  dft_backend dft_default_backend_##p##_##kind##_##rank{[](dft_backend*, dft_descriptor* desc) { return qor_dft_commit_node_##p##_##kind##_##rank##_omp(desc); }, nullptr};
+#define DEFAULT_ENGINE(p, kind, rank)                                                                           \
+  dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
+      [](dft_backend*, dft_descriptor* desc) { return qor_dft_commit_node_##p##_##kind##_##rank##_omp(desc); }, \
+      nullptr};
 FOR_DFT_ENGINES(DEFAULT_ENGINE)
 
 }  // namespace
@@ -54,7 +59,8 @@ int32_t dft_descriptor_commit_prepared(dft_descriptor* desc) {
   const dft_dim &first = desc->internal_dims.items[0], &batch = desc->internal_batch.items[0];
   desc->internal_rank = desc->internal_dims.count;
   desc->length = first.length, desc->input_stride = first.input_stride, desc->output_stride = first.output_stride;
-  desc->number_of_transforms = batch.length, desc->input_distance = batch.input_stride, desc->output_distance = batch.output_stride;
+  desc->number_of_transforms = batch.length, desc->input_distance = batch.input_stride,
+  desc->output_distance = batch.output_stride;
   desc->batch_extra1 = batch.extra1, desc->batch_extra2 = batch.extra2;
   desc->forward_scale = desc->user_forward_scale, desc->backward_scale = desc->user_backward_scale;
   desc->forward_scale_f = float(desc->user_forward_scale), desc->backward_scale_f = float(desc->user_backward_scale);
@@ -64,21 +70,27 @@ int32_t dft_descriptor_commit_prepared(dft_descriptor* desc) {
 int32_t dft_descriptor_commit(dft_descriptor* desc) {
   const bool complex = desc->forward_domain == dft_complex;
   const int32_t in_place = complex && desc->placement == dft_in_place;
-  if (const int32_t status = dft_dim_list_copy(&desc->internal_dims, &desc->user_dims, in_place, desc->create_config)) return status;
-  if (const int32_t status = dft_dim_list_copy(&desc->internal_batch, &desc->user_batch, in_place, desc->create_config)) return status;
+  if (const int32_t status = dft_dim_list_copy(&desc->internal_dims, &desc->user_dims, in_place, desc->create_config))
+    return status;
+  if (const int32_t status = dft_dim_list_copy(&desc->internal_batch, &desc->user_batch, in_place, desc->create_config))
+    return status;
   if (complex) {
     dft_dim_list_sort_by_stride(&desc->internal_dims), dft_dim_list_drop_unit(&desc->internal_dims);
-    dft_dim_list_sort_by_stride(&desc->internal_batch), dft_dim_list_drop_unit(&desc->internal_batch), dft_dim_list_merge(&desc->internal_batch);
+    dft_dim_list_sort_by_stride(&desc->internal_batch), dft_dim_list_drop_unit(&desc->internal_batch),
+        dft_dim_list_merge(&desc->internal_batch);
   }
   return dft_descriptor_commit_prepared(desc);
 }
 
 // A single long vector that the default engine refuses would go on to a chirp transform. There is none yet.
-static dft_backend no_chirp_transform{[](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
+static dft_backend no_chirp_transform{
+    [](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
 
-#define BACKENDS(p, domain, letters)                                                                                       \
-  dft_backend* const backends_##letters##1d[] = {&dft_default_backend_##p##_##domain##_1d, &no_chirp_transform, nullptr};  \
+#define BACKENDS(p, domain, letters)                                           \
+  dft_backend* const backends_##letters##1d [] = {                             \
+      &dft_default_backend_##p##_##domain##_1d, &no_chirp_transform, nullptr}; \
   dft_backend* const backends_##letters##md[] = {&dft_default_backend_##p##_##domain##_md, nullptr};
+// clang-format off
 BACKENDS(d, c2c, dc) BACKENDS(d, r2c, dr) BACKENDS(s, c2c, sc) BACKENDS(s, r2c, sr)
 
 }  // namespace qor

@@ -26,7 +26,8 @@ template<class R> void set_kernels(dft_descriptor* node, dft_node_kernel fwd, df
 
 template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
-  if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16) return false;
+  if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16)
+    return false;
   if (!too_long<R>(node->length) && root->workspace != dft_avoid) return false;
   if (init_data_1d_via_2d<T>(node, root) != dft_ok) return false;
   set_kernels<R>(node, four_step_fwd<T>, four_step_bwd<T>);
@@ -48,21 +49,25 @@ template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root
 // ---- compute entries
 
 template<class T> struct engine;
-#define ENGINE(p, T)                                                                                                              \
-  template<> struct engine<T> {                                                                                                   \
-    static constexpr auto fwd = qor_dft_ry4_x##p##forward, bwd = qor_dft_ry4_x##p##backward;                                      \
-    static constexpr auto fwd_out = qor_dft_ry4_x##p##forward_out, bwd_out = qor_dft_ry4_x##p##backward_out;                      \
-    static constexpr auto plane = qor_dft_ry4_x##p##dft2d;                                                                        \
-    static int32_t parallel(direction way, dft_descriptor* root, void* data, void* work) {                                        \
-      return (way ? qor_dft_compute_forward_##p##_par : qor_dft_compute_backward_##p##_par)(&root, data, work);                   \
-    }                                                                                                                             \
-    static int32_t parallel_out(direction way, dft_descriptor* root, void* in, void* out, void* work) {                           \
-      return (way ? qor_dft_compute_forward_##p##_out_par : qor_dft_compute_backward_##p##_out_par)(&root, in, out, work);        \
-    }                                                                                                                             \
+#define ENGINE(p, T)                                                                                            \
+  template<> struct engine<T> {                                                                                 \
+    static constexpr auto fwd = qor_dft_ry4_x##p##forward, bwd = qor_dft_ry4_x##p##backward;                    \
+    static constexpr auto fwd_out = qor_dft_ry4_x##p##forward_out, bwd_out = qor_dft_ry4_x##p##backward_out;    \
+    static constexpr auto plane = qor_dft_ry4_x##p##dft2d;                                                      \
+    static int32_t parallel(direction way, dft_descriptor* root, void* data, void* work) {                      \
+      return (way ? qor_dft_compute_forward_##p##_par : qor_dft_compute_backward_##p##_par)(&root, data, work); \
+    }                                                                                                           \
+    static int32_t parallel_out(direction way, dft_descriptor* root, void* in, void* out, void* work) {         \
+      return (way ? qor_dft_compute_forward_##p##_out_par : qor_dft_compute_backward_##p##_out_par)(            \
+          &root, in, out, work);                                                                                \
+    }                                                                                                           \
   };
+// clang-format off
 ENGINE(z, cdouble) ENGINE(c, cfloat)
+// clang-format on
 
-template<class T, bool Multi, bool InPlace, direction Way> int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
+    template<class T, bool Multi, bool InPlace, direction Way>
+    int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
   using R = real_of<T>;
   const work_area area(root->max_workspace_bytes);
   if (area.missing) return dft_no_memory;
@@ -77,7 +82,8 @@ template<class T, bool Multi, bool InPlace, direction Way> int32_t compute(dft_d
   if (root->layout_flags & one_contiguous_vector) return slots<R>::complex_kernel(root, Way)(in, out, root, work);
   const int64_t howmany = root->number_of_transforms;
   if (root->thread_count == 1 || split)
-    return InPlace ? (Way ? engine<T>::fwd : engine<T>::bwd)(root, in, howmany, work) : (Way ? engine<T>::fwd_out : engine<T>::bwd_out)(root, in, out, howmany, work);
+    return InPlace ? (Way ? engine<T>::fwd : engine<T>::bwd)(root, in, howmany, work)
+                   : (Way ? engine<T>::fwd_out : engine<T>::bwd_out)(root, in, out, howmany, work);
   if (const dft_node_kernel parallel = slots<R>::parallel_entry(root, Way); !Multi && howmany == 1 && parallel)
     return root->four_step_plan ? parallel(in, out, root, work) : int32_t(dft_internal);
   return InPlace ? engine<T>::parallel(Way, root, in, work) : engine<T>::parallel_out(Way, root, in, out, work);
@@ -93,7 +99,8 @@ template<class T, bool Multi> int32_t commit_core(dft_descriptor* root) {
   using R = real_of<T>;
   choose_threads<std::is_same_v<R, double> ? dft_double : dft_single, dft_complex, Multi>(root, root->parallel_allowed);
   const bool in_place = root->placement == dft_in_place, many_axes = Multi && root->internal_rank != 1;
-  if (root->internal_rank == 2 && in_place) slots<R>::plane_entry(root) = reinterpret_cast<dft_any_function>(engine<T>::plane);
+  if (root->internal_rank == 2 && in_place)
+    slots<R>::plane_entry(root) = reinterpret_cast<dft_any_function>(engine<T>::plane);
   // One long vector on several threads is left to the core, which then sets the parallel entry.
   if (many_axes || root->number_of_transforms > 1 || root->thread_count == 1) {
     dft_descriptor* node = root;

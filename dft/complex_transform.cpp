@@ -11,8 +11,10 @@ namespace qor {
 namespace {
 
 template<class T>
-int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_kernel kernel_a, dft_node_kernel kernel_b, dft_descriptor* node, void* rows, void* work) {
-  const int32_t status = run_lines<T, T>({in, a.length, a.in, b.in}, {out, a.length, a.out, b.out}, b.length, rows, kernel_call(kernel_a, node, work));
+int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
+    dft_descriptor* node, void* rows, void* work) {
+  const int32_t status = run_lines<T, T>(
+      {in, a.length, a.in, b.in}, {out, a.length, a.out, b.out}, b.length, rows, kernel_call(kernel_a, node, work));
   if (status || b.length <= 1) return status;
   const lines<T> columns{out, b.length, b.out, a.out};
   return run_lines(columns, columns, a.length, rows, kernel_call(kernel_b, node->next_node, work));
@@ -20,13 +22,15 @@ int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_ke
 
 // The planes of the two fastest axes, for every index of the others.
 template<class T>
-int32_t transform_planes(T* in, T* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b, dft_descriptor* root, void* rows, void* work) {
+int32_t transform_planes(T* in, T* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
+    dft_descriptor* root, void* rows, void* work) {
   return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {
     return transform_plane(in + i, out + o, a.at[0], a.at[1], kernel_a, kernel_b, root, rows, work);
   });
 }
 
-template<class T> int32_t transform_one(dft_descriptor* root, T* in, T* out, const axes& a, direction way, void* rows, void* work) {
+template<class T>
+int32_t transform_one(dft_descriptor* root, T* in, T* out, const axes& a, direction way, void* rows, void* work) {
   const auto kernel = [way](dft_descriptor* node) { return slots<real_of<T>>::complex_kernel(node, way); };
   dft_descriptor* node = root->next_node;
   int32_t status = transform_planes(in, out, a, kernel(root), kernel(node), root, rows, work);
@@ -39,21 +43,25 @@ template<class T> int32_t transform_one(dft_descriptor* root, T* in, T* out, con
 
 // Transforms whose elements are interleaved: along each axis they are the adjacent vectors.
 template<class T>
-int32_t transform_interleaved(dft_descriptor* root, T* in, T* out, const axes& a, int64_t howmany, direction way, void* rows, void* work) {
+int32_t transform_interleaved(
+    dft_descriptor* root, T* in, T* out, const axes& a, int64_t howmany, direction way, void* rows, void* work) {
   axes with_batch{a.rank + 1, {{howmany, 1, 1}}};
   std::copy_n(a.at, a.rank, with_batch.at + 1);
   dft_descriptor* node = root;
-  int32_t status = transform_along(in, out, with_batch, 1, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
+  int32_t status =
+      transform_along(in, out, with_batch, 1, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
   for (int d = 2; d < with_batch.rank && !status; ++d) {
     node = node->next_node;
-    status = transform_along(out, out, on_one_array(with_batch, &axis::out), d, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
+    status = transform_along(out, out, on_one_array(with_batch, &axis::out), d,
+        slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
   }
   return status;
 }
 
 // Separate arrays of real and imaginary parts, which a kernel gets as a pair of addresses.
-template<class R> int32_t transform_split(dft_descriptor* root, R* const* in, R* const* out, const axes& a, int64_t in_distance, int64_t out_distance,
-                                          int64_t howmany, direction way, void* work) {
+template<class R>
+int32_t transform_split(dft_descriptor* root, R* const* in, R* const* out, const axes& a, int64_t in_distance,
+    int64_t out_distance, int64_t howmany, direction way, void* work) {
   if (a.rank != 1) return dft_not_served;
   const auto [n, in_stride, out_stride] = a.at[0];
   const dft_node_kernel kernel = slots<R>::complex_kernel(root, way);
@@ -63,7 +71,8 @@ template<class R> int32_t transform_split(dft_descriptor* root, R* const* in, R*
   if (buffer.missing) return dft_no_memory;
   R* rows[2] = {buffer.get<R>(), buffer.get<R>() + pitch / int64_t(sizeof(R))};
   for (int64_t t = 0; t < howmany; ++t) {
-    R *from[2] = {in[0] + t * in_distance, in[1] + t * in_distance}, *to[2] = {out[0] + t * out_distance, out[1] + t * out_distance};
+    R *from[2] = {in[0] + t * in_distance, in[1] + t * in_distance},
+      *to[2] = {out[0] + t * out_distance, out[1] + t * out_distance};
     if (!direct)
       for (int part = 0; part < 2; ++part) dft_gather<R>(n, 1, rows[part], 0, from[part], in_stride, 0);
     const int32_t status = direct ? kernel(from, to, root, work) : kernel(rows, rows, root, work);
@@ -75,7 +84,9 @@ template<class R> int32_t transform_split(dft_descriptor* root, R* const* in, R*
 }
 
 // `howmany` transforms from `in` to `out`; the same array in place.
-template<class T> int32_t transform(dft_descriptor* root, void* in, void* out, bool in_place, int64_t howmany, direction way, void* work) {
+template<class T>
+int32_t transform(
+    dft_descriptor* root, void* in, void* out, bool in_place, int64_t howmany, direction way, void* work) {
   axes a = axes_of(root);
   int64_t in_distance = root->input_distance, out_distance = root->output_distance;
   if (in_place) {
@@ -83,35 +94,45 @@ template<class T> int32_t transform(dft_descriptor* root, void* in, void* out, b
     out_distance = in_distance;
   }
   if (root->complex_storage == dft_split)
-    return transform_split(root, static_cast<real_of<T>* const*>(in), static_cast<real_of<T>* const*>(out), a, in_distance, out_distance, howmany, way, work);
+    return transform_split(root, static_cast<real_of<T>* const*>(in), static_cast<real_of<T>* const*>(out), a,
+        in_distance, out_distance, howmany, way, work);
 
   const work_area buffer(rows_bytes<T>(a));
   if (buffer.missing) return dft_no_memory;
   T *const from = static_cast<T*>(in), *const to = static_cast<T*>(out);
   void* const rows = buffer.get();
   if (a.rank == 1)
-    return run_lines<T, T>({from, a.at[0].length, a.at[0].in, in_distance}, {to, a.at[0].length, a.at[0].out, out_distance}, howmany, rows,
-                           kernel_call(slots<real_of<T>>::complex_kernel(root, way), root, work));
-  if (in_distance == 1 && out_distance == 1 && howmany > 1) return transform_interleaved(root, from, to, a, howmany, way, rows, work);
+    return run_lines<T, T>({from, a.at[0].length, a.at[0].in, in_distance},
+        {to, a.at[0].length, a.at[0].out, out_distance}, howmany, rows,
+        kernel_call(slots<real_of<T>>::complex_kernel(root, way), root, work));
+  if (in_distance == 1 && out_distance == 1 && howmany > 1)
+    return transform_interleaved(root, from, to, a, howmany, way, rows, work);
   for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status = transform_one(root, from + t * in_distance, to + t * out_distance, a, way, rows, work)) return status;
+    if (const int32_t status = transform_one(root, from + t * in_distance, to + t * out_distance, a, way, rows, work))
+      return status;
   return dft_ok;
 }
 
 // ---- one thread's share
 
-template<class T> int32_t share_of_lines(const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
+template<class T>
+int32_t share_of_lines(
+    const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
   const work_area buffer(rows_bytes<T>(in.length));
-  return buffer.missing ? int32_t(dft_no_memory) : run_lines(in, out, count, buffer.get(), kernel_call(kernel, node, work));
+  return buffer.missing ? int32_t(dft_no_memory)
+                        : run_lines(in, out, count, buffer.get(), kernel_call(kernel, node, work));
 }
 
-template<class T> int32_t share_of_planes(void* in, void* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b, dft_descriptor* root, void* work) {
+template<class T>
+int32_t share_of_planes(void* in, void* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
+    dft_descriptor* root, void* work) {
   const work_area buffer(rows_bytes<T>(a));
   if (buffer.missing) return dft_no_memory;
   return transform_planes(static_cast<T*>(in), static_cast<T*>(out), a, kernel_a, kernel_b, root, buffer.get(), work);
 }
 
-template<class T> int32_t share_of_axis(void* data, const axes& a, int64_t d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
+template<class T>
+int32_t share_of_axis(void* data, const axes& a, int64_t d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
   const work_area buffer(rows_bytes<T>(a.at[d].length));
   if (buffer.missing) return dft_no_memory;
   return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(d), kernel, node, buffer.get(), work);
@@ -119,49 +140,64 @@ template<class T> int32_t share_of_axis(void* data, const axes& a, int64_t d, df
 
 }  // namespace
 
-#define EXPORTS(p, T)                                                                                                                                   \
-  int32_t qor_dft_ry4_x##p##forward(dft_descriptor* root, void* data, int64_t n, void* work) { return transform<T>(root, data, data, true, n, forward, work); }   \
-  int32_t qor_dft_ry4_x##p##backward(dft_descriptor* root, void* data, int64_t n, void* work) { return transform<T>(root, data, data, true, n, backward, work); } \
-  int32_t qor_dft_ry4_x##p##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return transform<T>(root, in, out, false, n, forward, work); }   \
-  int32_t qor_dft_ry4_x##p##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return transform<T>(root, in, out, false, n, backward, work); } \
-  int32_t qor_dft_ry4_x##p##dft2d(void* data, const int64_t* stride_a, const int64_t* stride_b, dft_node_kernel a, dft_node_kernel b,                   \
-                                  dft_descriptor* node, void* work) {                                                                                   \
-    const axes plane{2, {{node->length, *stride_a, *stride_a}, {node->next_node->length, *stride_b, *stride_b}}};                                       \
-    return share_of_planes<T>(data, data, plane, a, b, node, work);                                                                                     \
-  }                                                                                                                                                     \
-  void qor_dft_ry4_##p##2_c_dft(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count, dft_node_kernel kernel,               \
-                                dft_descriptor* node, int32_t* status, void* work) {                                                                    \
-    const lines<T> vectors{static_cast<T*>(data), node->length, *stride, *distance};                                                                    \
-    *status = share_of_lines(vectors, vectors, *count, kernel, node, work);                                                                             \
-  }                                                                                                                                                     \
-  void qor_dft_ry4_##p##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance, const int64_t* out_stride,               \
-                                    const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel, dft_descriptor* node,                    \
-                                    int32_t* status, void* work) {                                                                                      \
-    *status = share_of_lines<T>({static_cast<T*>(in), node->length, *in_stride, *in_distance},                                                          \
-                                {static_cast<T*>(out), node->length, *out_stride, *out_distance}, *count, kernel, node, work);                          \
-  }                                                                                                                                                     \
-  void qor_dft_ry4_##p##2_r_dft(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count, dft_node_kernel kernel,             \
-                                dft_descriptor* root, int32_t* status, void* work) {                                                                    \
-    const lines<T> vectors{static_cast<T*>(data), root->next_node->length, *stride_b, *stride_a};                                                       \
-    *status = share_of_lines(vectors, vectors, *count, kernel, root->next_node, work);                                                                  \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##p##2_nd_par(void* data, const int64_t* count, dft_node_kernel a, dft_node_kernel b, dft_descriptor* root, void* work) {         \
-    return share_of_planes<T>(data, data, share_of(on_one_array(axes_of(root), &axis::in), -1, *count), a, b, root, work);                                                                       \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##p##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel a, dft_node_kernel b, dft_descriptor* root, void* work) { \
-    return share_of_planes<T>(in, out, share_of(axes_of(root), -1, *count), a, b, root, work);                                                                            \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##p##1_nd_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root, dft_node_kernel kernel,                   \
-                                    dft_descriptor* node, void* work) {                                                                                 \
-    return share_of_axis<T>(data, share_of(on_one_array(axes_of(root), &axis::in), *d, *count), *d, kernel, node, work);                                                                  \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##p##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root, dft_node_kernel kernel,               \
-                                        dft_descriptor* node, void* work) {                                                                             \
-    return share_of_axis<T>(data, share_of(on_one_array(axes_of(root), &axis::out), *d, *count), *d, kernel, node, work);                                                                 \
-  }                                                                                                                                                     \
-  void qor_dft_ry4_scatter_##p##_##p(int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance) {   \
-    dft_scatter(length, count, static_cast<const T*>(rows), pitch, static_cast<T*>(array), stride, distance);                                           \
+#define EXPORTS(p, T)                                                                                                  \
+  int32_t qor_dft_ry4_x##p##forward(dft_descriptor* root, void* data, int64_t n, void* work) {                         \
+    return transform<T>(root, data, data, true, n, forward, work);                                                     \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##backward(dft_descriptor* root, void* data, int64_t n, void* work) {                        \
+    return transform<T>(root, data, data, true, n, backward, work);                                                    \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {            \
+    return transform<T>(root, in, out, false, n, forward, work);                                                       \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {           \
+    return transform<T>(root, in, out, false, n, backward, work);                                                      \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##dft2d(void* data, const int64_t* stride_a, const int64_t* stride_b, dft_node_kernel a,     \
+      dft_node_kernel b, dft_descriptor* node, void* work) {                                                           \
+    const axes plane{2, {{node->length, *stride_a, *stride_a}, {node->next_node->length, *stride_b, *stride_b}}};      \
+    return share_of_planes<T>(data, data, plane, a, b, node, work);                                                    \
+  }                                                                                                                    \
+  void qor_dft_ry4_##p##2_c_dft(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,      \
+      dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work) {                                     \
+    const lines<T> vectors{static_cast<T*>(data), node->length, *stride, *distance};                                   \
+    *status = share_of_lines(vectors, vectors, *count, kernel, node, work);                                            \
+  }                                                                                                                    \
+  void qor_dft_ry4_##p##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,         \
+      const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,            \
+      dft_descriptor* node, int32_t* status, void* work) {                                                             \
+    *status = share_of_lines<T>({static_cast<T*>(in), node->length, *in_stride, *in_distance},                         \
+        {static_cast<T*>(out), node->length, *out_stride, *out_distance}, *count, kernel, node, work);                 \
+  }                                                                                                                    \
+  void qor_dft_ry4_##p##2_r_dft(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count,    \
+      dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work) {                                     \
+    const lines<T> vectors{static_cast<T*>(data), root->next_node->length, *stride_b, *stride_a};                      \
+    *status = share_of_lines(vectors, vectors, *count, kernel, root->next_node, work);                                 \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##p##2_nd_par(                                                                                   \
+      void* data, const int64_t* count, dft_node_kernel a, dft_node_kernel b, dft_descriptor* root, void* work) {      \
+    return share_of_planes<T>(                                                                                         \
+        data, data, share_of(on_one_array(axes_of(root), &axis::in), -1, *count), a, b, root, work);                   \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##p##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel a,                  \
+      dft_node_kernel b, dft_descriptor* root, void* work) {                                                           \
+    return share_of_planes<T>(in, out, share_of(axes_of(root), -1, *count), a, b, root, work);                         \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##p##1_nd_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root,          \
+      dft_node_kernel kernel, dft_descriptor* node, void* work) {                                                      \
+    return share_of_axis<T>(                                                                                           \
+        data, share_of(on_one_array(axes_of(root), &axis::in), *d, *count), *d, kernel, node, work);                   \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##p##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root,      \
+      dft_node_kernel kernel, dft_descriptor* node, void* work) {                                                      \
+    return share_of_axis<T>(                                                                                           \
+        data, share_of(on_one_array(axes_of(root), &axis::out), *d, *count), *d, kernel, node, work);                  \
+  }                                                                                                                    \
+  void qor_dft_ry4_scatter_##p##_##p(                                                                                  \
+      int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance) { \
+    dft_scatter(length, count, static_cast<const T*>(rows), pitch, static_cast<T*>(array), stride, distance);          \
   }
+// clang-format off
 EXPORTS(z, cdouble) EXPORTS(c, cfloat)
 
 }  // namespace qor

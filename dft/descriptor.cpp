@@ -43,7 +43,8 @@ void dft_descriptor_decommit(dft_descriptor* desc) {
 void dft_descriptor_free(dft_descriptor* desc) {
   if (!desc) return;
   if (desc->decommit) desc->decommit(desc);
-  for (dft_dim_list* list : {&desc->user_dims, &desc->user_batch, &desc->internal_dims, &desc->internal_batch}) dft_dim_list_free(list);
+  for (dft_dim_list* list : {&desc->user_dims, &desc->user_batch, &desc->internal_dims, &desc->internal_batch})
+    dft_dim_list_free(list);
   dft_memory.free(desc);
 }
 
@@ -52,6 +53,7 @@ int32_t dft_descriptor_copy(dft_descriptor* desc, dft_descriptor** out) {
   auto copy = static_cast<dft_descriptor*>(dft_memory.calloc(1, sizeof(dft_descriptor), 64, nullptr));
   if (!copy) return dft_no_memory;
 #define COPY(field) copy->field = desc->field;
+  // clang-format off
   COPY(create_config) COPY(precision) COPY(forward_domain) COPY(backend_list) COPY(decommit) COPY(release) COPY(param_ops)
   COPY(thread_services) COPY(rank) COPY(internal_rank)
   for (const auto list : {&dft_descriptor::user_dims, &dft_descriptor::user_batch, &dft_descriptor::internal_dims, &dft_descriptor::internal_batch})
@@ -64,6 +66,7 @@ int32_t dft_descriptor_copy(dft_descriptor* desc, dft_descriptor** out) {
   COPY(batch_extra2) COPY(aux_value_2) COPY(data_arg_count) COPY(magic) COPY(thread_limit) COPY(user_threads)
   COPY(complex_storage) COPY(real_storage) COPY(conjugate_even_storage) COPY(packed_format) COPY(placement)
   COPY(user_forward_scale) COPY(user_backward_scale)
+  // clang-format on
 #undef COPY
   *out = copy;
   return dft_ok;
@@ -137,7 +140,8 @@ bool sequential() { return thread_services.sequential && thread_services.sequent
 
 int32_t get_thread_limit(dft_descriptor* desc, int64_t* out) {
   *out = desc->commit_state == dft_committed ? std::min(desc->thread_count, thread_services.max_threads())
-       : sequential() ? 1 : desc->thread_limit;
+         : sequential()                      ? 1
+                                             : desc->thread_limit;
   return dft_ok;
 }
 int32_t set_thread_limit(dft_descriptor* desc, int64_t value) {
@@ -146,34 +150,18 @@ int32_t set_thread_limit(dft_descriptor* desc, int64_t value) {
   return dft_ok;
 }
 
-constexpr dft_param_ops param_ops = {
-    dft_descriptor_commit,
-    dft_descriptor_commit_prepared,
+constexpr dft_param_ops param_ops = {dft_descriptor_commit, dft_descriptor_commit_prepared,
     get_strides<&dft_descriptor::input_offset, &dft_dim::input_stride>,
     get_strides<&dft_descriptor::output_offset, &dft_dim::output_stride>,
     set_strides<&dft_descriptor::input_offset, &dft_dim::input_stride>,
-    set_strides<&dft_descriptor::output_offset, &dft_dim::output_stride>,
-    get_lengths,
-    get_name,
-    set_name,
-    get_scale,
-    set_scale,
-    dft_descriptor_copy,
-    get_batch<&dft_dim::input_stride>,
-    get_batch<&dft_dim::output_stride>,
-    get_batch<&dft_dim::length>,
-    set_batch<&dft_dim::input_stride>,
-    set_batch<&dft_dim::output_stride>,
-    set_number_of_transforms,
-    get_thread_limit,
-    set_thread_limit,
-    get_dimension,
-    set_batch<&dft_dim::extra1>,
-    set_batch<&dft_dim::extra2>,
-    dft_descriptor_free};
+    set_strides<&dft_descriptor::output_offset, &dft_dim::output_stride>, get_lengths, get_name, set_name, get_scale,
+    set_scale, dft_descriptor_copy, get_batch<&dft_dim::input_stride>, get_batch<&dft_dim::output_stride>,
+    get_batch<&dft_dim::length>, set_batch<&dft_dim::input_stride>, set_batch<&dft_dim::output_stride>,
+    set_number_of_transforms, get_thread_limit, set_thread_limit, get_dimension, set_batch<&dft_dim::extra1>,
+    set_batch<&dft_dim::extra2>, dft_descriptor_free};
 
-int32_t make(dft_descriptor** out, dft_backend_list backends, int32_t precision, int32_t domain, int32_t rank, const int64_t* lengths,
-             dft_create_config* config) {
+int32_t make(dft_descriptor** out, dft_backend_list backends, int32_t precision, int32_t domain, int32_t rank,
+    const int64_t* lengths, dft_create_config* config) {
   const int32_t status = qor_dft_ry4_dfti_create_node(out, precision, domain, rank, lengths, config);
   if (status == dft_ok) (*out)->backend_list = backends;
   return status;
@@ -181,8 +169,8 @@ int32_t make(dft_descriptor** out, dft_backend_list backends, int32_t precision,
 
 }  // namespace
 
-int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, int32_t domain, int32_t rank, const int64_t* lengths,
-                                     dft_create_config* config) {
+int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, int32_t domain, int32_t rank,
+    const int64_t* lengths, dft_create_config* config) {
   dft_memory_hooks_init(config);
   auto desc = static_cast<dft_descriptor*>(dft_memory.calloc(1, sizeof(dft_descriptor), 64, arena_of(config)));
   const bool reused = !desc && counts_sizes(config) && *out;
@@ -234,15 +222,20 @@ int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, in
   return dft_ok;
 }
 
-#define KIND(kind, precision, domain)                                                                                              \
-  int32_t qor_dft_ry4_dfti_create_##kind##1d(dft_descriptor** out, int64_t length, dft_create_config* config) {                    \
-    return make(out, backends_##kind##1d, precision, domain, 1, &length, config);                                                  \
-  }                                                                                                                                \
-  int32_t qor_dft_ry4_dfti_create_##kind##md(dft_descriptor** out, int32_t rank, const int64_t* lengths, dft_create_config* config) { \
-    return make(out, backends_##kind##md, precision, domain, rank, lengths, config);                                               \
-  }                                                                                                                                \
-  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor** desc) { return (*desc)->backend_list = backends_##kind##1d; } \
-  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##md(dft_descriptor** desc) { return (*desc)->backend_list = backends_##kind##md; }
+#define KIND(kind, precision, domain)                                                                            \
+  int32_t qor_dft_ry4_dfti_create_##kind##1d(dft_descriptor * *out, int64_t length, dft_create_config* config) { \
+    return make(out, backends_##kind##1d, precision, domain, 1, &length, config);                                \
+  }                                                                                                              \
+  int32_t qor_dft_ry4_dfti_create_##kind##md(                                                                    \
+      dft_descriptor** out, int32_t rank, const int64_t* lengths, dft_create_config* config) {                   \
+    return make(out, backends_##kind##md, precision, domain, rank, lengths, config);                             \
+  }                                                                                                              \
+  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor * *desc) {                             \
+    return (*desc)->backend_list = backends_##kind##1d;                                                          \
+  }                                                                                                              \
+  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##md(dft_descriptor** desc) {                              \
+    return (*desc)->backend_list = backends_##kind##md;                                                          \
+  }
 FOR_DFT_KINDS(KIND)
 
 }  // namespace qor

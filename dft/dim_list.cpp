@@ -54,7 +54,8 @@ int32_t dft_dim_list_copy(dft_dim_list* to, const dft_dim_list* from, int32_t in
   return dft_ok;
 }
 
-int32_t dft_dim_list_concat(dft_dim_list* to, const dft_dim_list* first, const dft_dim_list* second, dft_create_config* config) {
+int32_t dft_dim_list_concat(
+    dft_dim_list* to, const dft_dim_list* first, const dft_dim_list* second, dft_create_config* config) {
   const int32_t count = first->count + second->count;
   if (to->count < count) {
     dft_dim_list_free(to);
@@ -80,7 +81,9 @@ void dft_dim_list_drop_unit(dft_dim_list* list) {
 void dft_dim_list_merge(dft_dim_list* list) {
   for (int32_t k = list->count - 1; k > 0; --k) {
     dft_dim &inner = list->items[k - 1], &outer = list->items[k];
-    if (inner.length * inner.input_stride != outer.input_stride || inner.length * inner.output_stride != outer.output_stride) continue;
+    if (inner.length * inner.input_stride != outer.input_stride ||
+        inner.length * inner.output_stride != outer.output_stride)
+      continue;
     inner.length *= outer.length;
     remove(list, k);
     k = list->count;   // what now stands last may fit what it could not reach before

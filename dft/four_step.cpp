@@ -22,7 +22,7 @@ int64_t smaller_factor(int64_t n) {
   for (int64_t p = 2; p * p <= rest; p += p > 2 ? 2 : 1)
     for (; rest % p == 0; rest /= p) primes.push_back(p);
   if (rest > 1) primes.push_back(rest);
-  int64_t a = 1, b = 1;                              // the largest primes first, each to the smaller product while it fits
+  int64_t a = 1, b = 1;  // the largest primes first, each to the smaller product while it fits
   for (auto p = primes.rbegin(); p != primes.rend(); ++p) (b >= a && a * *p <= root ? a : b) *= *p;
   return std::min(a, b);
 }
@@ -49,7 +49,9 @@ template<class T> struct turned {
   int64_t size, way;
 
   turned(const dft_four_step_plan* plan, bool forward)
-      : middle(static_cast<const T*>(plan->twiddles) + plan->len2), size(twiddles_in(plan->len1, plan->len2)), way(forward ? 1 : -1) {}
+      : middle(static_cast<const T*>(plan->twiddles) + plan->len2),
+        size(twiddles_in(plan->len1, plan->len2)),
+        way(forward ? 1 : -1) {}
   V operator()(V x, int64_t column, int64_t row) const {
     const T *const turn = middle + row + way * column, *const back = middle + row - way * column;
     const V y = load<V>(turn) * x + load<V>(turn + size) * swap_parts(x);
@@ -59,8 +61,8 @@ template<class T> struct turned {
 
 // The first two steps for columns first, first+1, ...
 template<class T>
-int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan, int64_t first, bool forward,
-                          dft_node_kernel kernel, void* rows, void* work) {
+int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan,
+    int64_t first, bool forward, dft_node_kernel kernel, void* rows, void* work) {
   const turned<T> turn(plan, forward);
   int64_t c = first;
   return run_lines(in, out, count, rows, [&](void* row, void* target) {
@@ -78,13 +80,16 @@ int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count
 }
 
 template<class T, class... Moving>
-int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, real_of<T> scale, dft_node_kernel kernel, dft_descriptor* inner, void* rows, void* work,
-                       const Moving&... moving) {
-  return run_lines(in, out, count, rows, [&](void* from, void* to) {
-    const int32_t status = kernel(from, to, inner, work);
-    if (!status && scale != 1) dft_scale(2 * in.length, scale, static_cast<real_of<T>*>(to), 1);
-    return status;
-  }, moving...);
+int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, real_of<T> scale, dft_node_kernel kernel,
+    dft_descriptor* inner, void* rows, void* work, const Moving&... moving) {
+  return run_lines(
+      in, out, count, rows,
+      [&](void* from, void* to) {
+        const int32_t status = kernel(from, to, inner, work);
+        if (!status && scale != 1) dft_scale(2 * in.length, scale, static_cast<real_of<T>*>(to), 1);
+        return status;
+      },
+      moving...);
 }
 
 void release_plan(dft_descriptor* node) {
@@ -107,7 +112,7 @@ template<class T> int32_t new_inner(dft_descriptor** inner, int64_t length) {
 
 // The plan's own buffer goes to one computation at a time; others allocate.
 class work_matrix {
- public:
+public:
   work_matrix(dft_four_step_plan* of, int64_t bytes) : plan(of) {
     qor_serv_lock(&plan->buffer_lock);
     const bool free = !plan->buffer_in_use && plan->buffer;
@@ -125,33 +130,38 @@ class work_matrix {
   }
   void* data;
 
- private:
+private:
   dft_four_step_plan* plan;
 };
 
-// Columns become rows of `between`, whose columns are the rows of the matrix. These meet the roots of unity as they are gathered,
-// which costs less than a pass of its own.
+// Columns become rows of `between`, whose columns are the rows of the matrix. These meet the roots of unity as they are
+// gathered, which costs less than a pass of its own.
 template<class T, direction Way> int32_t through(const lines<T>& columns, T* between, T* out, dft_descriptor* node) {
   using R = real_of<T>;
   const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
   const int64_t n1 = plan->len1, n2 = plan->len2;
-  constexpr int64_t at_once = 2 * bytes_together;    // memory likes longer pieces better than the second cache likes fewer rows
-  const work_area rows(at_once / bytes_together * rows_bytes<T>(n2)), work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
+  constexpr int64_t at_once =
+      2 * bytes_together;  // memory likes longer pieces better than the second cache likes fewer rows
+  const work_area rows(at_once / bytes_together * rows_bytes<T>(n2)),
+      work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
   if (rows.missing || work.missing) return dft_no_memory;
-  const dft_node_kernel kernel1 = slots<R>::complex_kernel(plan->inner1, Way), kernel2 = slots<R>::complex_kernel(plan->inner2, Way);
-  const int32_t status = run_lines<T, T>(columns, {between, n1, 1, n1}, n2, rows.get(),
-                                         [&](void* from, void* to) { return kernel1(from, to, plan->inner1, work.get()); }, at_once);
-  return status ? status : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way), kernel2, plan->inner2,
-                                             rows.get(), work.get(), at_once, turned<T>(plan, Way));
+  const dft_node_kernel kernel1 = slots<R>::complex_kernel(plan->inner1, Way),
+                        kernel2 = slots<R>::complex_kernel(plan->inner2, Way);
+  const int32_t status = run_lines<T, T>(
+      columns, {between, n1, 1, n1}, n2, rows.get(),
+      [&](void* from, void* to) { return kernel1(from, to, plan->inner1, work.get()); }, at_once);
+  return status ? status
+                : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way), kernel2,
+                      plan->inner2, rows.get(), work.get(), at_once, turned<T>(plan, Way));
 }
 
-// Transposes n rows of q n elements within their array: first the q squares side by side are stacked, n elements at a time,
-// then each is transposed.
+// Transposes n rows of q n elements within their array: first the q squares side by side are stacked, n elements at a
+// time, then each is transposed.
 template<class T> bool transpose_squares(T* a, int64_t n, int64_t q) {
   const work_area held(n * sizeof(T));
   if (held.missing) return false;
   const auto source = [=](int64_t run) { return run % n * q + run / n; };
-  for (int64_t first = 1; first < n * q - 1; ++first) {      // the first of a cycle of runs moves them all
+  for (int64_t first = 1; first < n * q - 1; ++first) {  // the first of a cycle of runs moves them all
     int64_t at = source(first);
     while (at > first) at = source(at);
     if (at < first || at == source(at)) continue;
@@ -168,29 +178,36 @@ template<class T, direction Way> int32_t four_step(void* in_array, void* out_arr
   T *const in = static_cast<T*>(in_array), *const out = static_cast<T*>(out_array);
   const int64_t n1 = plan->len1, n2 = plan->len2;
   if (in != out) return through<T, Way>({in, n1, n2, 1}, out, out, node);
-  if (plan->workspace_mode && n2 % n1 == 0)          // as with every power of two: no work matrix
+  if (plan->workspace_mode && n2 % n1 == 0)  // as with every power of two: no work matrix
     return transpose_squares(in, n1, n2 / n1) ? through<T, Way>({in, n1, 1, n1}, in, in, node) : int32_t(dft_no_memory);
   const work_matrix matrix(plan, n1 * plan->ld2 * int64_t(sizeof(T)));
-  return matrix.data ? through<T, Way>({in, n1, n2, 1}, static_cast<T*>(matrix.data), out, node) : int32_t(dft_no_memory);
+  return matrix.data ? through<T, Way>({in, n1, n2, 1}, static_cast<T*>(matrix.data), out, node)
+                     : int32_t(dft_no_memory);
 }
 
 template<class T>
-int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride, T* in, T* out, dft_node_kernel kernel, int64_t count, void* work,
-                      const dft_four_step_plan* plan, int64_t first, int64_t direction) {
+int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride, T* in, T* out, dft_node_kernel kernel,
+    int64_t count, void* work, const dft_four_step_plan* plan, int64_t first, int64_t direction) {
   const work_area rows(rows_bytes<T>(n1));
   if (rows.missing) return dft_no_memory;
   const lines<T> strided{in, n1, in_stride, 1}, gathered{in, n1, 1, n1};
-  const bool buffered = plan->workspace_mode == 0, out_of_place = plan->workspace_mode == 1 && node->placement != dft_in_place;
+  const bool buffered = plan->workspace_mode == 0,
+             out_of_place = plan->workspace_mode == 1 && node->placement != dft_in_place;
   return transform_columns(buffered || out_of_place ? strided : gathered,
-                           buffered ? lines<T>{out, n1, plan->ld2, 1} : out_of_place ? lines<T>{out, n1, 1, n1} : gathered,
-                           count, plan, first, direction == 1, kernel, rows.get(), work);
+      buffered       ? lines<T>{out, n1, plan->ld2, 1}
+      : out_of_place ? lines<T>{out, n1, 1, n1}
+                     : gathered,
+      count, plan, first, direction == 1, kernel, rows.get(), work);
 }
 
 template<class T>
-int32_t rows_piece(T* data, int64_t stride, int64_t length, dft_node_kernel kernel, int64_t count, void* inner, void* work, real_of<T> scale) {
+int32_t rows_piece(T* data, int64_t stride, int64_t length, dft_node_kernel kernel, int64_t count, void* inner,
+    void* work, real_of<T> scale) {
   const work_area rows(rows_bytes<T>(length));
   const lines<T> strided{data, length, stride, 1};
-  return rows.missing ? int32_t(dft_no_memory) : transform_rows(strided, strided, count, scale, kernel, static_cast<dft_descriptor*>(inner), rows.get(), work);
+  return rows.missing ? int32_t(dft_no_memory)
+                      : transform_rows(strided, strided, count, scale, kernel, static_cast<dft_descriptor*>(inner),
+                            rows.get(), work);
 }
 
 }  // namespace
@@ -203,9 +220,10 @@ template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descript
   node->four_step_plan = plan;
   node->four_step_release = release_plan;
   plan->len1 = n1, plan->len2 = n2;
-  plan->ld1 = row_pitch(n1 * int64_t(sizeof(T))) / int64_t(sizeof(T)), plan->ld2 = row_pitch(n2 * int64_t(sizeof(T))) / int64_t(sizeof(T));
+  plan->ld1 = row_pitch(n1 * int64_t(sizeof(T))) / int64_t(sizeof(T)),
+  plan->ld2 = row_pitch(n2 * int64_t(sizeof(T))) / int64_t(sizeof(T));
   plan->workspace_mode = node->workspace == dft_avoid;
-  if (!plan->workspace_mode && node->placement == dft_in_place)      // without it each computation allocates
+  if (!plan->workspace_mode && node->placement == dft_in_place)  // without it each computation allocates
     plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);
   plan->twiddles = new_twiddles<T>(n1, n2);
   int32_t status = plan->twiddles ? new_inner<T>(&plan->inner1, n1) : int32_t(dft_no_memory);
@@ -218,22 +236,30 @@ template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descript
   return status;
 }
 
-template<class T> int32_t four_step_fwd(void* in, void* out, dft_descriptor* node, void*) { return four_step<T, forward>(in, out, node); }
-template<class T> int32_t four_step_bwd(void* in, void* out, dft_descriptor* node, void*) { return four_step<T, backward>(in, out, node); }
+template<class T> int32_t four_step_fwd(void* in, void* out, dft_descriptor* node, void*) {
+  return four_step<T, forward>(in, out, node);
+}
+template<class T> int32_t four_step_bwd(void* in, void* out, dft_descriptor* node, void*) {
+  return four_step<T, backward>(in, out, node);
+}
 
-#define EXPORTS(p, T, R)                                                                                                                              \
-  template int32_t init_data_1d_via_2d<T>(dft_descriptor*, dft_descriptor*);                                                                          \
-  template int32_t four_step_fwd<T>(void*, void*, dft_descriptor*, void*);                                                                            \
-  template int32_t four_step_bwd<T>(void*, void*, dft_descriptor*, void*);                                                                            \
-  int32_t qor_dft_ry4_x##p##_init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root) { return init_data_1d_via_2d<T>(node, root); }           \
-  int32_t qor_dft_ry4_x##p##_4step_1_2(dft_descriptor* node, int64_t n1, int64_t in_stride, void* in, void* out, dft_node_kernel kernel, int64_t count, \
-                                       void* work, dft_four_step_plan* plan, int64_t first, int64_t direction) {                                      \
-    return columns_piece(node, n1, in_stride, static_cast<T*>(in), static_cast<T*>(out), kernel, count, work, plan, first, direction);                \
-  }                                                                                                                                                   \
-  int32_t qor_dft_ry4_x##p##_4step_3(void* data, int64_t stride, int64_t length, int64_t, dft_node_kernel kernel, int64_t count, void* inner,         \
-                                     void* work, R scale) {                                                                                           \
-    return rows_piece(static_cast<T*>(data), stride, length, kernel, count, inner, work, scale);                                                      \
+#define EXPORTS(p, T, R)                                                                                               \
+  template int32_t init_data_1d_via_2d<T>(dft_descriptor*, dft_descriptor*);                                           \
+  template int32_t four_step_fwd<T>(void*, void*, dft_descriptor*, void*);                                             \
+  template int32_t four_step_bwd<T>(void*, void*, dft_descriptor*, void*);                                             \
+  int32_t qor_dft_ry4_x##p##_init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root) {                         \
+    return init_data_1d_via_2d<T>(node, root);                                                                         \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##_4step_1_2(dft_descriptor* node, int64_t n1, int64_t in_stride, void* in, void* out,       \
+      dft_node_kernel kernel, int64_t count, void* work, dft_four_step_plan* plan, int64_t first, int64_t direction) { \
+    return columns_piece(                                                                                              \
+        node, n1, in_stride, static_cast<T*>(in), static_cast<T*>(out), kernel, count, work, plan, first, direction);  \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##p##_4step_3(void* data, int64_t stride, int64_t length, int64_t, dft_node_kernel kernel,      \
+      int64_t count, void* inner, void* work, R scale) {                                                               \
+    return rows_piece(static_cast<T*>(data), stride, length, kernel, count, inner, work, scale);                       \
   }
+// clang-format off
 EXPORTS(z, cdouble, double) EXPORTS(c, cfloat, float)
 
 }  // namespace qor

@@ -1,7 +1,8 @@
 // Very long transforms by the four-step method: a vector of N1 N2 elements is a matrix of N1 rows. Its columns are
 // transformed and multiplied by roots of unity, then its rows; row i gives every N1-th element of the result.
-// On one thread passes over the whole vector are as quick, while it fits the caches quicker. But their table is as long as the
-// vector, and takes longer to fill than a transform; here it has some N1 + N2 entries, and the work is easily shared by threads.
+// On one thread passes over the whole vector are as quick, while it fits the caches quicker. But their table is as long
+// as the vector, and takes longer to fill than a transform; here it has some N1 + N2 entries, and the work is easily
+// shared by threads.
 #pragma once
 #include "dft_descriptor.h"
 

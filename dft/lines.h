@@ -21,31 +21,42 @@ constexpr int64_t bytes_together = 256;
 constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }
 
 // What run_lines may need for vectors of this many elements.
-template<class E> constexpr int64_t rows_bytes(int64_t length) { return row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E)); }
+template<class E> constexpr int64_t rows_bytes(int64_t length) {
+  return row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E));
+}
 
 // Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and
-// complex sides may differ in type and length. `rows` is only used where a side has another stride than 1; for more bytes at
-// once it must be larger in proportion. What is gathered may change on its way, as dft_gather says.
+// complex sides may differ in type and length. `rows` is only used where a side has another stride than 1; for more
+// bytes at once it must be larger in proportion. What is gathered may change on its way, as dft_gather says.
 template<class In, class Out, class Kernel, class Change = as_it_is>
-int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel, int64_t bytes_at_once = bytes_together,
-                  const Change& change = {}) {
+int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel,
+    int64_t bytes_at_once = bytes_together, const Change& change = {}) {
   const bool lies = in.stride == 1, lands = out.stride == 1;
   const int64_t together = lies && lands ? 1 : bytes_at_once / int64_t(std::max(sizeof(In), sizeof(Out)));
   const int64_t pitch = row_pitch(std::max(in.length * int64_t(sizeof(In)), out.length * int64_t(sizeof(Out))));
   const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
-  // Blocks of adjacent vectors end with a cache line of the array, unless they are so few that another, narrow one costs more.
-  const auto begun = [](const auto& side) { return side.stride == 1 || side.distance != 1 ? 0 : int64_t(reinterpret_cast<uintptr_t>(side.start) % 64 / sizeof *side.start); };
+  // Blocks of adjacent vectors end with a cache line of the array, unless they are so few that another, narrow one
+  // costs more.
+  const auto begun = [](const auto& side) {
+    return side.stride == 1 || side.distance != 1
+               ? 0
+               : int64_t(reinterpret_cast<uintptr_t>(side.start) % 64 / sizeof *side.start);
+  };
   int64_t now = together - (count < 4 * together ? 0 : lands ? begun(in) : begun(out));
   for (int64_t j = 0; j < count; j += now, now = together) {
     now = std::min(now, count - j);
     In* from = in.start + j * in.distance;
     Out* to = out.start + j * out.distance;
-    if (!lies) dft_gather(in.length, now, static_cast<In*>(rows), pitch / int64_t(sizeof(In)), from, in.stride, in.distance,
-                          [=](const auto& v, int64_t i, int64_t vector) { return change(v, i, j + vector); });
+    if (!lies)
+      dft_gather(in.length, now, static_cast<In*>(rows), pitch / int64_t(sizeof(In)), from, in.stride, in.distance,
+          [=](const auto& v, int64_t i, int64_t vector) { return change(v, i, j + vector); });
     for (int64_t i = 0; i < now; ++i)
       if (const int32_t status = kernel(lies ? from + i * in.distance : static_cast<void*>(row(i)),
-                                        lands ? to + i * out.distance : static_cast<void*>(row(i)))) return status;
-    if (!lands) dft_scatter(out.length, now, static_cast<const Out*>(rows), pitch / int64_t(sizeof(Out)), to, out.stride, out.distance);
+              lands ? to + i * out.distance : static_cast<void*>(row(i))))
+        return status;
+    if (!lands)
+      dft_scatter(
+          out.length, now, static_cast<const Out*>(rows), pitch / int64_t(sizeof(Out)), to, out.stride, out.distance);
   }
   return dft_ok;
 }

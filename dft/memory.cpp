@@ -42,15 +42,16 @@ template<void (*Release)(void*)> void release_stray(void* block) {
   Release(block);
 }
 
-constexpr dft_memory_hooks core_hooks = {
-    qor_serv_free,
-    [](uint64_t count, uint64_t size, int32_t alignment, dft_arena*) { return qor_serv_calloc(count, size, alignment); },
+constexpr dft_memory_hooks core_hooks = {qor_serv_free,
+    [](uint64_t count, uint64_t size, int32_t alignment, dft_arena*) {
+      return qor_serv_calloc(count, size, alignment);
+    },
     [](uint64_t size, int32_t alignment, dft_arena*) { return qor_serv_malloc(size, alignment); },
     [](uint64_t size, int32_t alignment, dft_arena*) { return qor_serv_allocate(size, alignment); },
     qor_serv_deallocate};
 
-constexpr dft_memory_hooks arena_hooks = {release_stray<qor_serv_free>, dft_arena_calloc, dft_arena_malloc, dft_arena_allocate,
-                                          release_stray<qor_serv_deallocate>};
+constexpr dft_memory_hooks arena_hooks = {release_stray<qor_serv_free>, dft_arena_calloc, dft_arena_malloc,
+    dft_arena_allocate, release_stray<qor_serv_deallocate>};
 
 }  // namespace
 

@@ -21,25 +21,33 @@ void* dft_arena_calloc(uint64_t count, uint64_t size, int32_t alignment, dft_are
 void* dft_arena_allocate(uint64_t size, int32_t alignment, dft_arena* arena);
 
 inline bool counts_sizes(const dft_create_config* config) { return config && config->mode == 1; }
-inline dft_arena* arena_of(const dft_create_config* config, int which = 0) { return config ? config->arenas[which] : nullptr; }
+inline dft_arena* arena_of(const dft_create_config* config, int which = 0) {
+  return config ? config->arenas[which] : nullptr;
+}
 
 // A work area of one call: on the stack below 16 KB, else from the hooks. `missing` when there was no memory.
 class work_area {
- public:
-  explicit work_area(uint64_t bytes) : block(bytes < sizeof small ? nullptr : dft_memory.allocate(bytes, 4096, nullptr)),
-                                       missing(bytes >= sizeof small && !block), start(!bytes ? nullptr : block ? block : small) {}
-  ~work_area() { if (block) dft_memory.deallocate(block); }
+public:
+  explicit work_area(uint64_t bytes)
+      : block(bytes < sizeof small ? nullptr : dft_memory.allocate(bytes, 4096, nullptr)),
+        missing(bytes >= sizeof small && !block),
+        start(!bytes  ? nullptr
+              : block ? block
+                      : small) {}
+  ~work_area() {
+    if (block) dft_memory.deallocate(block);
+  }
   work_area(const work_area&) = delete;
   template<class T = void> T* get() const { return static_cast<T*>(start); }
 
- private:
+private:
   alignas(4096) char small[16384];
   void* block;
 
- public:
+public:
   const bool missing;
 
- private:
+private:
   void* start;
 };
 

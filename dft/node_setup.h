@@ -18,7 +18,9 @@ template<> inline constexpr int longest_other<float> = 25;
 
 // 0 counts as a power of two.
 constexpr bool is_power_of_two(int64_t n) { return (n & (n - 1)) == 0; }
-template<class Real> constexpr bool too_long(int64_t n) { return n > int64_t(1) << (is_power_of_two(n) ? longest_power_of_two<Real> : longest_other<Real>); }
+template<class Real> constexpr bool too_long(int64_t n) {
+  return n > int64_t(1) << (is_power_of_two(n) ? longest_power_of_two<Real> : longest_other<Real>);
+}
 
 // The primitive layer's routines for one kind of transform, and the descriptor's slot for their specification.
 struct pum_kind {
@@ -28,22 +30,26 @@ struct pum_kind {
   void*& (*slot)(dft_descriptor*);
 };
 template<class Real> struct pum;
-#define DFT_PUM(Real, c, r)                                                                                                               \
-  template<> struct pum<Real> {                                                                                                           \
-    static constexpr pum_kind complex{pum_dft_##c##_init, pum_dft_##c##_get_buffer_size, pum_dft_##c##_get_size, slots<Real>::complex_spec}; \
-    static constexpr pum_kind split{pum_dft_##c##_split_init, pum_dft_##c##_split_get_buffer_size, pum_dft_##c##_split_get_size, slots<Real>::split_spec}; \
-    static constexpr pum_kind real{pum_dft_##r##_init, pum_dft_##r##_get_buffer_size, pum_dft_##r##_get_size, slots<Real>::real_spec};     \
-    static constexpr auto fwd = pum_dft_##c##_fwd, inv = pum_dft_##c##_inv;                                                               \
-    static constexpr auto split_fwd = pum_dft_##c##_split_fwd, split_inv = pum_dft_##c##_split_inv;                                       \
-    static constexpr auto fwd_ccs = pum_dft_##r##_fwd_ccs, fwd_pack = pum_dft_##r##_fwd_pack, fwd_perm = pum_dft_##r##_fwd_perm;          \
-    static constexpr auto inv_ccs = pum_dft_##r##_inv_ccs, inv_perm = pum_dft_##r##_inv_perm;                                             \
+#define DFT_PUM(Real, c, r)                                                                                    \
+  template<> struct pum<Real> {                                                                                \
+    static constexpr pum_kind complex{                                                                         \
+        pum_dft_##c##_init, pum_dft_##c##_get_buffer_size, pum_dft_##c##_get_size, slots<Real>::complex_spec}; \
+    static constexpr pum_kind split{pum_dft_##c##_split_init, pum_dft_##c##_split_get_buffer_size,             \
+        pum_dft_##c##_split_get_size, slots<Real>::split_spec};                                                \
+    static constexpr pum_kind real{                                                                            \
+        pum_dft_##r##_init, pum_dft_##r##_get_buffer_size, pum_dft_##r##_get_size, slots<Real>::real_spec};    \
+    static constexpr auto fwd = pum_dft_##c##_fwd, inv = pum_dft_##c##_inv;                                    \
+    static constexpr auto split_fwd = pum_dft_##c##_split_fwd, split_inv = pum_dft_##c##_split_inv;            \
+    static constexpr auto fwd_ccs = pum_dft_##r##_fwd_ccs, fwd_pack = pum_dft_##r##_fwd_pack,                  \
+                          fwd_perm = pum_dft_##r##_fwd_perm;                                                   \
+    static constexpr auto inv_ccs = pum_dft_##r##_inv_ccs, inv_perm = pum_dft_##r##_inv_perm;                  \
   };
 DFT_PUM(double, z, d)
 DFT_PUM(float, c, s)
 #undef DFT_PUM
 
-// Long transforms go back and forth between the vector and the work buffer, half as fast where lines of both meet in one
-// set of the first cache. A work area of this size has room to begin half a page from the vector.
+// Long transforms go back and forth between the vector and the work buffer, half as fast where lines of both meet in
+// one set of the first cache. A work area of this size has room to begin half a page from the vector.
 inline constexpr int64_t spacious = 32768, page = 4096;
 constexpr int64_t with_room(int64_t work_bytes) { return work_bytes + (work_bytes >= spacious ? page : 0); }
 inline void* apart_from(const void* vector, const dft_descriptor* node, void* work) {
@@ -82,21 +88,25 @@ template<class Real> int32_t node_create_spec(const pum_kind& kind, dft_descript
 
 inline void inherit_settings(dft_descriptor* node, const dft_descriptor* root, int32_t index) {
 #define INHERIT(field) node->field = root->field;
+  // clang-format off
   INHERIT(input_offset) INHERIT(output_offset) INHERIT(input_distance) INHERIT(output_distance) INHERIT(batch_extra1) INHERIT(aux_value_1)
   INHERIT(batch_extra2) INHERIT(aux_value_2) INHERIT(precision) INHERIT(forward_domain) INHERIT(ordering) INHERIT(complex_storage)
   INHERIT(real_storage) INHERIT(conjugate_even_storage) INHERIT(packed_format) INHERIT(number_of_transforms) INHERIT(aux_setting_1)
   INHERIT(transpose) INHERIT(placement) INHERIT(aux_setting_2) INHERIT(workspace) INHERIT(option_flags)
+  // clang-format on
 #undef INHERIT
-  node->dimension_index = index;
+                      node->dimension_index = index;
 }
 
 // Node kernels that run through a complex specification and scale in a second pass.
 template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_descriptor* node, void* work) {
   using R = real_of<T>;
   const auto spec = static_cast<const pum_dft_spec*>(slots<R>::complex_spec(node));
-  const int32_t status = (Way ? pum<R>::fwd : pum<R>::inv)(static_cast<const T*>(in), static_cast<T*>(out), spec, apart_from(out, node, work));
+  const int32_t status = (Way ? pum<R>::fwd : pum<R>::inv)(
+      static_cast<const T*>(in), static_cast<T*>(out), spec, apart_from(out, node, work));
   if (status != pum_ok) return dft_status_from_pum(status);
-  if (const R scale = slots<R>::scale(node, Way); scale != 1) dft_scale(2 * node->length, scale, static_cast<R*>(out), 1);
+  if (const R scale = slots<R>::scale(node, Way); scale != 1)
+    dft_scale(2 * node->length, scale, static_cast<R*>(out), 1);
   return dft_ok;
 }
 

@@ -58,13 +58,16 @@ inline dft_node_list* dft_node_list_init(dft_node_list* cell, char** cursor, int
   *cell = {nullptr, nullptr, cursor, alignment};
   return cell;
 }
-inline int64_t dft_node_list_cells_size(int64_t cells, int64_t alignment) { return cells * align_up(sizeof(dft_node_list), alignment); }
+inline int64_t dft_node_list_cells_size(int64_t cells, int64_t alignment) {
+  return cells * align_up(sizeof(dft_node_list), alignment);
+}
 
 inline void* dft_node_list_append(dft_node_list* header, void* node) {
   dft_node_list* last = header;
   while (last->next) last = last->next;
   if (!last->node) return last->node = node;   // only the header of an empty list is without a node
-  auto cell = reinterpret_cast<dft_node_list*>(dft_pool_alloc(header->cursor, dft_node_list_cells_size(1, header->alignment)));
+  auto cell =
+      reinterpret_cast<dft_node_list*>(dft_pool_alloc(header->cursor, dft_node_list_cells_size(1, header->alignment)));
   last->next = dft_node_list_init(cell, header->cursor, header->alignment);
   return cell->node = node;
 }
@@ -97,7 +100,10 @@ inline int64_t dft_mul_pow_mod(int64_t a, int64_t b, int64_t k, int64_t m) {
 }
 
 inline int32_t dft_status_from_pum(int32_t status) {
-  return status == pum_ok ? dft_ok : status == pum_no_memory ? dft_no_memory : status == pum_null_pointer ? dft_invalid : dft_internal;
+  return status == pum_ok             ? dft_ok
+         : status == pum_no_memory    ? dft_no_memory
+         : status == pum_null_pointer ? dft_invalid
+                                      : dft_internal;
 }
 
 template<class R> void dft_scale(int64_t n, R factor, R* x, int64_t inc) {

@@ -25,13 +25,19 @@ half_row half_row_of(int32_t format, int64_t n) {
 
 // Complex columns, told in reals: the value in row k of column j has its real part at at[j * column + k * row] and
 // its imaginary part `part` further.
-template<class R> struct columns { R* at; int64_t part, column, row; };
+template<class R> struct columns {
+  R* at;
+  int64_t part, column, row;
+};
 
 template<class R> columns<R> columns_of(R* at, int64_t stride, int64_t row) { return {at, stride, 2 * stride, row}; }
-template<class R> columns<R> columns_of(complex_of<R>* at, int64_t stride, int64_t row) { return {&at->re, 1, 2 * stride, 2 * row}; }
+template<class R> columns<R> columns_of(complex_of<R>* at, int64_t stride, int64_t row) {
+  return {&at->re, 1, 2 * stride, 2 * row};
+}
 
 template<class R, class Kernel>
-int32_t run_columns(const columns<R>& in, const columns<R>& out, int64_t count, int64_t length, void* rows, const Kernel& kernel) {
+int32_t run_columns(
+    const columns<R>& in, const columns<R>& out, int64_t count, int64_t length, void* rows, const Kernel& kernel) {
   using T = complex_of<R>;
   const int64_t pitch = row_pitch(length * int64_t(sizeof(T))) / int64_t(sizeof(T));
   T* const row = static_cast<T*>(rows);
@@ -46,14 +52,19 @@ int32_t run_columns(const columns<R>& in, const columns<R>& out, int64_t count, 
       if (const int32_t status = kernel(row + i * pitch, row + i * pitch)) return status;
     for (int64_t k = 0; k < length; ++k) {
       R* to = out.at + j * out.column + k * out.row;
-      for (int64_t i = 0; i < now; ++i) to[i * out.column] = row[i * pitch + k].re, to[i * out.column + out.part] = row[i * pitch + k].im;
+      for (int64_t i = 0; i < now; ++i)
+        to[i * out.column] = row[i * pitch + k].re, to[i * out.column + out.part] = row[i * pitch + k].im;
     }
   }
   return dft_ok;
 }
 
-template<class R> auto real_call(dft_descriptor* node, direction way, void* work) { return kernel_call(slots<R>::real_kernel(node, way), node, work); }
-template<class R> auto complex_call(dft_descriptor* node, direction way, void* work) { return kernel_call(slots<R>::complex_kernel(node, way), node, work); }
+template<class R> auto real_call(dft_descriptor* node, direction way, void* work) {
+  return kernel_call(slots<R>::real_kernel(node, way), node, work);
+}
+template<class R> auto complex_call(dft_descriptor* node, direction way, void* work) {
+  return kernel_call(slots<R>::complex_kernel(node, way), node, work);
+}
 
 // Brings a vector in CCS order to the PERM order that the kernel reads.
 template<class R, class Kernel> auto from_ccs(const Kernel& kernel, int64_t n, R* perm) {
@@ -68,50 +79,63 @@ template<class R, class Kernel> auto from_ccs(const Kernel& kernel, int64_t n, R
 
 // Rows for both passes over a plane. Twice as many vectors of reals move together as of complex values.
 template<class R> int64_t plane_bytes(int64_t n0, int64_t n1) {
-  return std::max(rows_bytes<R>(2 * half_length(std::max(n0, n1))), rows_bytes<complex_of<R>>(std::max(half_length(n0), n1)));
+  return std::max(
+      rows_bytes<R>(2 * half_length(std::max(n0, n1))), rows_bytes<complex_of<R>>(std::max(half_length(n0), n1)));
 }
 
-struct plane_strides { int64_t in_a, in_b, out_a, out_b; };
+struct plane_strides {
+  int64_t in_a, in_b, out_a, out_b;
+};
 
-template<class R> int32_t forward_packed(R* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
+template<class R>
+int32_t forward_packed(R* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
   dft_descriptor* const next = root->next_node;
   const int64_t n0 = root->length, n1 = next->length;
   const half_row row = half_row_of(root->packed_format, n0), column = half_row_of(root->packed_format, n1);
-  int32_t status = run_lines<R, R>({in, n0, s.in_a, s.in_b}, {out, row.length, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
+  int32_t status = run_lines<R, R>(
+      {in, n0, s.in_a, s.in_b}, {out, row.length, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
   if (status || n1 == 1) return status;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
     R* at = out + (nyquist ? row.nyquist : 0) * s.out_a;
-    if ((status = run_lines<R, R>({at, n1, s.out_b, 0}, {at, column.length, s.out_b, 0}, 1, rows, real_call<R>(next, forward, work)))) return status;
+    if ((status = run_lines<R, R>(
+             {at, n1, s.out_b, 0}, {at, column.length, s.out_b, 0}, 1, rows, real_call<R>(next, forward, work))))
+      return status;
   }
   const auto middle = columns_of(out + row.first * s.out_a, s.out_a, s.out_b);
   return run_columns(middle, middle, (n0 - 1) / 2, n1, rows, complex_call<R>(next, forward, work));
 }
 
-template<class R> int32_t forward_complex(R* in, complex_of<R>* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
+template<class R>
+int32_t forward_complex(
+    R* in, complex_of<R>* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
   using T = complex_of<R>;
   dft_descriptor* const next = root->next_node;
   const int64_t half = half_length(root->length), n1 = next->length;
-  const int32_t status = run_lines<R, T>({in, root->length, s.in_a, s.in_b}, {out, half, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
+  const int32_t status = run_lines<R, T>(
+      {in, root->length, s.in_a, s.in_b}, {out, half, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
   if (status || n1 == 1) return status;
   const lines<T> all{out, n1, s.out_b, s.out_a};
   return run_lines(all, all, half, rows, complex_call<R>(next, forward, work));
 }
 
 // In: R for a packed half, the complex type for one of complex values.
-template<class R, class In> int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
+template<class R, class In>
+int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
   constexpr bool packed = std::is_same_v<In, R>;
   dft_descriptor* const next = root->next_node;
   const int64_t n0 = root->length, n1 = next->length;
   const int32_t format = packed ? root->packed_format : int32_t(dft_ccs);
   const half_row row = half_row_of(format, n0), column = half_row_of(format, n1);
-  const int64_t row_values = packed ? row.length : half_length(n0), column_values = packed ? column.length : half_length(n1);
+  const int64_t row_values = packed ? row.length : half_length(n0),
+                column_values = packed ? column.length : half_length(n1);
   const bool as_perm = format_read_by(root) != format;
   const work_area scratch(as_perm ? std::max(n0, n1) * int64_t(sizeof(R)) : 0);
   if (scratch.missing) return dft_no_memory;
   const auto run_one = [&](const lines<In>& from, const lines<R>& to, dft_descriptor* node) {
     const auto kernel = real_call<R>(node, backward, work);
-    return as_perm ? run_lines(from, to, 1, rows, from_ccs(kernel, node->length, scratch.get<R>())) : run_lines(from, to, 1, rows, kernel);
+    return as_perm ? run_lines(from, to, 1, rows, from_ccs(kernel, node->length, scratch.get<R>()))
+                   : run_lines(from, to, 1, rows, kernel);
   };
   if (n1 == 1) return run_one({in, row_values, s.in_a, s.in_b}, {out, n0, s.out_a, s.out_b}, root);
 
@@ -127,8 +151,11 @@ template<class R, class In> int32_t backward_plane(In* in, R* out, const plane_s
     if (const int32_t status = run_one({from, column_values, s.in_b, 0}, {to, n1, half_b, 0}, next)) return status;
   }
   const int32_t status = run_columns(columns_of(in + (packed ? row.first : 1) * s.in_a, s.in_a, s.in_b),
-                                     columns_of(half + between.first * half_a, half_a, half_b), (n0 - 1) / 2, n1, rows, complex_call<R>(next, backward, work));
-  return status ? status : run_lines<R, R>({half, between.length, half_a, half_b}, {out, n0, s.out_a, s.out_b}, n1, rows, real_call<R>(root, backward, work));
+      columns_of(half + between.first * half_a, half_a, half_b), (n0 - 1) / 2, n1, rows,
+      complex_call<R>(next, backward, work));
+  return status ? status
+                : run_lines<R, R>({half, between.length, half_a, half_b}, {out, n0, s.out_a, s.out_b}, n1, rows,
+                      real_call<R>(root, backward, work));
 }
 
 // ---- whole transforms with a complex half, of any rank
@@ -150,8 +177,10 @@ int64_t values_in(const axes& a) {
 }
 plane_strides strides_of(const axes& a) { return {a.at[0].in, a.at[1].in, a.at[0].out, a.at[1].out}; }
 
-template<class R> int32_t forward_any(R* in, complex_of<R>* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
-  int32_t status = for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) { return forward_complex(in + i, out + o, strides_of(a), root, rows, work); });
+template<class R>
+int32_t forward_any(R* in, complex_of<R>* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
+  int32_t status = for_each_index(a, 2, a.rank, -1,
+      [&](int64_t i, int64_t o) { return forward_complex(in + i, out + o, strides_of(a), root, rows, work); });
   const axes half = on_one_array(with_half(a, root), &axis::out);
   dft_descriptor* node = root->next_node;
   for (int d = 2; d < a.rank && !status; ++d) {
@@ -162,7 +191,9 @@ template<class R> int32_t forward_any(R* in, complex_of<R>* out, const axes& a, 
 }
 
 // `spare`: the input may be overwritten. Otherwise the axes beyond the second go through an array of their own.
-template<class R> int32_t backward_any(complex_of<R>* in, R* out, const axes& a, bool spare, dft_descriptor* root, void* rows, void* work) {
+template<class R>
+int32_t backward_any(
+    complex_of<R>* in, R* out, const axes& a, bool spare, dft_descriptor* root, void* rows, void* work) {
   using T = complex_of<R>;
   axes half = with_half(a, root), between = spare || a.rank < 3 ? half : packed_densely(half, &axis::in);
   const work_area own(spare || a.rank < 3 ? 0 : values_in(half) * int64_t(sizeof(T)));
@@ -176,39 +207,55 @@ template<class R> int32_t backward_any(complex_of<R>* in, R* out, const axes& a,
     axes step = on_one_array(between, &axis::in);
     if (from != middle)
       for (int k = 0; k < a.rank; ++k) step.at[k].in = half.at[k].in;
-    if (const int32_t status = transform_along(from, middle, step, d, slots<R>::complex_kernel(nodes[d], backward), nodes[d], rows, work)) return status;
+    if (const int32_t status =
+            transform_along(from, middle, step, d, slots<R>::complex_kernel(nodes[d], backward), nodes[d], rows, work))
+      return status;
     from = middle;
   }
-  return for_each_index(between, 2, a.rank, -1, [&](int64_t i, int64_t o) { return backward_plane<R, T>(middle + i, out + o, strides_of(between), root, rows, work); });
+  return for_each_index(between, 2, a.rank, -1, [&](int64_t i, int64_t o) {
+    return backward_plane<R, T>(middle + i, out + o, strides_of(between), root, rows, work);
+  });
 }
 
-template<class R> int64_t any_bytes(const axes& a) { return std::max(plane_bytes<R>(a.at[0].length, a.rank > 1 ? a.at[1].length : 1), rows_bytes<complex_of<R>>(a)); }
+template<class R> int64_t any_bytes(const axes& a) {
+  return std::max(plane_bytes<R>(a.at[0].length, a.rank > 1 ? a.at[1].length : 1), rows_bytes<complex_of<R>>(a));
+}
 
-template<class R> int32_t forward_batch(dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
+template<class R>
+int32_t forward_batch(
+    dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
   const work_area buffer(any_bytes<R>(a));
   if (buffer.missing) return dft_no_memory;
   if (a.rank == 1)
-    return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance}, {out, half_length(root->length), a.at[0].out, root->output_distance},
-                                       howmany, buffer.get(), real_call<R>(root, forward, work));
+    return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance},
+        {out, half_length(root->length), a.at[0].out, root->output_distance}, howmany, buffer.get(),
+        real_call<R>(root, forward, work));
   for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status = forward_any(in + t * in_distance, out + t * root->output_distance, a, root, buffer.get(), work)) return status;
+    if (const int32_t status =
+            forward_any(in + t * in_distance, out + t * root->output_distance, a, root, buffer.get(), work))
+      return status;
   return dft_ok;
 }
 
 template<class R>
-int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare, int64_t howmany, void* work) {
+int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare,
+    int64_t howmany, void* work) {
   const work_area buffer(any_bytes<R>(a));
   if (buffer.missing) return dft_no_memory;
   if (a.rank == 1)
-    return run_lines<complex_of<R>, R>({in, half_length(root->length), a.at[0].in, in_distance}, {out, root->length, a.at[0].out, root->output_distance},
-                                       howmany, buffer.get(), real_call<R>(root, backward, work));
+    return run_lines<complex_of<R>, R>({in, half_length(root->length), a.at[0].in, in_distance},
+        {out, root->length, a.at[0].out, root->output_distance}, howmany, buffer.get(),
+        real_call<R>(root, backward, work));
   for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status = backward_any(in + t * in_distance, out + t * root->output_distance, a, spare, root, buffer.get(), work)) return status;
+    if (const int32_t status =
+            backward_any(in + t * in_distance, out + t * root->output_distance, a, spare, root, buffer.get(), work))
+      return status;
   return dft_ok;
 }
 
 // In place, where each complex row begins where its reals do: nothing is overwritten before it is read.
-bool rows_coincide(const void* in, const void* out, const axes& a, const dft_descriptor* root, int64_t in_size, int64_t out_size, int64_t howmany) {
+bool rows_coincide(const void* in, const void* out, const axes& a, const dft_descriptor* root, int64_t in_size,
+    int64_t out_size, int64_t howmany) {
   bool yes = in == out && a.at[0].in == 1 && a.at[0].out == 1;
   for (int k = 1; k < a.rank; ++k) yes &= a.at[k].in * in_size == a.at[k].out * out_size;
   return yes && (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
@@ -226,27 +273,34 @@ template<class E> E* staged(const work_area& copy, const E* in, const axes& a, i
   return dense;
 }
 
-template<class R> int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_t howmany, void* work) {
+template<class R>
+int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_t howmany, void* work) {
   const axes a = axes_of(root);
-  if (rows_coincide(in, out, a, root, sizeof(R), sizeof(complex_of<R>), howmany)) return forward_batch(root, in, out, a, root->input_distance, howmany, work);
+  if (rows_coincide(in, out, a, root, sizeof(R), sizeof(complex_of<R>), howmany))
+    return forward_batch(root, in, out, a, root->input_distance, howmany, work);
   const work_area copy(howmany * values_in(a) * int64_t(sizeof(R)));
   if (copy.missing) return dft_no_memory;
-  return forward_batch(root, staged(copy, in, a, root->input_distance, howmany), out, packed_densely(a, &axis::in), values_in(a), howmany, work);
+  return forward_batch(root, staged(copy, in, a, root->input_distance, howmany), out, packed_densely(a, &axis::in),
+      values_in(a), howmany, work);
 }
 
-template<class R> int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64_t howmany, void* work) {
+template<class R>
+int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64_t howmany, void* work) {
   const axes a = axes_of(root), half = with_half(a, root);
-  if (rows_coincide(in, out, a, root, sizeof(complex_of<R>), sizeof(R), howmany)) return backward_batch(root, in, out, a, root->input_distance, true, howmany, work);
+  if (rows_coincide(in, out, a, root, sizeof(complex_of<R>), sizeof(R), howmany))
+    return backward_batch(root, in, out, a, root->input_distance, true, howmany, work);
   const work_area copy(howmany * values_in(half) * int64_t(sizeof(complex_of<R>)));
   if (copy.missing) return dft_no_memory;
   axes dense = packed_densely(half, &axis::in);
   dense.at[0].length = root->length;
-  return backward_batch(root, staged(copy, in, half, root->input_distance, howmany), out, dense, values_in(half), true, howmany, work);
+  return backward_batch(
+      root, staged(copy, in, half, root->input_distance, howmany), out, dense, values_in(half), true, howmany, work);
 }
 
 // ---- packed halves: one or two axes
 
-template<class R> int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, direction way, void* work) {
+template<class R>
+int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, direction way, void* work) {
   axes a = axes_of(root);
   if (a.rank > 2 && howmany > 0) return dft_not_served;
   const int64_t in_distance = root->input_distance, out_distance = in == out ? in_distance : root->output_distance;
@@ -255,10 +309,12 @@ template<class R> int32_t transform_packed(dft_descriptor* root, R* in, R* out, 
   if (buffer.missing) return dft_no_memory;
   const int64_t n = root->length, half = half_row_of(root->packed_format, n).length;
   if (a.rank == 1)
-    return run_lines<R, R>({in, way ? n : half, a.at[0].in, in_distance}, {out, way ? half : n, a.at[0].out, out_distance}, howmany, buffer.get(), real_call<R>(root, way, work));
+    return run_lines<R, R>({in, way ? n : half, a.at[0].in, in_distance},
+        {out, way ? half : n, a.at[0].out, out_distance}, howmany, buffer.get(), real_call<R>(root, way, work));
   for (int64_t t = 0; t < howmany; ++t) {
     R *const from = in + t * in_distance, *const to = out + t * out_distance;
-    const int32_t status = way ? forward_packed(from, to, strides_of(a), root, buffer.get(), work) : backward_plane<R, R>(from, to, strides_of(a), root, buffer.get(), work);
+    const int32_t status = way ? forward_packed(from, to, strides_of(a), root, buffer.get(), work)
+                               : backward_plane<R, R>(from, to, strides_of(a), root, buffer.get(), work);
     if (status) return status;
   }
   return dft_ok;
@@ -271,9 +327,11 @@ template<class Work> int32_t with_buffer(int64_t bytes, const Work& run) {
   return buffer.missing ? int32_t(dft_no_memory) : run(buffer.get());
 }
 
-template<class R> int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, dft_node_kernel kernel, dft_descriptor* node, direction way,
-                                        int32_t format, void* work) {
-  const int64_t n = node->length, half = half_row_of(format, n).length, spectrum = !way && format_read_by(node) != format ? n : half;
+template<class R>
+int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, dft_node_kernel kernel,
+    dft_descriptor* node, direction way, int32_t format, void* work) {
+  const int64_t n = node->length, half = half_row_of(format, n).length,
+                spectrum = !way && format_read_by(node) != format ? n : half;
   const lines<R> reals{data, n, stride, distance}, halves{data, spectrum, stride, distance};
   return with_buffer(rows_bytes<R>(half), [&](void* rows) {
     const auto call = kernel_call(kernel, node, work);
@@ -281,9 +339,12 @@ template<class R> int32_t share_of_rows(R* data, int64_t stride, int64_t distanc
   });
 }
 
-template<class R> int32_t share_of_columns(const columns<R>& in, const columns<R>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* root, void* work) {
+template<class R>
+int32_t share_of_columns(const columns<R>& in, const columns<R>& out, int64_t count, dft_node_kernel kernel,
+    dft_descriptor* root, void* work) {
   dft_descriptor* const next = root->next_node;
-  return with_buffer(rows_bytes<complex_of<R>>(next->length), [&](void* rows) { return run_columns(in, out, count, next->length, rows, kernel_call(kernel, next, work)); });
+  return with_buffer(rows_bytes<complex_of<R>>(next->length),
+      [&](void* rows) { return run_columns(in, out, count, next->length, rows, kernel_call(kernel, next, work)); });
 }
 
 // Between its single axes and its planes a backward transform keeps the complex half in an array of its own, or in
@@ -297,88 +358,117 @@ axes between_of(const dft_descriptor* root) {
 
 }  // namespace
 
-#define PLANE(name, In, Out, transform)                                                                                                                 \
-  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a, const int64_t* out_b,                 \
-                             dft_descriptor* root, void* work) {                                                                                        \
-    return with_buffer(plane_bytes<real_of<In>>(root->length, root->next_node->length), [&](void* rows) {                                               \
-      return transform(static_cast<In*>(in), static_cast<Out*>(out), {*in_a, *in_b, *out_a, *out_b}, root, rows, work);                                 \
-    });                                                                                                                                                 \
+#define PLANE(name, In, Out, transform)                                                                           \
+  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a, \
+      const int64_t* out_b, dft_descriptor* root, void* work) {                                                   \
+    return with_buffer(plane_bytes<real_of<In>>(root->length, root->next_node->length), [&](void* rows) {         \
+      return transform(                                                                                           \
+          static_cast<In*>(in), static_cast<Out*>(out), {*in_a, *in_b, *out_a, *out_b}, root, rows, work);        \
+    });                                                                                                           \
   }
-#define ROWS(name, R, way, format)                                                                                                                      \
-  void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count, dft_node_kernel kernel,                     \
-                          dft_descriptor* node, int32_t* status, void* work) {                                                                          \
-    *status = share_of_rows(static_cast<R*>(data), *stride, *distance, *count, kernel, node, way, format, work);                                        \
+#define ROWS(name, R, way, format)                                                                               \
+  void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,      \
+      dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work) {                               \
+    *status = share_of_rows(static_cast<R*>(data), *stride, *distance, *count, kernel, node, way, format, work); \
   }
-#define COLUMNS(name, R)                                                                                                                                \
-  void qor_dft_ry4_##name(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count, dft_node_kernel kernel,                   \
-                          dft_descriptor* root, int32_t* status, void* work) {                                                                          \
-    const auto share = columns_of(static_cast<R*>(data), *stride_a, *stride_b);                                                                         \
-    *status = share_of_columns(share, share, *count, kernel, root, work);                                                                               \
+#define COLUMNS(name, R)                                                                                      \
+  void qor_dft_ry4_##name(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count, \
+      dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work) {                            \
+    const auto share = columns_of(static_cast<R*>(data), *stride_a, *stride_b);                               \
+    *status = share_of_columns(share, share, *count, kernel, root, work);                                     \
   }
-#define COLUMNS_OUT(name, In, R)                                                                                                                        \
-  void qor_dft_ry4_##name(void* in, void* out, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work) {       \
-    *status = share_of_columns(columns_of(static_cast<In*>(in), root->input_stride, root->next_node->input_stride),                                     \
-                               columns_of(static_cast<R*>(out), root->output_stride, root->next_node->output_stride), *count, kernel, root, work);      \
+#define COLUMNS_OUT(name, In, R)                                                                                     \
+  void qor_dft_ry4_##name(void* in, void* out, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root,   \
+      int32_t* status, void* work) {                                                                                 \
+    *status = share_of_columns(columns_of(static_cast<In*>(in), root->input_stride, root->next_node->input_stride),  \
+        columns_of(static_cast<R*>(out), root->output_stride, root->next_node->output_stride), *count, kernel, root, \
+        work);                                                                                                       \
   }
-#define EXPORTS(r, c, R, T)                                                                                                                             \
-  int32_t qor_dft_ry4_x##r##forward(dft_descriptor* root, void* data, int64_t n, void* work) { return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, forward, work); }   \
-  int32_t qor_dft_ry4_x##r##backward(dft_descriptor* root, void* data, int64_t n, void* work) { return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, backward, work); } \
-  int32_t qor_dft_ry4_x##r##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, forward, work); }   \
-  int32_t qor_dft_ry4_x##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, backward, work); } \
-  int32_t qor_dft_ry4_x##r##c##forward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return forward_in_place(root, static_cast<R*>(in), static_cast<T*>(out), n, work); }   \
-  int32_t qor_dft_ry4_x##c##r##backward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) { return backward_in_place(root, static_cast<T*>(in), static_cast<R*>(out), n, work); } \
-  int32_t qor_dft_ry4_x##r##c##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {                                          \
-    return forward_batch(root, static_cast<R*>(in), static_cast<T*>(out), axes_of(root), root->input_distance, n, work);                                \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_x##c##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {                                         \
-    return backward_batch(root, static_cast<T*>(in), static_cast<R*>(out), axes_of(root), root->input_distance, false, n, work);                        \
-  }                                                                                                                                                     \
-  PLANE(x##r##c##dft2d, R, R, forward_packed) PLANE(x##c##r##dft2d, R, R, (backward_plane<R, R>))                                                       \
-  PLANE(x##r##c##c##dft2d, R, T, forward_complex) PLANE(x##c##c##r##dft2d, T, R, (backward_plane<R, T>))                                                \
-  ROWS(r##c##2_c_dft, R, forward, node->packed_format) ROWS(c##r##2_c_dft, R, backward, node->packed_format) ROWS(c##c##r##2_c_dft, R, backward, dft_ccs) \
-  void qor_dft_ry4_##r##r##c##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance, const int64_t* out_stride,         \
-                                          const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root,              \
-                                          int32_t* status, void* work) {                                                                                \
-    const int64_t n = root->length;                                                                                                                     \
-    *status = with_buffer(rows_bytes<T>(half_length(n)), [&](void* rows) {                                                                              \
-      return run_lines<R, T>({static_cast<R*>(in), n, *in_stride, *in_distance}, {static_cast<T*>(out), half_length(n), *out_stride, *out_distance},    \
-                             *count, rows, kernel_call(kernel, root, work));                                                                            \
-    });                                                                                                                                                 \
-  }                                                                                                                                                     \
-  COLUMNS(c##r##2_r_dft, R) COLUMNS(r##c##2_r_dft, R) COLUMNS_OUT(c##r##2_r_out_dft, R, R) COLUMNS_OUT(c##c##r##2_r_out_dft, T, R)                      \
-  int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel, dft_node_kernel, dft_descriptor* root, void* work) { \
-    const axes a = share_of(axes_of(root), -1, *count);                                                                                                 \
-    return with_buffer(any_bytes<R>(a), [&](void* rows) {                                                                                               \
-      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                                                               \
-        return forward_complex(static_cast<R*>(in) + i, static_cast<T*>(out) + o, strides_of(a), root, rows, work);                                     \
-      });                                                                                                                                               \
-    });                                                                                                                                                 \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root, dft_node_kernel kernel,         \
-                                              dft_descriptor* node, void* work) {                                                                       \
-    const axes a = share_of(on_one_array(with_half(axes_of(root), root), &axis::out), *d, *count);                                                      \
-    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                                                              \
-      return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(*d), kernel, node, rows, work);                                       \
-    });                                                                                                                                                 \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(void* in, void* out, const int64_t* count, dft_descriptor* root, dft_descriptor*, void* work) {           \
-    const axes a = share_of(between_of(root), -1, *count);                                                                                              \
-    return with_buffer(std::max(any_bytes<R>(a), plane_bytes<R>(root->length, a.at[1].length)), [&](void* rows) {                                       \
-      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                                                               \
-        return backward_plane<R, T>(static_cast<T*>(in) + i, static_cast<R*>(out) + o, strides_of(a), root, rows, work);                                \
-      });                                                                                                                                               \
-    });                                                                                                                                                 \
-  }                                                                                                                                                     \
-  int32_t qor_dft_ry4_##c##c##r##1_nd_out_par(void* in, void* out, const int64_t* count, const int64_t* d, dft_node_kernel kernel,                      \
-                                              dft_descriptor* root, dft_descriptor* node, void* work) {                                                 \
-    axes a = with_half(axes_of(root), root);                                                                                                            \
-    const axes to = between_of(root);                                                                                                                   \
-    for (int k = 0; k < a.rank; ++k) a.at[k].out = to.at[k].in;                                                                                         \
-    a = share_of(a, *d, *count);                                                                                                                        \
-    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                                                              \
-      return transform_along(static_cast<T*>(in), static_cast<T*>(out), a, int(*d), kernel, node, rows, work);                                          \
-    });                                                                                                                                                 \
+#define EXPORTS(r, c, R, T)                                                                                            \
+  int32_t qor_dft_ry4_x##r##forward(dft_descriptor* root, void* data, int64_t n, void* work) {                         \
+    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, forward, work);                     \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##r##backward(dft_descriptor* root, void* data, int64_t n, void* work) {                        \
+    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, backward, work);                    \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##r##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {            \
+    return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, forward, work);                        \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {           \
+    return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, backward, work);                       \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##r##c##forward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {             \
+    return forward_in_place(root, static_cast<R*>(in), static_cast<T*>(out), n, work);                                 \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##c##r##backward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {            \
+    return backward_in_place(root, static_cast<T*>(in), static_cast<R*>(out), n, work);                                \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##r##c##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {         \
+    return forward_batch(                                                                                              \
+        root, static_cast<R*>(in), static_cast<T*>(out), axes_of(root), root->input_distance, n, work);                \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_x##c##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {        \
+    return backward_batch(                                                                                             \
+        root, static_cast<T*>(in), static_cast<R*>(out), axes_of(root), root->input_distance, false, n, work);         \
+  }                                                                                                                    \
+  PLANE(x##r##c##dft2d, R, R, forward_packed)                                                                          \
+  PLANE(x##c##r##dft2d, R, R, (backward_plane<R, R>))                                                                  \
+  PLANE(x##r##c##c##dft2d, R, T, forward_complex)                                                                      \
+  PLANE(x##c##c##r##dft2d, T, R, (backward_plane<R, T>))                                                               \
+  ROWS(r##c##2_c_dft, R, forward, node->packed_format)                                                                 \
+  ROWS(c##r##2_c_dft, R, backward, node->packed_format)                                                                \
+  ROWS(c##c##r##2_c_dft, R, backward, dft_ccs)                                                                         \
+  void qor_dft_ry4_##r##r##c##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,   \
+      const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,            \
+      dft_descriptor* root, int32_t* status, void* work) {                                                             \
+    const int64_t n = root->length;                                                                                    \
+    *status = with_buffer(rows_bytes<T>(half_length(n)), [&](void* rows) {                                             \
+      return run_lines<R, T>({static_cast<R*>(in), n, *in_stride, *in_distance},                                       \
+          {static_cast<T*>(out), half_length(n), *out_stride, *out_distance}, *count, rows,                            \
+          kernel_call(kernel, root, work));                                                                            \
+    });                                                                                                                \
+  }                                                                                                                    \
+  COLUMNS(c##r##2_r_dft, R)                                                                                            \
+  COLUMNS(r##c##2_r_dft, R)                                                                                            \
+  COLUMNS_OUT(c##r##2_r_out_dft, R, R)                                                                                 \
+  COLUMNS_OUT(c##c##r##2_r_out_dft, T, R)                                                                              \
+  int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(                                                                         \
+      void* in, void* out, const int64_t* count, dft_node_kernel, dft_node_kernel, dft_descriptor* root, void* work) { \
+    const axes a = share_of(axes_of(root), -1, *count);                                                                \
+    return with_buffer(any_bytes<R>(a), [&](void* rows) {                                                              \
+      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
+        return forward_complex(static_cast<R*>(in) + i, static_cast<T*>(out) + o, strides_of(a), root, rows, work);    \
+      });                                                                                                              \
+    });                                                                                                                \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d,                      \
+      dft_descriptor* root, dft_node_kernel kernel, dft_descriptor* node, void* work) {                                \
+    const axes a = share_of(on_one_array(with_half(axes_of(root), root), &axis::out), *d, *count);                     \
+    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                             \
+      return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(*d), kernel, node, rows, work);      \
+    });                                                                                                                \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(                                                                         \
+      void* in, void* out, const int64_t* count, dft_descriptor* root, dft_descriptor*, void* work) {                  \
+    const axes a = share_of(between_of(root), -1, *count);                                                             \
+    return with_buffer(std::max(any_bytes<R>(a), plane_bytes<R>(root->length, a.at[1].length)), [&](void* rows) {      \
+      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
+        return backward_plane<R, T>(                                                                                   \
+            static_cast<T*>(in) + i, static_cast<R*>(out) + o, strides_of(a), root, rows, work);                       \
+      });                                                                                                              \
+    });                                                                                                                \
+  }                                                                                                                    \
+  int32_t qor_dft_ry4_##c##c##r##1_nd_out_par(void* in, void* out, const int64_t* count, const int64_t* d,             \
+      dft_node_kernel kernel, dft_descriptor* root, dft_descriptor* node, void* work) {                                \
+    axes a = with_half(axes_of(root), root);                                                                           \
+    const axes to = between_of(root);                                                                                  \
+    for (int k = 0; k < a.rank; ++k) a.at[k].out = to.at[k].in;                                                        \
+    a = share_of(a, *d, *count);                                                                                       \
+    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                             \
+      return transform_along(static_cast<T*>(in), static_cast<T*>(out), a, int(*d), kernel, node, rows, work);         \
+    });                                                                                                                \
   }
+// clang-format off
 EXPORTS(d, z, double, cdouble) EXPORTS(s, c, float, cfloat)
 
 }  // namespace qor

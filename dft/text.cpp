@@ -27,7 +27,7 @@ template<class T> void scale(int64_t n, real_of<T> factor, T* x, int64_t inc) {
 
 // A line of at most 511 characters; what doesn't fit is cut.
 class line {
- public:
+public:
   void add(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
@@ -38,7 +38,7 @@ class line {
   }
   const char* text() const { return characters; }
 
- private:
+private:
   char characters[512] = "";
   char* end = characters;
   int64_t room = 511;
@@ -46,7 +46,9 @@ class line {
 
 constexpr int32_t most_axes = 64;   // of a descriptor that can be described
 
-struct layout { int64_t lengths[most_axes], input[most_axes + 1], output[most_axes + 1], transforms, input_distance, output_distance; };
+struct layout {
+  int64_t lengths[most_axes], input[most_axes + 1], output[most_axes + 1], transforms, input_distance, output_distance;
+};
 
 // Strides of a side whose first axis takes `row` elements, and the distance from one transform to the next.
 struct natural_side {
@@ -64,7 +66,8 @@ enum class form { brief, brief_with_distances, interleaved, full };
 form form_of(const layout& l, int64_t rank, const dft_descriptor* desc) {
   const bool in_place = desc->placement == dft_in_place, many = l.transforms > 1;
   const auto brief = [&](const natural_side& in, const natural_side& out) {
-    const bool far = l.input_distance != in.distance || (l.output_distance != out.distance && !(in_place && desc->forward_domain == dft_complex));
+    const bool far = l.input_distance != in.distance ||
+                     (l.output_distance != out.distance && !(in_place && desc->forward_domain == dft_complex));
     return many && far ? form::brief_with_distances : form::brief;
   };
   if (desc->forward_domain == dft_complex) {
@@ -83,12 +86,20 @@ form form_of(const layout& l, int64_t rank, const dft_descriptor* desc) {
 
 }  // namespace
 
-#define COPY(name, unit) \
-  void qor_dft_ry4_dft_##name(const int64_t* n, const void* x, const int64_t* incx, void* y, const int64_t* incy) { copy<unit>(*n, x, *incx, y, *incy); }
+#define COPY(name, unit)                                                                                            \
+  void qor_dft_ry4_dft_##name(const int64_t* n, const void* x, const int64_t* incx, void* y, const int64_t* incy) { \
+    copy<unit>(*n, x, *incx, y, *incy);                                                                             \
+  }
+// clang-format off
 COPY(scopy, float) COPY(dcopy, double) COPY(ccopy, double) COPY(zcopy, cdouble)
+// clang-format on
 
-void qor_dft_ry4_dft_csscal(const int64_t* n, const float* factor, cfloat* x, const int64_t* inc) { if (*n > 0) scale(*n, *factor, x, *inc); }
-void qor_dft_ry4_dft_zdscal(const int64_t* n, const double* factor, cdouble* x, const int64_t* inc) { if (*n > 0) scale(*n, *factor, x, *inc); }
+void qor_dft_ry4_dft_csscal(const int64_t* n, const float* factor, cfloat* x, const int64_t* inc) {
+  if (*n > 0) scale(*n, *factor, x, *inc);
+}
+void qor_dft_ry4_dft_zdscal(const int64_t* n, const double* factor, cdouble* x, const int64_t* inc) {
+  if (*n > 0) scale(*n, *factor, x, *inc);
+}
 
 void qor_dft_ry4_dfti_verbose(dft_descriptor* desc) {
   if (!*qor_serv_verbose_mode()) return;
@@ -106,8 +117,8 @@ void qor_dft_ry4_dfti_verbose(dft_descriptor* desc) {
   const form shown = form_of(l, rank, desc);
 
   line out;
-  out.add("FFT(%s%s%s%s", desc->precision == dft_single ? "s" : "d", real ? "r" : "c", desc->placement == dft_in_place ? "i" : "o",
-          !real && desc->complex_storage == dft_split ? "/" : "");
+  out.add("FFT(%s%s%s%s", desc->precision == dft_single ? "s" : "d", real ? "r" : "c",
+      desc->placement == dft_in_place ? "i" : "o", !real && desc->complex_storage == dft_split ? "/" : "");
   for (int64_t k = rank - 1; k >= 0; --k) {
     if (k < rank - 1) out.add("x");
     if (shown == form::full) out.add("%Ii:%Ii:%Ii", l.lengths[k], l.input[k + 1], l.output[k + 1]);
@@ -115,7 +126,8 @@ void qor_dft_ry4_dfti_verbose(dft_descriptor* desc) {
   }
   if (l.transforms > 1) {
     out.add(shown == form::interleaved ? "v%Ii" : "*%Ii", l.transforms);
-    if (shown == form::full || shown == form::brief_with_distances) out.add(":%Ii:%Ii", l.input_distance, l.output_distance);
+    if (shown == form::full || shown == form::brief_with_distances)
+      out.add(":%Ii:%Ii", l.input_distance, l.output_distance);
   }
   out.add(",");
   if (!(desc->user_forward_scale == 1)) out.add("fScale=%lg,", desc->user_forward_scale);

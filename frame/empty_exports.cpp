@@ -2,7 +2,8 @@
 // nothing is to be done.
 #include "qor_types.h"
 
-#define EMPTY(name) QOR_EXPORT void name() {}
+#define EMPTY(name) \
+  QOR_EXPORT void name() {}
 
 EMPTY(qor_blas_ry4_cgemm_blk_info_bdz)
 EMPTY(qor_blas_ry4_cgemm_initialize_buffers)
@@ -44,6 +45,7 @@ EMPTY(qor_blas_ry4_zgemm_initialize_kernel_info)
 EMPTY(qor_blas_ry4_zgemm_map_thread_to_kernel)
 
 #define EMPTY_BOTH_WIDTHS(stem) EMPTY(stem##_i4_ry4) EMPTY(stem##_i8_ry4)
+// clang-format off
 #define EMPTY_SPARSE(p)                                    \
   EMPTY_BOTH_WIDTHS(qor_sparse_##p##_sv_bwd_ker0_high_opt) \
   EMPTY_BOTH_WIDTHS(qor_sparse_##p##_sv_bwd_ker1_high_opt) \
@@ -52,6 +54,7 @@ EMPTY(qor_blas_ry4_zgemm_map_thread_to_kernel)
   EMPTY_BOTH_WIDTHS(qor_sparse_##p##_sv_fwd_ker0_high_opt) \
   EMPTY_BOTH_WIDTHS(qor_sparse_##p##_sv_fwd_ker1_high_opt) \
   EMPTY_BOTH_WIDTHS(qor_sparse_##p##_sv_fwd_ker_n_high_opt)
+// clang-format on
 EMPTY_SPARSE(s)
 EMPTY_SPARSE(d)
 EMPTY_SPARSE(c)

@@ -21,6 +21,7 @@ enum dft_status : int32_t {
 };
 
 // Values of the settings. The numbers are those of the core's public interface.
+// clang-format off
 enum dft_setting : int32_t {
   dft_committed = 30, dft_uncommitted = 31,
   dft_complex = 32, dft_real = 33,
@@ -30,6 +31,7 @@ enum dft_setting : int32_t {
   dft_allow = 51, dft_avoid = 52,
   dft_ccs = 54, dft_pack = 55, dft_perm = 56
 };
+// clang-format on
 
 // One axis: length and strides. One set of transforms: their number and distances. In elements.
 struct dft_dim {
@@ -104,6 +106,7 @@ struct dft_param_ops {
 
 // FIELD(offset, type, name) and GAP(offset, bytes): the whole record. A multi-dimensional transform has a
 // chain of such records, one a dimension; the first is the descriptor that the caller holds.
+// clang-format off
 #define DFT_DESCRIPTOR(FIELD, GAP)                                                                       \
   FIELD(0, dft_compute_entry, compute_forward)                                                           \
   FIELD(8, dft_compute_entry, compute_backward)                                                          \
@@ -215,6 +218,7 @@ struct dft_param_ops {
   FIELD(848, int64_t, batch_extra2)                                                                      \
   FIELD(856, int64_t, aux_value_2)                                                                       \
   GAP(864, 16)
+// clang-format on
 
 struct dft_descriptor {
 #define DFT_FIELD(offset, type, name) type name;

@@ -8,15 +8,17 @@ namespace qor {
 struct gemm_kernel_desc;
 
 using get_blks_size_fn = void(const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc*);
-using get_bufs_size_fn = int32_t(int32_t request, int32_t extents, const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc*);
+using get_bufs_size_fn = int32_t(
+    int32_t request, int32_t extents, const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc*);
 using get_bufs_fn = int32_t(int32_t request, void** raw, gemm_kernel_desc*);
 // A: (rows, depth, ...), times alpha; B: (depth, columns, ...), alpha unread.
-using copy_fn = void(const int64_t*, const int64_t*, const void* from, const int64_t* ld, void* panel, const int64_t* stride, const void* alpha);
-using pack_fn = int32_t(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t*, const int64_t*,
-                        const void* from, const int64_t* ld, void** panels, const int64_t* stride, const void* alpha);
-using kernel_fn = void(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k, const void* alpha,
-                       const void* a, const int64_t* a_stride, const void* b, const int64_t* b_stride, const void* beta, void* c,
-                       const int64_t* ldc, void* scratch, int32_t mode);
+using copy_fn = void(const int64_t*, const int64_t*, const void* from, const int64_t* ld, void* panel,
+    const int64_t* stride, const void* alpha);
+using pack_fn = int32_t(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t*,
+    const int64_t*, const void* from, const int64_t* ld, void** panels, const int64_t* stride, const void* alpha);
+using kernel_fn = void(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
+    const void* alpha, const void* a, const int64_t* a_stride, const void* b, const int64_t* b_stride, const void* beta,
+    void* c, const int64_t* ldc, void* scratch, int32_t mode);
 
 struct gemm_panel {
   void* buf;
@@ -37,15 +39,27 @@ struct gemm_kernel_desc {
   pack_fn *pack_a, *pack_b;
   int32_t scratch_mult;
   kernel_fn* kernel;
-  struct { void* buf; int64_t size, align; } scratch;
+  struct {
+    void* buf;
+    int64_t size, align;
+  } scratch;
 };
-static_assert(offsetof(gemm_kernel_desc, m_blk) == 16 && offsetof(gemm_kernel_desc, a) == 88 && offsetof(gemm_kernel_desc, b) == 120 &&
-              offsetof(gemm_kernel_desc, get_blks_size) == 152 && offsetof(gemm_kernel_desc, copyan) == 176 && offsetof(gemm_kernel_desc, pack_a) == 224 &&
-              offsetof(gemm_kernel_desc, scratch_mult) == 240 && offsetof(gemm_kernel_desc, kernel) == 248 && offsetof(gemm_kernel_desc, scratch) == 256 &&
-              sizeof(gemm_kernel_desc) == 280);
+static_assert(offsetof(gemm_kernel_desc, m_blk) == 16 && offsetof(gemm_kernel_desc, a) == 88 &&
+              offsetof(gemm_kernel_desc, b) == 120 && offsetof(gemm_kernel_desc, get_blks_size) == 152 &&
+              offsetof(gemm_kernel_desc, copyan) == 176 && offsetof(gemm_kernel_desc, pack_a) == 224 &&
+              offsetof(gemm_kernel_desc, scratch_mult) == 240 && offsetof(gemm_kernel_desc, kernel) == 248 &&
+              offsetof(gemm_kernel_desc, scratch) == 256 && sizeof(gemm_kernel_desc) == 280);
 
 // What a request for buffers covers, and which extents its sizes come from.
-enum gemm_request : int32_t { a_scratch_b = 100, a_panel = 101, b_panel = 102, sizes_of_both = 103, scratch_b = 104, a_scratch = 105, scratch_only = 106 };
+enum gemm_request : int32_t {
+  a_scratch_b = 100,
+  a_panel = 101,
+  b_panel = 102,
+  sizes_of_both = 103,
+  scratch_b = 104,
+  a_scratch = 105,
+  scratch_only = 106
+};
 enum gemm_extents : int32_t { cut_to_problem = 107, whole_blocks = 108 };
 
 }  // namespace qor

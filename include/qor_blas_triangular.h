@@ -5,19 +5,19 @@
 
 namespace qor {
 
-#define TRIANGULAR_ARGUMENTS(T)                                                                                               \
-  const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n, const T *alpha, const T *a, \
-      const int64_t *lda, T *b, const int64_t *ldb
-#define TRIANGULAR(p, T)                                         \
+#define TRIANGULAR_ARGUMENTS(T)                                                                                 \
+  const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n, \
+      const T *alpha, const T *a, const int64_t *lda, T *b, const int64_t *ldb
+#define TRIANGULAR(p, T)                                            \
   QOR_EXPORT void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)); \
   QOR_EXPORT void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T));
 FOR_ALL(TRIANGULAR)
 #undef TRIANGULAR
 
 // The product with a triangle in packed storage.
-#define PACKED(p, T)                                                                                                           \
-  QOR_EXPORT void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m, const int64_t* n, \
-                                           const T* alpha, const T* ap, T* b, const int64_t* ldb);
+#define PACKED(p, T)                                                                                                 \
+  QOR_EXPORT void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
+      const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b, const int64_t* ldb);
 FOR_REAL(PACKED)
 #undef PACKED
 

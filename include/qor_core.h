@@ -4,6 +4,7 @@
 #pragma once
 #include "qor_types.h"
 
+// clang-format off
 #define QOR_CORE_SERVICES(SERVICE)                                                                      \
   /* aligned block or null; releasing null does nothing */                                              \
   SERVICE(void*, qor_serv_allocate, (int64_t bytes, int32_t alignment))                                 \
@@ -24,12 +25,14 @@
   SERVICE(void, qor_serv_xerbla, (const char* routine, const int64_t* argument, int64_t length))        \
   SERVICE(void, qor_serv_lock, (int32_t* word))                                                         \
   SERVICE(void, qor_serv_unlock, (int32_t* word))
+// clang-format on
 
 // Hidden on the side that imports, exported by the side that defines.
 #ifdef QOR_BUILDING_CORE
 #define QOR_CORE_SERVICE(result, name, arguments) QOR_EXPORT result name arguments;
 #else
-#define QOR_CORE_SERVICE(result, name, arguments) extern "C" __attribute__((visibility("hidden"))) result name arguments;
+#define QOR_CORE_SERVICE(result, name, arguments) \
+  extern "C" __attribute__((visibility("hidden"))) result name arguments;
 #endif
 
 QOR_CORE_SERVICES(QOR_CORE_SERVICE)

@@ -7,10 +7,15 @@
 namespace qor {
 
 enum dfti_code : int32_t {
-  dfti_forward_scale = 4, dfti_backward_scale = 5,   // their value is a double
-  dfti_conjugate_even_storage = 10, dfti_placement = 11, dfti_packed_format = 21, dfti_user_threads = 26   // int32
+  dfti_forward_scale = 4,
+  dfti_backward_scale = 5,   // their value is a double
+  dfti_conjugate_even_storage = 10,
+  dfti_placement = 11,
+  dfti_packed_format = 21,
+  dfti_user_threads = 26   // int32
 };
 
+// clang-format off
 #define QOR_DFTI_SERVICES(SERVICE)                                                                                             \
   /* lengths: the outermost axis first */                                                                                      \
   SERVICE(int32_t, qor_dft_dfticreatedescriptor_d_md, (dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths)) \

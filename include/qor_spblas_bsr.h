@@ -9,11 +9,13 @@
 
 #define BSR_VECTOR_PIECES(X, T, p) X(T, p##bsr0ng__c__gemvout_par) X(T, p##bsr1ng__f__gemvout_par)
 #define BSR_SYMMETRIC_PIECES(X, T, p) \
-  X(T, p##bsr0nslnc__mvout_par) X(T, p##bsr0nsunc__mvout_par) X(T, p##bsr1nslnf__mvout_par) X(T, p##bsr1nsunf__mvout_par)
+  X(T, p##bsr0nslnc__mvout_par)       \
+  X(T, p##bsr0nsunc__mvout_par) X(T, p##bsr1nslnf__mvout_par) X(T, p##bsr1nsunf__mvout_par)
 
 // X(type, name, kind): C := C + alpha op(A) B, with one code, or three (operation, triangle, diagonal)
 #define BSR_KIND(X, T, p, tail, kind) X(T, cspblas_##p##bsrmm##tail, kind) X(T, p##bsrmm##tail, kind)
-#define BSR_DENSE_ONE_CODE(X, T, p) BSR_KIND(X, T, p, gen, general) BSR_KIND(X, T, p, diag, diagonal) BSR_KIND(X, T, p, skew, skew)
+#define BSR_DENSE_ONE_CODE(X, T, p) \
+  BSR_KIND(X, T, p, gen, general) BSR_KIND(X, T, p, diag, diagonal) BSR_KIND(X, T, p, skew, skew)
 #define BSR_DENSE_THREE_CODES(X, T, p) BSR_KIND(X, T, p, sym, symmetric) BSR_KIND(X, T, p, tr, triangular)
 #define BSR_DENSE_HERMITIAN(X) BSR_KIND(X, cfloat, c, her, hermitian) BSR_KIND(X, cdouble, z, her, hermitian)
 
@@ -21,14 +23,22 @@
 #define BSR_SWEEPS(X, T, p) X(T, p##bsr_cspblas_gauss) X(T, p##bsr_gauss) X(T, p##bsc_cspblas_gauss) X(T, p##bsc_gauss)
 #define BSR_DIVISIONS(X, T, p) X(T, p##bsr_cspblas_invdiag) X(T, p##bsr_invdiag)
 
-#define BSR_VECTOR_PIECE(T, Int) const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, const T *beta, T *y
-#define BSR_SYMMETRIC_PIECE(T, Int) const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y
-#define BSR_DENSE(T, Int)                                                                                \
-  const Int *m, const Int *n, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc, const Int *shift
+#define BSR_VECTOR_PIECE(T, Int)                                                                     \
+  const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, \
+      CSR_MATRIX(T, Int), const T *x, const T *beta, T *y
+#define BSR_SYMMETRIC_PIECE(T, Int)                                                                  \
+  const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *size, const T *alpha, \
+      CSR_MATRIX(T, Int), const T *x, T *y
+#define BSR_DENSE(T, Int)                                                                                            \
+  const Int *m, const Int *n, const Int *size, const T *alpha, CSR_MATRIX(T, Int), const T *b, const Int *ldb, T *c, \
+      const Int *ldc, const Int *shift
 #define BSR_DENSE_CODE(T, Int) const Int *code, BSR_DENSE(T, Int)
 #define BSR_DENSE_CODES(T, Int) const Int *code, const Int *triangle, const Int *diagonal, BSR_DENSE(T, Int)
-#define BSR_SWEEP(T, Int) const Int *lower, const Int *nonunit, const Int *m, const Int *n, const Int *size, CSR_MATRIX(T, Int), T *x, const Int *ldx, const Int *shift
-#define BSR_DIVISION(T, Int) const Int *m, const Int *n, const Int *size, CSR_MATRIX(T, Int), T *b, const Int *ldb, const Int *shift
+#define BSR_SWEEP(T, Int)                                                                                      \
+  const Int *lower, const Int *nonunit, const Int *m, const Int *n, const Int *size, CSR_MATRIX(T, Int), T *x, \
+      const Int *ldx, const Int *shift
+#define BSR_DIVISION(T, Int) \
+  const Int *m, const Int *n, const Int *size, CSR_MATRIX(T, Int), T *b, const Int *ldb, const Int *shift
 
 namespace qor {
 
@@ -42,13 +52,15 @@ BSR_TYPES(BSR_SYMMETRIC_PIECES, DECLARE)
 BSR_TYPES(BSR_DENSE_ONE_CODE, DECLARE)
 #undef DECLARE
 #define DECLARE(T, name, kind) SPARSE_DECLARE(BSR_DENSE_CODES, T, name)
+// clang-format off
 BSR_TYPES(BSR_DENSE_THREE_CODES, DECLARE) BSR_DENSE_HERMITIAN(DECLARE)
+// clang-format on
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_SWEEP, T, name)
-BSR_TYPES(BSR_SWEEPS, DECLARE)
+    BSR_TYPES(BSR_SWEEPS, DECLARE)
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_DIVISION, T, name)
-BSR_TYPES(BSR_DIVISIONS, DECLARE)
+        BSR_TYPES(BSR_DIVISIONS, DECLARE)
 #undef DECLARE
 
 }  // namespace qor

@@ -10,13 +10,15 @@
   COO_SOLVES(X, T, p, b, l, call) X(T, p##coo##b##sd_n##l##call) COO_CONJUGATED_TRIANGLES(X, T, p, b, l, call)
 
 #define COO_VECTOR_SOLVES(X) COO_ALL(COO_SOLVES, COO_COMPLEX_SOLVES, X, __svout_seq)
-#define COO_DENSE_SOLVES(X)                                                                              \
-  COO_ALL(COO_SOLVES, COO_COMPLEX_SOLVES, X, __smout_par)                                                \
-  CSR_BASES(COO_CONJUGATED_TRIANGLES, X, float, s, __smout_par) CSR_BASES(COO_CONJUGATED_TRIANGLES, X, double, d, __smout_par)
+#define COO_DENSE_SOLVES(X)                                     \
+  COO_ALL(COO_SOLVES, COO_COMPLEX_SOLVES, X, __smout_par)       \
+  CSR_BASES(COO_CONJUGATED_TRIANGLES, X, float, s, __smout_par) \
+  CSR_BASES(COO_CONJUGATED_TRIANGLES, X, double, d, __smout_par)
 
 // Unnamed arguments are not read, and neither is m by diagonal solves.
 #define COO_VECTOR_SOLVE(T, Int) const Int *m, const Int *, const T *, COO_MATRIX(T, Int), const T *, T *y
-#define COO_DENSE_SOLVE(T, Int) const Int *first, const Int *last, const Int *m, const Int *, const T *, COO_MATRIX(T, Int), T *c, const Int *ldc
+#define COO_DENSE_SOLVE(T, Int) \
+  const Int *first, const Int *last, const Int *m, const Int *, const T *, COO_MATRIX(T, Int), T *c, const Int *ldc
 
 namespace qor {
 

@@ -4,6 +4,7 @@
 #pragma once
 #include "qor_types.h"
 
+// clang-format off
 #define QOR_SPBLAS_VECTOR_TOOLS(TOOL, prefix, t, T, Int)                                                                           \
   /* c := beta c + b, by columns */                                                                                                \
   TOOL(prefix##t##matcopy, matcopy, (const Int* m, const Int* n, T* c, const Int* ldc, const T* b, const Int* ldb, const T* beta), \
@@ -90,6 +91,7 @@
   QOR_SPBLAS_TOOLS(TOOL, qor_spblas_ry4_, d, double, int64_t) QOR_SPBLAS_TOOLS(TOOL, qor_spblas_lp64_ry4_, d, double, int32_t)     \
   QOR_SPBLAS_TOOLS(TOOL, qor_spblas_ry4_, c, cfloat, int64_t) QOR_SPBLAS_TOOLS(TOOL, qor_spblas_lp64_ry4_, c, cfloat, int32_t)     \
   QOR_SPBLAS_TOOLS(TOOL, qor_spblas_ry4_, z, cdouble, int64_t) QOR_SPBLAS_TOOLS(TOOL, qor_spblas_lp64_ry4_, z, cdouble, int32_t)
+// clang-format on
 
 namespace qor {
 

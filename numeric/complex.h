@@ -9,22 +9,36 @@
 
 namespace qor {
 
-template<class T> struct real_part_type { using type = T; };
-template<class R> struct real_part_type<complex_value<R>> { using type = R; };
+template<class T> struct real_part_type {
+  using type = T;
+};
+template<class R> struct real_part_type<complex_value<R>> {
+  using type = R;
+};
 template<class T> using real_of = typename real_part_type<T>::type;
 template<class T> inline constexpr bool is_complex = !std::is_same_v<T, real_of<T>>;
 
-template<class R> constexpr complex_value<R> operator+(complex_value<R> a, complex_value<R> b) { return {a.re + b.re, a.im + b.im}; }
-template<class R> constexpr complex_value<R> operator-(complex_value<R> a, complex_value<R> b) { return {a.re - b.re, a.im - b.im}; }
+template<class R> constexpr complex_value<R> operator+(complex_value<R> a, complex_value<R> b) {
+  return {a.re + b.re, a.im + b.im};
+}
+template<class R> constexpr complex_value<R> operator-(complex_value<R> a, complex_value<R> b) {
+  return {a.re - b.re, a.im - b.im};
+}
 template<class R> constexpr complex_value<R> operator-(complex_value<R> a) { return {-a.re, -a.im}; }
 template<class R> constexpr complex_value<R> operator*(complex_value<R> a, complex_value<R> b) {
   return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
 }
-template<class R> constexpr complex_value<R> operator*(std::type_identity_t<R> a, complex_value<R> b) { return {a * b.re, a * b.im}; }
-template<class R> constexpr complex_value<R> operator*(complex_value<R> a, std::type_identity_t<R> b) { return {a.re * b, a.im * b}; }
+template<class R> constexpr complex_value<R> operator*(std::type_identity_t<R> a, complex_value<R> b) {
+  return {a * b.re, a * b.im};
+}
+template<class R> constexpr complex_value<R> operator*(complex_value<R> a, std::type_identity_t<R> b) {
+  return {a.re * b, a.im * b};
+}
 template<class R> constexpr complex_value<R>& operator+=(complex_value<R>& a, complex_value<R> b) { return a = a + b; }
 template<class R> constexpr complex_value<R>& operator-=(complex_value<R>& a, complex_value<R> b) { return a = a - b; }
-template<class R> constexpr bool operator==(complex_value<R> a, complex_value<R> b) { return a.re == b.re && a.im == b.im; }
+template<class R> constexpr bool operator==(complex_value<R> a, complex_value<R> b) {
+  return a.re == b.re && a.im == b.im;
+}
 
 // For real values these are the value itself, so that one body serves all four precisions.
 template<class T> constexpr T conj(T x) { return x; }

@@ -9,8 +9,9 @@ template<class T> struct divisor {
   explicit divisor(T d) : value(d) {}
   register_of<T> operator()(register_of<T> v) const { return v / broadcast(value); }
 };
-// In single precision a value fills a register of doubles, and two products with reciprocals that are a little too small
-// and too large come sooner than a quotient: it lies between them, and nearly always all three are rounded to the same.
+// In single precision a value fills a register of doubles, and two products with reciprocals that are a little too
+// small and too large come sooner than a quotient: it lies between them, and nearly always all three are rounded to the
+// same.
 template<> struct divisor<cfloat> {
   cfloat value;
   f64x2 straight, crossed, square, low, high;
@@ -22,19 +23,23 @@ template<> struct divisor<cfloat> {
   f32x4 operator()(f32x4 v) const {
     const f64x2 first = numerators(v), second = numerators(upper_half(v));
     const f32x4 quotients = rounded(first * low, second * low);
-    if (_mm_movemask_ps(quotients == rounded(first * high, second * high)) == 15) [[likely]] return quotients;
+    if (_mm_movemask_ps(quotients == rounded(first * high, second * high)) == 15) [[likely]]
+      return quotients;
     return once(v);
   }
   // One value, which is waited for while the divisor is not.
   cfloat operator()(cfloat x) const {
     const f64x2 part = numerators(f32x4{x.re, x.im});
     f32x4 quotients = _mm_cvtpd_ps(part * low);
-    if ((_mm_movemask_ps(quotients == _mm_cvtpd_ps(part * high)) & 3) != 3) [[unlikely]] quotients = _mm_cvtpd_ps(part / square);
+    if ((_mm_movemask_ps(quotients == _mm_cvtpd_ps(part * high)) & 3) != 3) [[unlikely]]
+      quotients = _mm_cvtpd_ps(part / square);
     return {quotients[0], quotients[1]};
   }
-  f32x4 once(f32x4 v) const { return rounded(numerators(v) / square, numerators(upper_half(v)) / square); }    // sooner for a few values
+  f32x4 once(f32x4 v) const {
+    return rounded(numerators(v) / square, numerators(upper_half(v)) / square);
+  }  // sooner for a few values
 
- private:
+private:
   f64x2 numerators(f32x4 v) const {
     const f64x2 w = _mm_cvtps_pd(v);
     return w * straight + swap_parts(w) * crossed;
@@ -47,7 +52,7 @@ template<> struct divisor<cdouble> {
   f64x2 operator()(f64x2 v) const {
     const cdouble q = quotient(cdouble{v[0], v[1]}, value);
     double re = q.re, im = q.im;
-    settle(re), settle(im);                                  // one load of both parts would wait for their two stores
+    keep_in_register(re), keep_in_register(im);  // one load of both parts would wait for their two stores
     return f64x2{re, im};
   }
   // Each part comes and goes by itself here too, and the square stays where it is.

@@ -33,7 +33,9 @@ template<join J, class T, int N, int First = 0, int Count = N> inline T joined(c
   static_assert(J == join::in_order || (Count & (Count - 1)) == 0);
   if constexpr (Count == 1) return part[First];
   else if constexpr (J == join::in_order) return joined<J, T, N, First, Count - 1>(part) + part[First + Count - 1];
-  else return joined<J, T, N, First, Count / 2>(part) + joined<J, T, N, First + (J == join::pairs ? Count / 2 : N / Count), Count / 2>(part);
+  else
+    return joined<J, T, N, First, Count / 2>(part) +
+           joined<J, T, N, First + (J == join::pairs ? Count / 2 : N / Count), Count / 2>(part);
 }
 
 template<class Terms> inline auto single_term(const Terms& terms, int64_t k) {
@@ -58,7 +60,8 @@ template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const T
 template<join J, class T, int L> inline T join_lanes(const lanes<T, L>& v) {
   if constexpr (requires { v.each; }) {
     T joined;
-    for (int r = 0; r < int(std::size(v.each)); ++r) joined.each[r] = join_lanes<J, std::decay_t<decltype(joined.each[r])>, L>(v.each[r]);
+    for (int r = 0; r < int(std::size(v.each)); ++r)
+      joined.each[r] = join_lanes<J, std::decay_t<decltype(joined.each[r])>, L>(v.each[r]);
     return joined;
   } else if constexpr (L > 1 && sizeof v == 16 && (J == join::halves || L == 2)) {
     const auto folded = v + upper_half(v);
@@ -88,7 +91,8 @@ inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& term
   int64_t k = 0;
   T sum = start;
   if constexpr (O.peel) {
-    for (const int64_t lead = terms.terms_to_alignment(); k < n && k < lead; ++k) sum = sum + detail::single_term(terms, k);
+    for (const int64_t lead = terms.terms_to_alignment(); k < n && k < lead; ++k)
+      sum = sum + detail::single_term(terms, k);
   }
   if constexpr (step > 1) {
     const int64_t left = n - k;
@@ -102,7 +106,8 @@ inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& term
       if constexpr (O.rest == leftover::first_register || O.rest == leftover::into_first)
         for (; k + L <= n; k += L) sums[0] = sums[0] + detail::vector_of_terms<L, T>(terms, k);
       if constexpr (O.rest == leftover::into_first)
-        for (int i = 0; k < n; ++k, ++i) set_lane<T, L>(sums[0], i, lane<T, L>(sums[0], i) + detail::single_term(terms, k));
+        for (int i = 0; k < n; ++k, ++i)
+          set_lane<T, L>(sums[0], i, lane<T, L>(sums[0], i) + detail::single_term(terms, k));
       sum = join_registers<O, T>(sums);
     }
     if constexpr (O.rest == leftover::second_round && L > 1)

@@ -24,9 +24,12 @@ template<class T, int N> struct lane_group {                 // values that no v
     return sum;
   }
 };
-template<class T, int N> struct lanes_of { using type = lane_group<T, N>; };
+template<class T, int N> struct lanes_of {
+  using type = lane_group<T, N>;
+};
 
-template<class T> concept vectorizable = std::is_same_v<real_of<T>, float> || std::is_same_v<real_of<T>, double>;
+template<class T>
+concept vectorizable = std::is_same_v<real_of<T>, float> || std::is_same_v<real_of<T>, double>;
 template<vectorizable T, int N> requires(N * sizeof(T) <= 16) struct lanes_of<T, N> {
   typedef real_of<T> type __attribute__((vector_size(N * sizeof(T))));
 };
@@ -42,7 +45,9 @@ template<class T, int N> struct register_group {
     return sum;
   }
 };
-template<vectorizable T, int N> requires(N * sizeof(T) > 16) struct lanes_of<T, N> { using type = register_group<T, N>; };
+template<vectorizable T, int N> requires(N * sizeof(T) > 16) struct lanes_of<T, N> {
+  using type = register_group<T, N>;
+};
 }  // namespace detail
 
 // N values that are added each for itself: sums that go abreast don't wait for each other's additions.
@@ -57,7 +62,9 @@ template<class T, int N> struct abreast {
 
 template<class T, int N> using lanes = typename detail::lanes_of<T, N>::type;
 namespace detail {
-template<class T, int M, int N> struct lanes_of<abreast<T, M>, N> { using type = abreast<lanes<T, N>, M>; };
+template<class T, int M, int N> struct lanes_of<abreast<T, M>, N> {
+  using type = abreast<lanes<T, N>, M>;
+};
 }
 template<class T> using register_of = lanes<T, lanes_per_register<T>>;
 
@@ -71,7 +78,7 @@ template<class V> inline V load(const void* from) {
 template<class V> inline void store(void* to, const V& v) { std::memcpy(to, &v, sizeof v); }
 
 // v is made here and stays in its register: neither made or loaded again at its next use nor put off to the last one.
-template<class V> inline void settle(V& v) { asm("" : "+x"(v)); }
+template<class V> inline void keep_in_register(V& v) { asm("" : "+x"(v)); }
 
 // One value in the first lanes of a register, zeros behind it: what works on registers works on it too.
 template<class T> inline register_of<T> load_one(const T* from) {
@@ -109,7 +116,8 @@ template<int N, class T> inline void store_first(T* to, const register_of<T>& v)
 template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
   if constexpr (requires { v.each; }) {
     T x;
-    for (int r = 0; r < int(std::size(x.each)); ++r) x.each[r] = lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i);
+    for (int r = 0; r < int(std::size(x.each)); ++r)
+      x.each[r] = lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i);
     return x;
   } else if constexpr (requires { v.part; }) return lane<T, v.width>(v.part[i / v.width], i % v.width);
   else if constexpr (requires { v.at; }) return v.at[i];
@@ -118,7 +126,8 @@ template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
 }
 template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
   if constexpr (requires { v.each; }) {
-    for (int r = 0; r < int(std::size(x.each)); ++r) set_lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i, x.each[r]);
+    for (int r = 0; r < int(std::size(x.each)); ++r)
+      set_lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i, x.each[r]);
   } else if constexpr (requires { v.part; }) set_lane<T, v.width>(v.part[i / v.width], i % v.width, x);
   else if constexpr (requires { v.at; }) v.at[i] = x;
   else if constexpr (is_complex<T>) v[2 * i] = x.re, v[2 * i + 1] = x.im;
@@ -128,7 +137,8 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
 template<class T, int N> inline lanes<T, N> in_first_lane(const T& x) {
   lanes<T, N> v{};
   if constexpr (requires { v.each; }) {
-    for (int r = 0; r < int(std::size(x.each)); ++r) v.each[r] = in_first_lane<std::decay_t<decltype(x.each[r])>, N>(x.each[r]);
+    for (int r = 0; r < int(std::size(x.each)); ++r)
+      v.each[r] = in_first_lane<std::decay_t<decltype(x.each[r])>, N>(x.each[r]);
   } else if constexpr (requires { v.part; }) v.part[0] = in_first_lane<T, v.width>(x);
   else if constexpr (requires { v.at; }) v.at[0] = x;
   else if constexpr (is_complex<T>) v = lanes<T, N>{x.re, x.im};

@@ -18,7 +18,7 @@ extern "C" __attribute__((visibility("hidden"), used)) void* qor_bind_import(imp
   void* target = library ? dlsym(library, cell->wanted.function) : nullptr;
   if (!target) {
     std::fprintf(stderr, library ? "qor: %s has no function %s\n" : "qor: %s could not be loaded; %s needs it\n",
-                 cell->wanted.library, cell->wanted.function);
+        cell->wanted.library, cell->wanted.function);
     std::abort();
   }
   __atomic_store_n(&cell->target, target, __ATOMIC_RELEASE);

@@ -6,7 +6,9 @@
 
 namespace qor::platform {
 
-struct delayed_load { const char *library, *function; };
+struct delayed_load {
+  const char *library, *function;
+};
 enum load_notification : int32_t { library_is_about_to_load = 1 };
 
 // Asked before a library is loaded: a module handle, or null for a plain load by name.
@@ -16,13 +18,20 @@ extern const load_notify_hook notify_hook;                     // the frame defi
 }  // namespace qor::platform
 
 // `visibility` is .hidden, or .globl for an import that is also an export of this library.
-#define QOR_DELAYED_IMPORT(visibility, library, function)                                 \
-  asm(".pushsection .text\n.p2align 4\n.globl " #function "\n" visibility " " #function "\n" \
-      ".type " #function ", @function\n" #function ":\n"                                  \
-      "  jmp *qor_import_" #function "(%rip)\n"                                           \
-      "0: lea qor_import_" #function "(%rip), %r11\n"                                     \
-      "  jmp qor_first_call\n.size " #function ", .-" #function "\n.popsection\n"         \
-      ".pushsection .rodata.str1.1,\"aMS\",@progbits,1\n1: .string \"" library "\"\n"     \
-      "2: .string \"" #function "\"\n.popsection\n"                                       \
-      ".pushsection .data.rel.local,\"aw\",@progbits\n.p2align 3\n"                       \
+#define QOR_DELAYED_IMPORT(visibility, library, function)                               \
+  asm(".pushsection .text\n.p2align 4\n.globl " #function "\n" visibility " " #function \
+      "\n"                                                                              \
+      ".type " #function ", @function\n" #function                                      \
+      ":\n"                                                                             \
+      "  jmp *qor_import_" #function                                                    \
+      "(%rip)\n"                                                                        \
+      "0: lea qor_import_" #function                                                    \
+      "(%rip), %r11\n"                                                                  \
+      "  jmp qor_first_call\n.size " #function ", .-" #function                         \
+      "\n.popsection\n"                                                                 \
+      ".pushsection .rodata.str1.1,\"aMS\",@progbits,1\n1: .string \"" library          \
+      "\"\n"                                                                            \
+      "2: .string \"" #function                                                         \
+      "\"\n.popsection\n"                                                               \
+      ".pushsection .data.rel.local,\"aw\",@progbits\n.p2align 3\n"                     \
       "qor_import_" #function ": .quad 0b, 1b, 2b\n.popsection\n");

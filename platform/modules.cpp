@@ -32,7 +32,8 @@ std::string native_path(const char16_t* wide) {
   std::string path;
   while (*wide) {
     unsigned long code = *wide++;
-    if (code >= 0xD800 && code < 0xDC00 && *wide >= 0xDC00 && *wide < 0xE000) code = 0x10000 + ((code - 0xD800) << 10) + (*wide++ - 0xDC00);
+    if (code >= 0xD800 && code < 0xDC00 && *wide >= 0xDC00 && *wide < 0xE000)
+      code = 0x10000 + ((code - 0xD800) << 10) + (*wide++ - 0xDC00);
     if (code == '\\') path += '/';
     else if (code < 0x80) path += char(code);
     else {
@@ -67,7 +68,8 @@ module module_at(const void* address) {
 
 int module_file_name(module of, char16_t* name, int capacity) {
   const auto* map = static_cast<const link_map*>(of);
-  const std::string file = *map->l_name == '/' ? map->l_name : file_mapped_at(map->l_ld);   // the program itself has no name
+  const std::string file =
+      *map->l_name == '/' ? map->l_name : file_mapped_at(map->l_ld);   // the program itself has no name
   char path[PATH_MAX];
   if (!realpath(file.c_str(), path)) return 0;
   if (!widen(path, name, capacity)) return capacity;

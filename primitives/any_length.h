@@ -1,6 +1,6 @@
-// A complex transform of any length: by a kernel of its own, by passes over its factors, or, when these are too large, as a
-// convolution with a chirp. That takes a spectrum of twice the length at least, whose even and odd bins are apart from
-// beginning to end: two transforms of some longer length each way serve.
+// A complex transform of any length: by a kernel of its own, by passes over its factors, or, when these are too large,
+// as a convolution with a chirp. That takes a spectrum of twice the length at least, whose even and odd bins are apart
+// from beginning to end: two transforms of some longer length each way serve.
 #pragma once
 #include <algorithm>
 #include <cstring>
@@ -16,9 +16,10 @@
 namespace qor {
 
 template<class T> class any_length {
- public:
+public:
   static constexpr bool in_double = std::is_same_v<T, cdouble>;
-  // Largest prime factor that passes are still faster for: one transform alone can't use its registers as well as several.
+  // Largest prime factor that passes are still faster for: one transform alone can't use its registers as well as
+  // several.
   static constexpr int largest_prime(int64_t n) { return !in_double && n < 90 ? 73 : 90; }
 
   // False for lengths whose convolution would be too long.
@@ -33,7 +34,9 @@ template<class T> class any_length {
     spread = !in_double && chirped && plan.length <= 1024;
     return !too_long || passes_serve(n);
   }
-  int64_t table_bytes() const { return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + spread) * multipliers() * int64_t(sizeof(T)) + 64 : 0); }
+  int64_t table_bytes() const {
+    return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + spread) * multipliers() * int64_t(sizeof(T)) + 64 : 0);
+  }
   int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
@@ -41,7 +44,8 @@ template<class T> class any_length {
     if (planned) plan.fill_tables(at, buffer);
     if (!chirped) return;
     const int64_t m = plan.length;
-    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)), *const w = c + chirp_length(), *const f = w + chirp_length();
+    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)),
+             *const w = c + chirp_length(), *const f = w + chirp_length();
     chirp = c;
     c[chirp_length() - 1] = w[chirp_length() - 1] = {};                      // beside the last of an odd length
     for (int64_t k = 0; k < length; ++k) {
@@ -64,7 +68,9 @@ template<class T> class any_length {
   }
 
   void run(const T* in, T* out, T* buffer, bool inverse) const {
-    if (has_codelet(length)) return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward)).plain(&in->re, &out->re);
+    if (has_codelet(length))
+      return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward))
+          .plain(&in->re, &out->re);
     if constexpr (in_double)
       if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
     if (!chirped) return transform(in, out, buffer, inverse);
@@ -73,9 +79,9 @@ template<class T> class any_length {
     convolve<T>(in, out, buffer, inverse);
   }
 
- private:
-  // Whether passes alone serve a length: besides small prime factors it may have one of up to 150 if it is even, in single
-  // precision a multiple of four.
+private:
+  // Whether passes alone serve a length: besides small prime factors it may have one of up to 150 if it is even, in
+  // single precision a multiple of four.
   static bool passes_serve(int64_t n) {
     int64_t left = n;
     for (int p = 2; p <= (in_double ? 90 : 50); ++p)
@@ -102,7 +108,8 @@ template<class T> class any_length {
   template<class Multiplier> void convolve(const T* in, T* out, T* buffer, bool inverse) const {
     constexpr int together = std::is_same_v<Multiplier, T> ? 1 : W;
     const int64_t m = plan.length;
-    const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together, *const f = w + chirp_length() / together;
+    const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together,
+                      *const f = w + chirp_length() / together;
     T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
     by_registers(length, [&](int64_t k, auto get, auto put) {
       const V x = get(in + k), a = product(c, k, inverse ? conj_parts(x) : x);
@@ -116,7 +123,8 @@ template<class T> class any_length {
       transform(half, half, rest, true);
     }
     by_registers(length, [&](int64_t k, auto get, auto put) {
-      const V turned_back = conj_parts(product(w, k, conj_parts(get(odd + k)))), a = product(c, k, get(even + k) + turned_back);
+      const V turned_back = conj_parts(product(w, k, conj_parts(get(odd + k)))),
+              a = product(c, k, get(even + k) + turned_back);
       put(out + k, inverse ? conj_parts(a) : a);
     });
   }

@@ -19,7 +19,9 @@ template<class R> struct scaled_second_inputs : detail::second_step {
   template<class C> ALWAYS_INLINE scaled_input<C> input(C v) const { return {v, scale}; }
 };
 struct second_by_halves : detail::second_step {
-  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { detail::dft_by_halves<N, eighths::sums_first>(x, y); }
+  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const {
+    detail::dft_by_halves<N, eighths::sums_first>(x, y);
+  }
 };
 
 template<class R> struct scaled_second_results : second_by_halves {
@@ -30,9 +32,10 @@ template<class R> struct scaled_second_results : second_by_halves {
   }
 };
 
-// Single-precision transforms of the lengths 16 and 32: two columns of four, and then two rows, share each register. They
-// round as one at a time would.
-template<int N, direction D, class Second> ALWAYS_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& second) {
+// Single-precision transforms of the lengths 16 and 32: two columns of four, and then two rows, share each register.
+// They round as one at a time would.
+template<int N, direction D, class Second>
+ALWAYS_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& second) {
   constexpr int A = 4, B = N / A;
   using C = packed<cfloat, D>;
   f32x4 columns[A][B / 2];
@@ -45,7 +48,8 @@ template<int N, direction D, class Second> ALWAYS_INLINE void dft_two_abreast(co
       constexpr int a = i + 1;
       constexpr root_of_unity r = root(2 * a * j, N), t = root(a * (2 * j + 1), N);
       constexpr float sign = D == forward ? 1 : -1, s0 = sign * float(r.sine), s1 = sign * float(t.sine);
-      columns[a][j] = f32x4{float(r.cosine), float(r.cosine), float(t.cosine), float(t.cosine)} * y[a].v + f32x4{s0, -s0, s1, -s1} * swap_parts(y[a].v);
+      columns[a][j] = f32x4{float(r.cosine), float(r.cosine), float(t.cosine), float(t.cosine)} * y[a].v +
+                      f32x4{s0, -s0, s1, -s1} * swap_parts(y[a].v);
     });
   });
   each<A / 2>([&](auto i) INLINE_BODY {
@@ -67,8 +71,10 @@ template<int N, direction D, class R, class... Scale> FLATTEN void interleaved(c
   const auto to = reinterpret_cast<T*>(out);
   constexpr bool single = std::is_same_v<R, float>, scaled = sizeof...(scale) > 0;
   if constexpr (single && scaled && N == 16) dft_two_abreast<N, D>(from, to, scaled_second_inputs<R>{{}, scale...});
-  else if constexpr (single && scaled && N == 32) dft_two_abreast<N, D>(from, to, scaled_second_results<R>{{}, scale...});
-  else if constexpr (single && (N == 16 || N == 32)) dft_two_abreast<N, D>(from, to, std::conditional_t<N == 16, detail::second_step, second_by_halves>{});
+  else if constexpr (single && scaled && N == 32)
+    dft_two_abreast<N, D>(from, to, scaled_second_results<R>{{}, scale...});
+  else if constexpr (single && (N == 16 || N == 32))
+    dft_two_abreast<N, D>(from, to, std::conditional_t<(N == 16), detail::second_step, second_by_halves>{});
   else {
     constexpr bool between_steps = single && scaled && (N == 6 || N == 10 || N == 14);
     C x[N], y[N];
@@ -81,7 +87,8 @@ template<int N, direction D, class R, class... Scale> FLATTEN void interleaved(c
 
 template<class R, class... Scale> using input = std::conditional_t<sizeof...(Scale) == 0, R, scaled_input<R>>;
 
-template<int N, direction D, class R, class... Scale> FLATTEN void split(const R* re, const R* im, R* out_re, R* out_im, Scale... scale) {
+template<int N, direction D, class R, class... Scale>
+FLATTEN void split(const R* re, const R* im, R* out_re, R* out_im, Scale... scale) {
   if constexpr (split_scaling(N) == scaling::inputs) {
     if constexpr (D == backward) std::swap(re, im), std::swap(out_re, out_im);
     using In = input<R, Scale...>;
@@ -118,7 +125,9 @@ template<int N, direction D, class R, class... Scale> FLATTEN void real(const R*
     R x[N];
     re[0] = In{in[0], scale...};
     if constexpr (N % 2 == 0) re[N / 2] = In{in[1], scale...};
-    each<pairs>([&](auto k) { re[k + 1] = In{in[pair_at<N>(k + 1)], scale...}, im[k + 1] = In{in[pair_at<N>(k + 1) + 1], scale...}; });
+    each<pairs>([&](auto k) {
+      re[k + 1] = In{in[pair_at<N>(k + 1)], scale...}, im[k + 1] = In{in[pair_at<N>(k + 1) + 1], scale...};
+    });
     real_inverse_dft<N>(re, im, x);
     each<N>([&](auto k) { out[k] = x[k]; });
   }
@@ -152,7 +161,10 @@ template<class R, int... Length> constexpr auto groups_of() {
 
 }  // namespace
 
-template<class R> constexpr std::array<codelet<R>, 12 * 16> codelet_tables<R>::orders = groups_of<R, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>();
-template<class R> constexpr std::array<codelet<R>, 12 * 6> codelet_tables<R>::powers_of_two = groups_of<R, 1, 2, 4, 8, 16, 32>();
+template<class R>
+constexpr std::array<codelet<R>, 12 * 16> codelet_tables<R>::orders =
+    groups_of<R, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>();
+template<class R>
+constexpr std::array<codelet<R>, 12 * 6> codelet_tables<R>::powers_of_two = groups_of<R, 1, 2, 4, 8, 16, 32>();
 
 }  // namespace qor

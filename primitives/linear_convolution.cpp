@@ -19,7 +19,8 @@ template<class R> void add_products(const R* a, int64_t na, const R* b, int64_t 
     R* const t = to + j;
     t[0] += a[0] * b0, t[1] += a[1] * b0 + a[0] * b1, t[2] += a[2] * b0 + a[1] * b1 + a[0] * b2;
     for (int64_t i = 3; i < na; ++i) t[i] += (a[i] * b0 + a[i - 1] * b1) + (a[i - 2] * b2 + a[i - 3] * b3);
-    t[na] += a[na - 1] * b1 + a[na - 2] * b2 + a[na - 3] * b3, t[na + 1] += a[na - 1] * b2 + a[na - 2] * b3, t[na + 2] += a[na - 1] * b3;
+    t[na] += a[na - 1] * b1 + a[na - 2] * b2 + a[na - 3] * b3, t[na + 1] += a[na - 1] * b2 + a[na - 2] * b3,
+        t[na + 2] += a[na - 1] * b3;
   }
   for (; j < nb; ++j)
     for (int64_t i = 0; i < na; ++i) to[i + j] += a[i] * b[j];
@@ -27,32 +28,34 @@ template<class R> void add_products(const R* a, int64_t na, const R* b, int64_t 
 
 // One specification and two arrays of m values, in one block.
 template<class R> struct spectra;
-#define SPECTRA(R, k)                                                                                                               \
-  template<> struct spectra<R> {                                                                                                    \
-    pum_dft_spec* spec = nullptr;                                                                                                   \
-    R *first = nullptr, *second;                                                                                                    \
-    void* work;                                                                                                                     \
-    int32_t open(int64_t m) {                                                                                                       \
-      if (m > int64_t(1) << 30) return pum_too_long;                                                                                \
-      if (const int32_t status = pum_dft_##k##_init(&spec, int32_t(m), pum_inverse_by_n, 0)) return status;                         \
-      int32_t work_bytes = 0;                                                                                                       \
-      pum_dft_##k##_get_buffer_size(spec, &work_bytes);                                                                             \
-      const int64_t bytes = 2 * m * int64_t(sizeof(R)) + work_bytes;                                                                \
-      first = bytes > INT32_MAX ? nullptr : static_cast<R*>(qor_dft_pumMalloc(int32_t(bytes)));                                     \
-      second = first + m, work = second + m;                                                                                        \
-      return first ? pum_ok : pum_no_memory;                                                                                        \
-    }                                                                                                                               \
-    ~spectra() {                                                                                                                    \
-      qor_dft_pumFree(first);                                                                                                       \
-      if (spec) pum_dft_##k##_free(spec);                                                                                           \
-    }                                                                                                                               \
-    int32_t forward(R* x) const { return pum_dft_##k##_fwd_perm(x, x, spec, work); }                                                \
-    int32_t inverse(R* x) const { return pum_dft_##k##_inv_perm(x, x, spec, work); }                                                \
+#define SPECTRA(R, k)                                                                                       \
+  template<> struct spectra<R> {                                                                            \
+    pum_dft_spec* spec = nullptr;                                                                           \
+    R *first = nullptr, *second;                                                                            \
+    void* work;                                                                                             \
+    int32_t open(int64_t m) {                                                                               \
+      if (m > int64_t(1) << 30) return pum_too_long;                                                        \
+      if (const int32_t status = pum_dft_##k##_init(&spec, int32_t(m), pum_inverse_by_n, 0)) return status; \
+      int32_t work_bytes = 0;                                                                               \
+      pum_dft_##k##_get_buffer_size(spec, &work_bytes);                                                     \
+      const int64_t bytes = 2 * m * int64_t(sizeof(R)) + work_bytes;                                        \
+      first = bytes > INT32_MAX ? nullptr : static_cast<R*>(qor_dft_pumMalloc(int32_t(bytes)));             \
+      second = first + m, work = second + m;                                                                \
+      return first ? pum_ok : pum_no_memory;                                                                \
+    }                                                                                                       \
+    ~spectra() {                                                                                            \
+      qor_dft_pumFree(first);                                                                               \
+      if (spec) pum_dft_##k##_free(spec);                                                                   \
+    }                                                                                                       \
+    int32_t forward(R* x) const { return pum_dft_##k##_fwd_perm(x, x, spec, work); }                        \
+    int32_t inverse(R* x) const { return pum_dft_##k##_inv_perm(x, x, spec, work); }                        \
   };
 SPECTRA(double, d)
 SPECTRA(float, s)
 
-template<class R> void copy_padded(const R* from, int64_t n, R* to, int64_t m) { std::fill(std::copy(from, from + n, to), to + m, R(0)); }
+template<class R> void copy_padded(const R* from, int64_t n, R* to, int64_t m) {
+  std::fill(std::copy(from, from + n, to), to + m, R(0));
+}
 
 // x := h x, in PERM order: two real places, then complex ones.
 template<class R> void multiply_spectra(const R* h, R* x, int64_t m) {
@@ -100,7 +103,8 @@ template<class R> int32_t convolve(const R* a, int64_t na, const R* b, int64_t n
   if (na <= 0 || nb <= 0) return pum_bad_size;
   if (na < nb) std::swap(a, b), std::swap(na, nb);
   const int64_t n = na + nb - 1;
-  if (n >= 512 && nb >= 64) return na < 3 * nb ? convolve_whole(a, na, b, nb, to, n) : convolve_in_windows(a, na, b, nb, to, n);
+  if (n >= 512 && nb >= 64)
+    return na < 3 * nb ? convolve_whole(a, na, b, nb, to, n) : convolve_in_windows(a, na, b, nb, to, n);
   std::fill(to, to + n, R(0));
   constexpr int64_t in_cache = 4096;
   for (int64_t i = 0; i < na; i += in_cache) add_products(a + i, std::min(in_cache, na - i), b, nb, to + i);
@@ -109,7 +113,11 @@ template<class R> int32_t convolve(const R* a, int64_t na, const R* b, int64_t n
 
 }  // namespace
 
-int32_t pum_conv_d_1d(const double* a, int32_t na, const double* b, int32_t nb, double* to) { return convolve<double>(a, na, b, nb, to); }
-int32_t pum_conv_s_1d(const float* a, int32_t na, const float* b, int32_t nb, float* to) { return convolve<float>(a, na, b, nb, to); }
+int32_t pum_conv_d_1d(const double* a, int32_t na, const double* b, int32_t nb, double* to) {
+  return convolve<double>(a, na, b, nb, to);
+}
+int32_t pum_conv_s_1d(const float* a, int32_t na, const float* b, int32_t nb, float* to) {
+  return convolve<float>(a, na, b, nb, to);
+}
 
 }  // namespace qor

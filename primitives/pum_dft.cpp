@@ -23,12 +23,12 @@ enum layout { complex_layout, split_layout, real_layout };
 
 template<class T> constexpr int32_t kind_of(layout l) { return (std::is_same_v<T, cdouble> ? 16 : 13) + l; }
 
-template<class T> inline constexpr int single_bit = std::is_same_v<T, cfloat>;   // single precision goes twice as far
+template<class T> inline constexpr int single_bit = std::is_same_v<T, cfloat>;  // single precision goes twice as far
 
 template<class T> struct spec : pum_dft_spec {
-  real_grid<T> grid;               // of real data; or null
+  real_grid<T> grid;  // of real data; or null
   any_length<T> transform;
-  bool halved;                     // real data, and the transform is of half their length
+  bool halved;  // real data, and the transform is of half their length
   const turn<T>* turns;
   real_of<T> scale;
 };
@@ -36,17 +36,25 @@ template<class T> struct spec : pum_dft_spec {
 constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) & -64; }
 
 // Whether one codelet is the whole transform. Single-precision reals of length 32 have always gone by halves.
-template<class T> constexpr bool whole_codelet(layout l, int64_t n) { return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>); }
+template<class T> constexpr bool whole_codelet(layout l, int64_t n) {
+  return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>);
+}
 
 // A block of memory has less than 2^31 bytes: too few for the work of the longest split transforms beside their data.
-template<class T> constexpr bool needs_own_copy(layout l, int64_t n) { return l == split_layout && n > int64_t(1) << (25 + single_bit<T>); }
+template<class T> constexpr bool needs_own_copy(layout l, int64_t n) {
+  return l == split_layout && n > int64_t(1) << (25 + single_bit<T>);
+}
 
-struct sizes { int64_t block, work; };
+struct sizes {
+  int64_t block, work;
+};
 
 // Everything about a specification but its tables.
 template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scaling, int32_t hint, sizes& size) {
   if (n < 1) return pum_bad_size;
-  if (scaling != pum_forward_by_n && scaling != pum_inverse_by_n && scaling != pum_both_by_root && scaling != pum_unscaled) return pum_bad_flag;
+  if (scaling != pum_forward_by_n && scaling != pum_inverse_by_n && scaling != pum_both_by_root &&
+      scaling != pum_unscaled)
+    return pum_bad_flag;
   if ((n & (n - 1)) == 0) {
     if (n > int64_t(1) << (27 + single_bit<T> + (l == real_layout))) return pum_too_long;
   } else if (n >= int64_t(1) << (26 + single_bit<T>)) return pum_bad_size;
@@ -56,8 +64,9 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
   if (!s.transform.choose(s.halved ? n / 2 : whole ? 1 : n)) return pum_bad_size;
-  const bool beside = !whole && !s.halved && l != complex_layout;   // the data pass through a complex array
-  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + (s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
+  const bool beside = !whole && !s.halved && l != complex_layout;  // the data pass through a complex array
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) +
+               (s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
   const int64_t work = s.transform.buffer_length() + (beside && !needs_own_copy<T>(l, n) ? n : 0);
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
@@ -88,7 +97,8 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   return pum_ok;
 }
 
-template<class T> int32_t get_size(layout l, int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) {
+template<class T>
+int32_t get_size(layout l, int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) {
   if (!block || !setup || !work) return pum_null_pointer;
   spec<T> s;
   sizes size;
@@ -97,7 +107,9 @@ template<class T> int32_t get_size(layout l, int32_t n, int32_t scaling, int32_t
   return pum_ok;
 }
 
-int32_t check(const pum_dft_spec* s, int32_t kind) { return !s ? pum_null_pointer : s->kind != kind ? pum_other_kind : pum_ok; }
+int32_t check(const pum_dft_spec* s, int32_t kind) {
+  return !s ? pum_null_pointer : s->kind != kind ? pum_other_kind : pum_ok;
+}
 
 int32_t free_spec(pum_dft_spec* s, int32_t kind) {
   if (const int32_t status = check(s, kind)) return status;
@@ -121,19 +133,23 @@ template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given,
   return pum_ok;
 }
 
-template<class T> bool scales(const spec<T>& s, bool forward) { return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n); }
+template<class T> bool scales(const spec<T>& s, bool forward) {
+  return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n);
+}
 
 template<class T> codelet<real_of<T>> codelet_for(const spec<T>& s, codelet_group layout, bool forward) {
   const codelet_group scaled = forward ? codelet_forward_scaled : codelet_inverse_scaled;
   return codelet_of<real_of<T>>(s.length, layout + scaled + !scales(s, forward));
 }
 // Interleaved complex or real data.
-template<class T> void run_codelet(const spec<T>& s, codelet_group layout, const real_of<T>* in, real_of<T>* out, bool forward) {
+template<class T>
+void run_codelet(const spec<T>& s, codelet_group layout, const real_of<T>* in, real_of<T>* out, bool forward) {
   const auto c = codelet_for(s, layout, forward);
   scales(s, forward) ? c.scaled(in, out, s.scale) : c.plain(in, out);
 }
 
-template<class T> int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, bool forward) {
+template<class T>
+int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, bool forward) {
   if (const int32_t status = check(given, kind_of<T>(complex_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
@@ -145,7 +161,8 @@ template<class T> int32_t complex_transform(const T* in, T* out, const pum_dft_s
 }
 
 template<class T, class R = real_of<T>>
-int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* given, void* buffer, bool forward) {
+int32_t split_transform(
+    const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* given, void* buffer, bool forward) {
   if (const int32_t status = check(given, kind_of<T>(split_layout))) return status;
   if (!re || !im || !out_re || !out_im) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
@@ -156,7 +173,8 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
   }
   const int64_t n = s.length;
   const bool own_copy = needs_own_copy<T>(split_layout, n);
-  const std::unique_ptr<void, void (*)(void*)> copy(own_copy ? qor_dft_pumMalloc(int32_t(n * sizeof(T))) : nullptr, [](void* block) { qor_dft_pumFree(block); });
+  const std::unique_ptr<void, void (*)(void*)> copy(
+      own_copy ? qor_dft_pumMalloc(int32_t(n * sizeof(T))) : nullptr, [](void* block) { qor_dft_pumFree(block); });
   if (own_copy && !copy) return pum_no_memory;
   return with_buffer(s, buffer, [&](T* work) {
     T* const x = own_copy ? static_cast<T*>(copy.get()) : work + s.transform.buffer_length();
@@ -169,17 +187,23 @@ int32_t split_transform(const R* re, const R* im, R* out_re, R* out_im, const pu
 
 enum format { perm, pack, ccs };
 
-// A half spectrum of n reals in one of its formats: X_0 comes first, X_(n/2) of an even length stands at `middle`, and all
-// others are pairs. CCS has zeros beside the real ones. R may be const.
+// A half spectrum of n reals in one of its formats: X_0 comes first, X_(n/2) of an even length stands at `middle`, and
+// all others are pairs. CCS has zeros beside the real ones. R may be const.
 template<class R> struct packed_spectrum {
   using T = std::conditional_t<std::is_const_v<R>, const complex_value<std::remove_const_t<R>>, complex_value<R>>;
   R* at;
   int64_t n, middle, pairs;
   bool zeros;
   packed_spectrum(R* x, int64_t length, format f)
-      : at(x), n(length), middle(f == perm ? 1 : f == pack ? n - 1 : n), pairs(f == pack || (f == perm && n % 2) ? 1 : 2), zeros(f == ccs) {}
+      : at(x),
+        n(length),
+        middle(f == perm   ? 1
+               : f == pack ? n - 1
+                           : n),
+        pairs(f == pack || (f == perm && n % 2) ? 1 : 2),
+        zeros(f == ccs) {}
 
-  T* bins() const { return reinterpret_cast<T*>(at + pairs) - 1; }            // from 1 on
+  T* bins() const { return reinterpret_cast<T*>(at + pairs) - 1; }  // from 1 on
   std::remove_const_t<T> ends() const { return {at[0], n % 2 ? 0 : at[middle]}; }
   void set_ends(T x) const {
     if (zeros) at[1] = at[n % 2 ? 1 : n + 1] = 0;
@@ -192,13 +216,15 @@ template<class R> struct packed_spectrum {
 // The arrays may be one.
 template<class From, class R> void copy_spectrum(packed_spectrum<From> from, packed_spectrum<R> to) {
   const auto ends = from.ends();
-  if (to.n > 2 && to.at + to.pairs != from.at + from.pairs) std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
+  if (to.n > 2 && to.at + to.pairs != from.at + from.pairs)
+    std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
   to.set_ends(ends);
 }
 
 // Apart from the entries below, which reach grids with as little ado as possible.
-template<class T, class R> __attribute__((noinline))
-int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+template<class T, class R>
+__attribute__((noinline)) int32_t real_forward_without_grid(
+    const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const packed_spectrum X(out, s.length, f);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
@@ -223,8 +249,9 @@ int32_t real_forward_without_grid(const spec<T>& s, const R* in, R* out, void* b
   });
 }
 
-template<class T, class R> __attribute__((noinline))
-int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* buffer, format f) {
+template<class T, class R>
+__attribute__((noinline)) int32_t real_inverse_without_grid(
+    const spec<T>& s, const R* in, R* out, void* buffer, format f) {
   const packed_spectrum X(in, s.length, f);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
@@ -250,7 +277,8 @@ int32_t real_inverse_without_grid(const spec<T>& s, const R* in, R* out, void* b
   });
 }
 
-template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+template<class T, class R = real_of<T>>
+int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
@@ -261,7 +289,8 @@ template<class T, class R = real_of<T>> int32_t real_forward(const R* in, R* out
   return pum_ok;
 }
 
-template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+template<class T, class R = real_of<T>>
+int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
@@ -274,18 +303,22 @@ template<class T, class R = real_of<T>> int32_t real_inverse(const R* in, R* out
 
 }  // namespace
 
-#define KIND(k, T, l)                                                                                                                               \
-  int32_t pum_dft_##k##_init(pum_dft_spec** out, int32_t n, int32_t scaling, int32_t hint) { return init<T>(out, l, n, scaling, hint); }            \
-  int32_t pum_dft_##k##_get_size(int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) {                         \
-    return get_size<T>(l, n, scaling, hint, block, setup, work);                                                                                    \
-  }                                                                                                                                                 \
-  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* s, int32_t* bytes) {                                                                    \
-    if (!bytes) return pum_null_pointer;                                                                                                            \
-    const int32_t status = check(s, kind_of<T>(l));                                                                                                 \
-    if (!status) *bytes = s->work_bytes;                                                                                                            \
-    return status;                                                                                                                                  \
-  }                                                                                                                                                 \
+#define KIND(k, T, l)                                                                            \
+  int32_t pum_dft_##k##_init(pum_dft_spec** out, int32_t n, int32_t scaling, int32_t hint) {     \
+    return init<T>(out, l, n, scaling, hint);                                                    \
+  }                                                                                              \
+  int32_t pum_dft_##k##_get_size(                                                                \
+      int32_t n, int32_t scaling, int32_t hint, int32_t* block, int32_t* setup, int32_t* work) { \
+    return get_size<T>(l, n, scaling, hint, block, setup, work);                                 \
+  }                                                                                              \
+  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* s, int32_t* bytes) {                 \
+    if (!bytes) return pum_null_pointer;                                                         \
+    const int32_t status = check(s, kind_of<T>(l));                                              \
+    if (!status) *bytes = s->work_bytes;                                                         \
+    return status;                                                                               \
+  }                                                                                              \
   int32_t pum_dft_##k##_free(pum_dft_spec* s) { return free_spec(s, kind_of<T>(l)); }
+// clang-format off
 KIND(z, cdouble, complex_layout) KIND(z_split, cdouble, split_layout) KIND(d, cdouble, real_layout)
 KIND(c, cfloat, complex_layout) KIND(c_split, cfloat, split_layout) KIND(s, cfloat, real_layout)
 

@@ -7,7 +7,13 @@
 namespace qor {
 
 enum pum_status : int32_t {
-  pum_ok = 0, pum_bad_size = -6, pum_null_pointer = -8, pum_no_memory = -9, pum_other_kind = -13, pum_too_long = -17, pum_bad_flag = -18
+  pum_ok = 0,
+  pum_bad_size = -6,
+  pum_null_pointer = -8,
+  pum_no_memory = -9,
+  pum_other_kind = -13,
+  pum_too_long = -17,
+  pum_bad_flag = -18
 };
 
 // Scaling flags of a specification.
@@ -15,11 +21,13 @@ enum pum_scaling : int32_t { pum_forward_by_n = 1, pum_inverse_by_n = 2, pum_bot
 
 struct pum_dft_spec;   // begins with two int32: kind and length
 
-#define PUM_DFT_KIND(k)                                                                                              \
-  int32_t pum_dft_##k##_init(pum_dft_spec** spec, int32_t n, int32_t scaling, int32_t hint);                         \
-  int32_t pum_dft_##k##_get_size(int32_t n, int32_t scaling, int32_t hint, int32_t* spec, int32_t* setup, int32_t* work); \
-  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* spec, int32_t* bytes);                                   \
+#define PUM_DFT_KIND(k)                                                                        \
+  int32_t pum_dft_##k##_init(pum_dft_spec** spec, int32_t n, int32_t scaling, int32_t hint);   \
+  int32_t pum_dft_##k##_get_size(                                                              \
+      int32_t n, int32_t scaling, int32_t hint, int32_t* spec, int32_t* setup, int32_t* work); \
+  int32_t pum_dft_##k##_get_buffer_size(const pum_dft_spec* spec, int32_t* bytes);             \
   int32_t pum_dft_##k##_free(pum_dft_spec* spec);
+// clang-format off
 PUM_DFT_KIND(z) PUM_DFT_KIND(c) PUM_DFT_KIND(z_split) PUM_DFT_KIND(c_split) PUM_DFT_KIND(d) PUM_DFT_KIND(s)
 #undef PUM_DFT_KIND
 

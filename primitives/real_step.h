@@ -6,8 +6,8 @@
 
 namespace qor {
 
-// The step's multipliers of bins 1 .. n/4 + 1: -(1 + i w)/2, with w = exp(-2 pi i k/n). Where two bins share a register,
-// theirs stand ready to be multiplied.
+// The step's multipliers of bins 1 .. n/4 + 1: -(1 + i w)/2, with w = exp(-2 pi i k/n). Where two bins share a
+// register, theirs stand ready to be multiplied.
 template<class T> using turn = std::conditional_t<lanes_per_register<T> == 1, T, factor<T>>;
 template<class T> constexpr int64_t turns_length(int64_t n) { return n / 4 / lanes_per_register<T> + 1; }
 template<class T> void fill_turns(turn<T>* turns, int64_t n) {
@@ -24,11 +24,12 @@ template<class T> void fill_turns(turn<T>* turns, int64_t n) {
   }
 }
 
-// Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: the difference of Z_k and conj Z_(h-k) meets the
-// multiplier, and the product is added to the one and taken from the other. Backwards both change places before the step and
-// meet twice the scale after it, so that a forward transform leads back. `out` may be `in`, or begin up to half an element
-// earlier: mirrors are read one turn ahead for that.
-template<bool Forward, class T> void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1) {
+// Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: the difference of Z_k and conj Z_(h-k) meets
+// the multiplier, and the product is added to the one and taken from the other. Backwards both change places before the
+// step and meet twice the scale after it, so that a forward transform leads back. `out` may be `in`, or begin up to
+// half an element earlier: mirrors are read one turn ahead for that.
+template<bool Forward, class T>
+void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1) {
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
   const auto exchanged = [](V v) {
@@ -44,7 +45,7 @@ template<bool Forward, class T> void step_between_halves(const T* in, T* out, in
     else put(twice * x, exchanged(twice * y));
   };
   int64_t k = 1;
-#pragma GCC unroll 4                                      // alone in a loop, a step takes half as long again
+#pragma GCC unroll 4  // alone in a loop, a step takes half as long again
   for (; 2 * (k + W - 1) < h; k += W)
     step(load<V>(in + k), [&](V low, V high) {
       ahead = exchanged(load<V>(in + h - k - 2 * W + 1));
@@ -53,7 +54,8 @@ template<bool Forward, class T> void step_between_halves(const T* in, T* out, in
   T rest[W];
   store(rest, ahead);
   if constexpr (W == 2)
-    if (2 * k < h) step(load_one(in + k), [&](V low, V high) { store_one(out + k, low), store_one(out + h - k, upper_half(high)); });
+    if (2 * k < h)
+      step(load_one(in + k), [&](V low, V high) { store_one(out + k, low), store_one(out + h - k, upper_half(high)); });
   if (h % 2 == 0) out[h / 2] = (Forward ? 1 : twice) * conj(rest[h / 2 - k]);
 }
 

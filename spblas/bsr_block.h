@@ -13,7 +13,9 @@ template<class T, class Int> struct bsr_matrix {
   int64_t size;                               // of a block's side
   int64_t shift;                              // from a stored column to a block column, counted from 0
 
-  struct range { int64_t first, last; };
+  struct range {
+    int64_t first, last;
+  };
   range row(int64_t r) const { return {int64_t(begin[r]) - begin[0], int64_t(end[r]) - begin[0]}; }
   const T* block(int64_t p) const { return values + p * size * size; }
   int64_t column(int64_t p) const { return columns[p] + shift; }
@@ -32,11 +34,19 @@ template<class View> struct segment {
   void put(int64_t r, const typename View::value& v) const { all.put(at + r, v); }
 };
 
-template<class T> inline constexpr sum_order long_line =       // sums that start from an element of y
-    std::is_same_v<T, cdouble> ? sum_order{} : is_complex<T> ? detail::order('c', 2, 8, leftover::second_round) : detail::order(sizeof(T) == 4 ? 's' : 'd', 8, 8);
-template<class T> inline constexpr sum_order diagonal_line =   // sums within a diagonal block, from 0
-    std::is_same_v<T, cdouble> ? sum_order{} : is_complex<T> ? detail::order('c', 2, 4) : sizeof(T) == 4 ? detail::order('s', 8, 8) : detail::order('d', 4, 8);
-template<class T> inline constexpr sum_order in_pairs =        // even and odd terms
+template<class T>
+inline constexpr sum_order long_line =       // sums that start from an element of y
+    std::is_same_v<T, cdouble> ? sum_order{}
+    : is_complex<T>            ? detail::order('c', 2, 8, leftover::second_round)
+                               : detail::order(sizeof(T) == 4 ? 's' : 'd', 8, 8);
+template<class T>
+inline constexpr sum_order diagonal_line =   // sums within a diagonal block, from 0
+    std::is_same_v<T, cdouble> ? sum_order{}
+    : is_complex<T>            ? detail::order('c', 2, 4)
+    : sizeof(T) == 4           ? detail::order('s', 8, 8)
+                               : detail::order('d', 4, 8);
+template<class T>
+inline constexpr sum_order in_pairs =        // even and odd terms
     std::is_same_v<T, cdouble> ? sum_order{} : sum_order{1, 2, 2};
 
 // (alpha a_k) x_k
@@ -60,7 +70,8 @@ template<class Body> inline void by_lines(int64_t n, const Body& body) {
 }
 
 // y[l] += sum along line l of (alpha a) x. Flat, since what a call returns would go through memory.
-template<sum_order O, entry_use Use, class T> __attribute__((flatten)) void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+template<sum_order O, entry_use Use, class T>
+__attribute__((flatten)) void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
   by_lines(n, [&](auto count, int64_t l) {
     terms_abreast<scaled_products<T, Use>, count> terms;
     abreast<T, count> sums;
@@ -71,7 +82,8 @@ template<sum_order O, entry_use Use, class T> __attribute__((flatten)) void gath
 }
 
 // y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
-template<sum_order O, entry_use Use, bool ScaleEntries = false, class T> void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+template<sum_order O, entry_use Use, bool ScaleEntries = false, class T>
+void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
   by_strips<T, column_registers(O)>(n, [&](auto width, int64_t e) {
     using View = dense_view<const T, width, true>;
     const View entries{a + e, n};
@@ -88,7 +100,8 @@ template<sum_order O, entry_use Use, bool ScaleEntries = false, class T> void sp
 enum class term_order { rising, falling, pairs };            // pairs: (0+1)+(2+3), then one by one
 
 // A short sum of entries times x, `step` apart.
-template<term_order O, bool Conjugate = false, class T> inline T short_sum(const T* a, int64_t step, const T* x, int64_t n) {
+template<term_order O, bool Conjugate = false, class T>
+inline T short_sum(const T* a, int64_t step, const T* x, int64_t n) {
   const auto term = [&](int64_t k) { return conj_if<Conjugate>(a[k * step]) * x[k]; };
   if constexpr (O == term_order::falling) {
     T sum = term(n - 1);
@@ -100,6 +113,7 @@ template<term_order O, bool Conjugate = false, class T> inline T short_sum(const
   for (int64_t k = pairs ? 4 : 1; k < n; ++k) sum = sum + term(k);
   return sum;
 }
-template<class T> inline constexpr term_order single_pairs = std::is_same_v<T, float> ? term_order::pairs : term_order::rising;
+template<class T>
+inline constexpr term_order single_pairs = std::is_same_v<T, float> ? term_order::pairs : term_order::rising;
 
 }  // namespace qor::sparse

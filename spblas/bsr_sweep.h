@@ -7,7 +7,9 @@
 namespace qor::sparse {
 
 // Solves with one triangle of a block whose element (r, c) stands at r rows + c columns.
-template<class T, class X> void solve_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool lower, bool unit, bool falling, const X& x) {
+template<class T, class X>
+void solve_block(
+    const T* a, int64_t size, int64_t rows, int64_t columns, bool lower, bool unit, bool falling, const X& x) {
   for (int64_t i = 0; i < size; ++i) {
     const int64_t r = lower ? i : size - 1 - i, from = lower ? 0 : r + 1, count = lower ? r : size - 1 - r;
     auto value = x(r);
@@ -20,7 +22,8 @@ template<class T, class X> void solve_block(const T* a, int64_t size, int64_t ro
 }
 
 // out -= block times in
-template<class T, class X> void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
+template<class T, class X>
+void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
   for (int64_t r = 0; r < size; ++r) {
     auto value = out(r);
     for (int64_t k = 0; k < size; ++k) {
@@ -33,8 +36,8 @@ template<class T, class X> void subtract_block(const T* a, int64_t size, int64_t
 
 template<class T> using one_vector = dense_view<T, 1, false>;
 
-// sums[q] += line q of a block times what was solved, even and odd terms apart. That left the processor element by element a moment
-// ago: a load of two would wait until both are in the cache.
+// sums[q] += line q of a block times what was solved, even and odd terms apart. That left the processor element by
+// element a moment ago: a load of two would wait until both are in the cache.
 template<class T, int Lines> inline void add_lines(const T* a, int64_t size, const T* solved, abreast<T, Lines>& sums) {
   using V = lanes<T, 2>;
   V pairs[Lines];
@@ -42,7 +45,7 @@ template<class T, int Lines> inline void add_lines(const T* a, int64_t size, con
   int64_t k = 0;
   for (; k + 2 <= size; k += 2) {
     T first = solved[k];
-    settle(first);
+    keep_in_register(first);
     const V x{first, solved[k + 1]};
     for (int q = 0; q < Lines; ++q) pairs[q] = pairs[q] + load<V>(a + q * size + k) * x;
   }
@@ -69,7 +72,8 @@ template<class T, class Int, class X> struct block_sweep {
       const int64_t first = lower ? from : d + 1, last = lower ? d : to;
       if constexpr (std::is_same_v<X, one_vector<T>>) subtract_sums<Base>(first, last, i);
       else
-        for (int64_t p = first; p < last; ++p) subtract_block(a.block(p), size, rows, columns, false, at(a.column(p)), at(i));
+        for (int64_t p = first; p < last; ++p)
+          subtract_block(a.block(p), size, rows, columns, false, at(a.column(p)), at(i));
       if (d < to) solve_block(a.block(d), size, rows, columns, lower, unit, false, at(i));
     }
   }
@@ -91,7 +95,8 @@ template<class T, class Int, class X> struct block_sweep {
             }
           terms_abreast<products<T>, count> terms;
           for (int q = 0; q < count; ++q) terms.each[q] = {lines + q * size, solved};
-          sums = five ? ordered_sum<sum_order{}, abreast<T, count>>(size, terms, sums) : ordered_sum<O, abreast<T, count>>(size, terms, sums);
+          sums = five ? ordered_sum<sum_order{}, abreast<T, count>>(size, terms, sums)
+                      : ordered_sum<O, abreast<T, count>>(size, terms, sums);
         }
         for (int q = 0; q < count; ++q) out[r + q] = out[r + q] - sums.each[q];
       });
@@ -140,12 +145,12 @@ void sweep_blocks(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<
   if (n == 1) return run(one_vector<T>{x, 1});
   if constexpr (Base == 1)
     for (int64_t v = 0; v < n; ++v) run(one_vector<T>{x + v * ldx, 1});
-  else
-    by_strips<T, 4>(n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
+  else by_strips<T, 4>(n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
 }
 
 // b / diagonal; a block row without a diagonal block stays as it is.
-template<int Base, class T, class Int> void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
+template<int Base, class T, class Int>
+void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
   const int64_t columns = Base == 1 && n != 0 ? 1 : n, step = columns == 1 ? 1 : ldb;
   for (int64_t i = 0; i < m && columns > 0; ++i) {
     auto [p, last] = a.row(i);

@@ -5,7 +5,9 @@
 
 namespace qor::sparse {
 
-struct conjugated { bool direct, mirrored, diagonal; };
+struct conjugated {
+  bool direct, mirrored, diagonal;
+};
 
 // One column of B and C, or one at a time of several.
 template<class T, int Base, bool Single> struct block_column {
@@ -14,23 +16,28 @@ template<class T, int Base, bool Single> struct block_column {
   const T* x;
   T* y;
 
-  template<entry_use Use = entry_use{}, sum_order O = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
+  template<entry_use Use = entry_use{}, sum_order O = sum_order{}>
+  void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
     if constexpr (Base == 0) gather_lines<O, Use>(a, size, alpha, x + j * size, y + i * size);
     else spread_lines<O, Use, !Single>(a, size, alpha, x + j * size, y + i * size);
   }
-  template<entry_use Use = entry_use{}, sum_order O = mirror> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
+  template<entry_use Use = entry_use{}, sum_order O = mirror>
+  void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
     if constexpr (Base == 0) spread_lines<O, Use, !Single>(a, size, alpha, x + i * size, y + j * size);
     else gather_lines<O, Use>(a, size, alpha, x + i * size, y + j * size);
   }
   void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
-    for (int64_t r = 0; r < size; ++r) y[i * size + r] = y[i * size + r] + (alpha * conj_if<conjugate>(a[r * (size + 1)])) * x[i * size + r];
+    for (int64_t r = 0; r < size; ++r)
+      y[i * size + r] = y[i * size + r] + (alpha * conj_if<conjugate>(a[r * (size + 1)])) * x[i * size + r];
   }
 
   // Within a diagonal block one triangle stands for both: line l spreads over its entries, and gathers from them.
   // Skew blocks take back what they mirror.
-  template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
+  template<conjugated C, bool Skew>
+  void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
     constexpr bool gathers_direct = Base == 0, one_by_one = !Single || (Skew && Base == 1);
-    constexpr entry_use direct{C.direct}, mirrored{C.mirrored, Skew}, spread = gathers_direct ? mirrored : direct, gather = gathers_direct ? direct : mirrored;
+    constexpr entry_use direct{C.direct}, mirrored{C.mirrored, Skew}, spread = gathers_direct ? mirrored : direct,
+                                                                      gather = gathers_direct ? direct : mirrored;
     const T* xi = x + i * size;
     T* yi = y + i * size;
     for (int64_t l = 0; l < size; ++l) {
@@ -75,21 +82,33 @@ template<class T, int W> struct block_strip {
   dense_view<T, W, true> y;
 
   // out row r += sum over k of (alpha entry(r, k)) in row k
-  template<entry_use Use> void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
+  template<entry_use Use>
+  void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
     for (int64_t r = 0; r < size; ++r) {
       auto sum = y(out * size + r);
-      for (int64_t k = 0; k < size; ++k) sum = sum + joining<Use>((alpha * conj_if<Use.conjugated>(a[r * step + k * along])) * x(in * size + k));
+      for (int64_t k = 0; k < size; ++k)
+        sum = sum + joining<Use>((alpha * conj_if<Use.conjugated>(a[r * step + k * along])) * x(in * size + k));
       y.put(out * size + r, sum);
     }
   }
-  template<entry_use Use = entry_use{}, sum_order = sum_order{}> void direct(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Use>(a, size, 1, i, j, alpha); }
-  template<entry_use Use = entry_use{}, sum_order = sum_order{}> void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const { add<Use>(a, 1, size, j, i, alpha); }
-  template<entry_use Use = entry_use{}> void add_to(int64_t row, const T& factor, int64_t from) const { y.put(row, y(row) + joining<Use>(factor * x(from))); }
+  template<entry_use Use = entry_use{}, sum_order = sum_order{}>
+  void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    add<Use>(a, size, 1, i, j, alpha);
+  }
+  template<entry_use Use = entry_use{}, sum_order = sum_order{}>
+  void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
+    add<Use>(a, 1, size, j, i, alpha);
+  }
+  template<entry_use Use = entry_use{}> void add_to(int64_t row, const T& factor, int64_t from) const {
+    y.put(row, y(row) + joining<Use>(factor * x(from)));
+  }
   void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
-    for (int64_t r = i * size, k = 0; k < size; ++k) add_to(r + k, alpha * conj_if<conjugate>(a[k * (size + 1)]), r + k);
+    for (int64_t r = i * size, k = 0; k < size; ++k)
+      add_to(r + k, alpha * conj_if<conjugate>(a[k * (size + 1)]), r + k);
   }
 
-  template<conjugated C, bool Skew> void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
+  template<conjugated C, bool Skew>
+  void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
     const int64_t at = i * size;
     for (int64_t r = 0; r < size; ++r) {
       for (int64_t s = lower ? 0 : r + 1; s < (lower ? r : size); ++s) {
@@ -122,18 +141,21 @@ template<class T> struct dense_operands {
 template<int Base, class T, class Body> void over_columns(const dense_operands<T>& d, int64_t size, const Body& body) {
   if (d.columns == 1) body(block_column<T, Base, true>{size, d.b, d.c});
   else if constexpr (Base == 0)
-    by_strips<T, 4>(d.columns, [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
+    by_strips<T, 4>(d.columns,
+        [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
   else
     for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, Base, false>{size, d.b + j * d.ldb, d.c + j * d.ldc});
 }
 
 // Blocks small enough are summed before alpha meets them.
-template<bool Conjugate, term_order O, class T> void add_short_sums(const T* a, int64_t size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
+template<bool Conjugate, term_order O, class T>
+void add_short_sums(const T* a, int64_t size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
   for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
 }
 
 // The same for all blocks of a row, N columns wide and stored by columns: its part of y stays in registers.
-template<int N, term_order O, class T, class Int> void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
+template<int N, term_order O, class T, class Int>
+void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
   T sum[N];
   std::copy_n(y + i * N, N, sum);
   a.each(i, [&](const T* block, int64_t j) {
@@ -143,7 +165,8 @@ template<int N, term_order O, class T, class Int> void add_row_of_short_sums(con
   std::copy_n(sum, N, y + i * N);
 }
 
-template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+template<int Base, class T, class Int>
+void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
   if (Base == 0 && (code < 0 || code > 2)) return;
   const int64_t size = a.size;
   const auto each = [&](const auto& use) {
@@ -159,7 +182,9 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
     columns([&](const auto& out) {
       each([&](const T* block, int64_t i, int64_t j) {
         if constexpr (Base == 0) out.template mirrored<entry_use{conjugate}, sum_order{}>(block, i, j, alpha);
-        else if (size == 2 || size == 3) add_short_sums<conjugate, term_order::rising>(block, size, size, 1, alpha, out.x + i * size, out.y + j * size);
+        else if (size == 2 || size == 3)
+          add_short_sums<conjugate, term_order::rising>(
+              block, size, size, 1, alpha, out.x + i * size, out.y + j * size);
         else out.template mirrored<entry_use{conjugate}>(block, i, j, alpha);
       });
     });
@@ -172,7 +197,8 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
       constexpr term_order three = !is_complex<T> && sizeof(Int) == 4 ? term_order::falling : term_order::rising;
       if (size == 2 || size == 3) {
         for (int64_t i = 0; i < m; ++i)
-          size == 2 ? add_row_of_short_sums<2, term_order::rising>(a, i, alpha, out.x, out.y) : add_row_of_short_sums<3, three>(a, i, alpha, out.x, out.y);
+          size == 2 ? add_row_of_short_sums<2, term_order::rising>(a, i, alpha, out.x, out.y)
+                    : add_row_of_short_sums<3, three>(a, i, alpha, out.x, out.y);
         return;
       }
     }
@@ -180,9 +206,11 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
       if constexpr (vector && Base == 0) {
         const T* x = out.x + j * size;
         T* y = out.y + i * size;
-        if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4)) add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
+        if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4))
+          add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
         else if (size == 4)
-          for (int64_t r = 0; r < 4; ++r) y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
+          for (int64_t r = 0; r < 4; ++r)
+            y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
         else out.template direct<entry_use{}, in_pairs<T>>(block, i, j, alpha);
       } else out.direct(block, i, j, alpha);
     });
@@ -190,10 +218,14 @@ template<int Base, class T, class Int> void bsr_general(int64_t code, int64_t m,
 }
 
 // One for a stored diagonal; any other code adds alpha B.
-template<int Base, class T, class Int> void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+template<int Base, class T, class Int>
+void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     if (code == 1)
-      for (int64_t i = 0; i < m; ++i) a.each(i, [&](const T* block, int64_t j) { if (i == j) out.add_diagonal(block, i, alpha, std::false_type()); });
+      for (int64_t i = 0; i < m; ++i)
+        a.each(i, [&](const T* block, int64_t j) {
+          if (i == j) out.add_diagonal(block, i, alpha, std::false_type());
+        });
     else if constexpr (requires { out.add_to(0, alpha, 0); })
       for (int64_t r = 0; r < m * a.size; ++r) out.add_to(r, alpha, r);
     else
@@ -202,7 +234,9 @@ template<int Base, class T, class Int> void bsr_diagonal(int64_t code, int64_t m
 }
 
 // off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones.
-template<class T, class Int, class Off, class On> void each_of_triangle(int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
+template<class T, class Int, class Off, class On>
+void each_of_triangle(
+    int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
   for (int64_t i = first; i < last; ++i)
     a.each(i, [&](const T* block, int64_t j) {
       if (i == j) on(block, i);
@@ -211,22 +245,26 @@ template<class T, class Int, class Off, class On> void each_of_triangle(int64_t 
 }
 
 template<int Base, conjugated C, bool Skew, class T, class Int>
-void bsr_mirrored_kind(bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_mirrored_kind(
+    bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     const auto both = [&](const T* block, int64_t i, int64_t j) {
       out.template direct<entry_use{C.direct}>(block, i, j, alpha);
       out.template mirrored<entry_use{C.mirrored, Skew}>(block, i, j, alpha);
     };
-    each_of_triangle(0, m, a, lower, both, [&](const T* block, int64_t i) { out.template symmetric<C, Skew>(block, i, lower, diagonal, alpha); });
+    each_of_triangle(0, m, a, lower, both,
+        [&](const T* block, int64_t i) { out.template symmetric<C, Skew>(block, i, lower, diagonal, alpha); });
   });
 }
 
-template<int Base, class T, class Int> void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+template<int Base, class T, class Int>
+void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
   bsr_mirrored_kind<Base, conjugated{}, true>(lower == 1, false, m, a, alpha, d);
 }
 
 template<int Base, class T, class Int>
-void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a,
+    const T& alpha, const dense_operands<T>& d) {
   if (code < 0 || code > 2) return;
   constexpr conjugated all{is_complex<T>, is_complex<T>, is_complex<T>};
   if (code == 2) bsr_mirrored_kind<Base, all, false>(lower == 1, diagonal != 0, m, a, alpha, d);
@@ -236,19 +274,27 @@ void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 // H, its transpose, and with code 2: conj(H) transposed for one-based blocks, for zero-based ones the conjugate of
 // the matrix that both triangles take from the stored one unchanged.
 template<int Base, class T, class Int>
-void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
-  const auto run = [&]<conjugated C>() { bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d); };
+void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a,
+    const T& alpha, const dense_operands<T>& d) {
+  const auto run = [&]<conjugated C>() {
+    bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d);
+  };
   if (code == 0) run.template operator()<conjugated{false, true, false}>();
   else if (code == 1) run.template operator()<conjugated{true, false, false}>();
-  else if (code == 2) run.template operator()<Base == 0 ? conjugated{true, true, true} : conjugated{false, true, true}>();
+  else if (code == 2)
+    run.template operator()<Base == 0 ? conjugated{true, true, true} : conjugated{false, true, true}>();
 }
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.
 template<int Base, class T, class Int>
-void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha,
+    const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
-    const auto off = [&](const T* block, int64_t i, int64_t j) { code == 1 ? out.direct(block, i, j, alpha) : out.mirrored(block, i, j, alpha); };
-    each_of_triangle(0, m, a, lower == 1, off, [&](const T* block, int64_t i) { out.triangle(block, i, lower == 1, stored != 1, code == 1, alpha); });
+    const auto off = [&](const T* block, int64_t i, int64_t j) {
+      code == 1 ? out.direct(block, i, j, alpha) : out.mirrored(block, i, j, alpha);
+    };
+    each_of_triangle(0, m, a, lower == 1, off,
+        [&](const T* block, int64_t i) { out.triangle(block, i, lower == 1, stored != 1, code == 1, alpha); });
   });
 }
 

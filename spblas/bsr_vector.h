@@ -12,7 +12,7 @@ void sum_block_row(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const
   constexpr bool singles_join = std::is_same_v<T, cfloat> && Base == 0 && N >= 5;
   constexpr bool no_block_sum = Base == 1 && N == 2 && std::is_same_v<T, double> && sizeof(Int) == 4;
   T sum[sums][N] = {};
-  const auto add = [&]<term_order O>(T (&to)[N], int64_t p) {
+  const auto add = [&]<term_order O>(T(&to)[N], int64_t p) {
     const T *block = a.block(p), *from = x + a.column(p) * N;
 #pragma GCC unroll 6
     for (int r = 0; r < N; ++r) {
@@ -42,7 +42,8 @@ void sum_block_row(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const
 }
 
 template<int Base, class T, class Int>
-void bsr_times_vector(int64_t first, int64_t last, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
+void bsr_times_vector(
+    int64_t first, int64_t last, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
   const int64_t size = a.size;
   const auto each_row = [&]<int N>() {
     for (int64_t i = first; i < last; ++i) sum_block_row<N, Base>(a, i, alpha, x, beta, y + i * N);
@@ -79,7 +80,8 @@ template<int Base, class T> struct short_symmetric {
     const int64_t row = Base == 0 ? size : 1, column = Base == 0 ? 1 : size;
     const block_column<T, Base, true> one_by_one{size, x, y};
     if (size > 4 && !single) one_by_one.direct(a, i, j, alpha);
-    else if (Base == 1 && size == 4) add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
+    else if (Base == 1 && size == 4)
+      add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
     else add<in_four>(a, row, column, j, i);
     if (Base == 1) add<in_four>(a, column, row, i, j);
     else if (size > 4) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
@@ -87,13 +89,17 @@ template<int Base, class T> struct short_symmetric {
   }
 
   void diagonal(const T* a, int64_t i) const {
-    const bool before = lower == (Base == 0);               // a line holds its part of the triangle before its diagonal
+    const bool before = lower == (Base == 0);  // a line holds its part of the triangle before its diagonal
     T whole[36];
     for (int64_t r = 0; r < size; ++r)
-      for (int64_t s = 0; s < size; ++s) whole[r * size + s] = a[before ? std::max(r, s) * size + std::min(r, s) : std::min(r, s) * size + std::max(r, s)];
+      for (int64_t s = 0; s < size; ++s)
+        whole[r * size + s] =
+            a[before ? std::max(r, s) * size + std::min(r, s) : std::min(r, s) * size + std::max(r, s)];
     for (int64_t r = 0; r < size; ++r) {
       row_sum sum{whole + r * size, x + i * size, alpha, y[i * size + r]};
-      y[i * size + r] = size < 5 ? sum.all_at_once(size, r) : before ? sum.diagonal_last(size, r) : sum.diagonal_first(size, r);
+      y[i * size + r] = size < 5 ? sum.all_at_once(size, r)
+                        : before ? sum.diagonal_last(size, r)
+                                 : sum.diagonal_first(size, r);
     }
   }
 
@@ -103,12 +109,17 @@ template<int Base, class T> struct short_symmetric {
     T alpha, y;
     T product(int64_t k) const { return a[k] * x[k]; }
     T scaled(int64_t k) const { return alpha * a[k] * x[k]; }
-    void add_scaled(int64_t from, int64_t to) { for (; from < to; ++from) y = y + scaled(from); }
-    void add_to_x(int64_t from, int64_t to) { for (; from < to; ++from) y = y + a[from] * (alpha * x[from]); }
+    void add_scaled(int64_t from, int64_t to) {
+      for (; from < to; ++from) y = y + scaled(from);
+    }
+    void add_to_x(int64_t from, int64_t to) {
+      for (; from < to; ++from) y = y + a[from] * (alpha * x[from]);
+    }
     void add_sum(T sum) { y = y + alpha * sum; }
 
     T all_at_once(int64_t n, int64_t r) {
-      add_sum(n == 3 ? (product(r == 0 ? 1 : 0) + product(r == 2 ? 1 : 2)) + product(r) : short_sum<in_four>(a, 1, x, n));
+      add_sum(
+          n == 3 ? (product(r == 0 ? 1 : 0) + product(r == 2 ? 1 : 2)) + product(r) : short_sum<in_four>(a, 1, x, n));
       return y;
     }
     T diagonal_first(int64_t n, int64_t r) {
@@ -141,21 +152,24 @@ template<int Base, class T> struct short_symmetric {
 
 // Only adds. With an upper triangle x and y begin at the piece's own first block row.
 template<int Base, class T, class Int>
-void bsr_symmetric_times_vector(int64_t first, int64_t last, bool lower, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, T* y) {
+void bsr_symmetric_times_vector(
+    int64_t first, int64_t last, bool lower, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, T* y) {
   const int64_t size = a.size, window = lower ? 0 : first * size;
   const T* xs = x - window;
   T* ys = y - window;
   if (size >= 2 && size <= 6) {
     const short_symmetric<Base, T> out{size, alpha, xs, ys, lower};
-    return each_of_triangle(first, last, a, lower, [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); },
-                            [&](const T* block, int64_t i) { out.diagonal(block, i); });
+    return each_of_triangle(
+        first, last, a, lower, [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); },
+        [&](const T* block, int64_t i) { out.diagonal(block, i); });
   }
   const block_column<T, Base, true> out{size, xs, ys};
   const auto both = [&](const T* block, int64_t i, int64_t j) {
     out.direct(block, i, j, alpha);
     out.mirrored(block, i, j, alpha);
   };
-  each_of_triangle(first, last, a, lower, both, [&](const T* block, int64_t i) { out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha); });
+  each_of_triangle(first, last, a, lower, both,
+      [&](const T* block, int64_t i) { out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha); });
 }
 
 }  // namespace qor::sparse

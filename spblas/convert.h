@@ -32,22 +32,25 @@ template<class T, class Int> struct compressed {
 
 // Rows to columns, or columns to rows; job[5]: 0 leaves the values out.
 template<class T, class Int>
-void csrcsc(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* csc_val, Int* csc_row, Int* csc_ptr, Int& info) {
+void csrcsc(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* csc_val, Int* csc_row, Int* csc_ptr,
+    Int& info) {
   const compressed<T, Int> rows{csr_val, csr_col, csr_ptr, job[1]}, columns{csc_val, csc_row, csc_ptr, job[2]};
   const auto from = job[0] == 0 ? rows : columns, to = job[0] == 0 ? columns : rows;
   const bool with_values = job[5] != 0;
   info = 0;
-  to.form(n, [=](const auto& visit) { from.each(n, [=](int64_t r, int64_t index, int64_t p) { visit(index, r, p); }); },
-          [=](int64_t at, int64_t r, int64_t p) {
-            to.indices[at] = r + to.base;
-            if (with_values) to.values[at] = from.values[p];
-          });
+  to.form(
+      n, [=](const auto& visit) { from.each(n, [=](int64_t r, int64_t index, int64_t p) { visit(index, r, p); }); },
+      [=](int64_t at, int64_t r, int64_t p) {
+        to.indices[at] = r + to.base;
+        if (with_values) to.values[at] = from.values[p];
+      });
 }
 
 // Coordinates. From rows, job[5] is 1 for row indices, 2 for columns too, 3 for values too, and job[4] the room. To
 // rows it is 1 for positions alone, 2 for all but them; job[0] = 2 sorts the rows.
 template<class T, class Int>
-void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, Int& nnz, T* coo_val, Int* coo_row, Int* coo_col, Int& info) {
+void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, Int& nnz, T* coo_val, Int* coo_row,
+    Int* coo_col, Int& info) {
   const compressed<T, Int> rows{csr_val, csr_col, csr_ptr, job[1]};
   const int64_t base = job[2], wanted = job[5];
   if (job[0] == 0) {
@@ -63,7 +66,9 @@ void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, I
     return;
   }
   info = 0;
-  const auto put = [&](int64_t at, int64_t k) { csr_val[at] = coo_val[k], csr_col[at] = coo_col[k] - base + rows.base; };
+  const auto put = [&](int64_t at, int64_t k) {
+    csr_val[at] = coo_val[k], csr_col[at] = coo_col[k] - base + rows.base;
+  };
   if (wanted == 2) {
     for (int64_t k = 0; k < nnz; ++k) put(k, k);
     return;
@@ -76,10 +81,11 @@ void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, I
   if (job[0] == 2 && wanted != 1) sortrow(1, n, csr_ptr, csr_col, csr_val);
 }
 
-// Dense storage by rows (job[1] = 0) or columns, of which job[3] takes the lower part, the upper or all. Zeros stay out.
-// job[4] is the room, if not negative; job[5] = 0 asks for positions alone.
+// Dense storage by rows (job[1] = 0) or columns, of which job[3] takes the lower part, the upper or all. Zeros stay
+// out. job[4] is the room, if not negative; job[5] = 0 asks for positions alone.
 template<class T, class Int>
-void dnscsr(const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_val, Int* csr_col, Int* csr_ptr, Int& info) {
+void dnscsr(
+    const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_val, Int* csr_col, Int* csr_ptr, Int& info) {
   const int64_t base = job[2] != 0, part = job[3], row_step = job[1] == 0 ? ld : 1, column_step = job[1] == 0 ? 1 : ld;
   const auto element = [=](int64_t r, int64_t c) -> T& { return dense[r * row_step + c * column_step]; };
   const auto begin = [&](int64_t r) { return part == 1 ? r : 0; };
@@ -122,9 +128,13 @@ void dnscsr(const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_v
 // -1 to count the blocks, above 0 to fill them, and else for their places alone. From blocks, m counts rows of
 // blocks, job[3] = 1 leaves zeros out, and job[5] = 0 values.
 template<class T, class Int>
-void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val, Int* csr_col, Int* csr_ptr, T* bsr_val, Int* bsr_col, Int* bsr_ptr, Int& info) {
-  const int64_t csr_base = job[1], bsr_base = job[2], row_step = bsr_base == 0 ? size : 1, column_step = bsr_base == 0 ? 1 : size;
-  const auto element = [=](int64_t block, int64_t r, int64_t c) -> T& { return bsr_val[block * stride + r * row_step + c * column_step]; };
+void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val, Int* csr_col, Int* csr_ptr, T* bsr_val,
+    Int* bsr_col, Int* bsr_ptr, Int& info) {
+  const int64_t csr_base = job[1], bsr_base = job[2], row_step = bsr_base == 0 ? size : 1,
+                column_step = bsr_base == 0 ? 1 : size;
+  const auto element = [=](int64_t block, int64_t r, int64_t c) -> T& {
+    return bsr_val[block * stride + r * row_step + c * column_step];
+  };
   info = 0;
   if (job[0] != 0) {
     int64_t count = 0;
@@ -147,7 +157,8 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
   }
   const bool counting = job[5] == -1, filling = job[5] > 0;
   const int64_t rows_of_blocks = (m - 1) / size + 1;
-  const auto last = take_cleared_work<Int>(rows_of_blocks);      // by column of blocks: the block there that came last, counted from 1
+  const auto last =
+      take_cleared_work<Int>(rows_of_blocks);  // by column of blocks: the block there that came last, counted from 1
   if (!last) {
     info = -1;
     return;
@@ -176,8 +187,8 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
 // instead of those given, and its units collect what lies on none of them in further compressed rows, which may
 // take the place of the old. From them, job[5] = 0 leaves zeros out. Only a failure is reported.
 template<class T, class Int>
-void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* dia_val, int64_t dia_ld, Int* dia_dist, Int& dia_count, T* rem_val,
-            Int* rem_col, Int* rem_ptr, Int& info) {
+void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* dia_val, int64_t dia_ld,
+    Int* dia_dist, Int& dia_count, T* rem_val, Int* rem_col, Int* rem_ptr, Int& info) {
   const int64_t base = job[1], rem_base = job[2];
   if (job[0] != 0) {
     int64_t count = 0;
@@ -200,16 +211,18 @@ void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T
   }
   Int* const by_distance = table.get() + (n - 1);
   if (choosing) {
-    compressed<T, Int>{csr_val, csr_col, csr_ptr, base}.each(n, [&](int64_t r, int64_t c, int64_t) { ++by_distance[c - r]; });
+    compressed<T, Int>{csr_val, csr_col, csr_ptr, base}.each(
+        n, [&](int64_t r, int64_t c, int64_t) { ++by_distance[c - r]; });
     dia_count = 0;
     for (int64_t d = 1 - n; d < n; ++d)
       if (by_distance[d] > 0) dia_dist[dia_count++] = d;
-    std::sort(dia_dist, dia_dist + dia_count, [&](Int a, Int b) { return by_distance[a] != by_distance[b] ? by_distance[a] > by_distance[b] : a < b; });
+    std::sort(dia_dist, dia_dist + dia_count,
+        [&](Int a, Int b) { return by_distance[a] != by_distance[b] ? by_distance[a] > by_distance[b] : a < b; });
     std::fill_n(table.get(), 2 * n - 1, 0);
   }
   for (int64_t k = dia_count - 1; k >= 0; --k) {
     std::fill_n(dia_val + k * dia_ld, dia_ld, T{});
-    if (dia_dist[k] > -n && dia_dist[k] < n) by_distance[dia_dist[k]] = k + 1;       // the first of equal ones stays
+    if (dia_dist[k] > -n && dia_dist[k] < n) by_distance[dia_dist[k]] = k + 1;  // the first of equal ones stays
   }
   int64_t rest = 0, p = csr_ptr[0] - base;
   if (collecting) rem_ptr[0] = rem_base;
@@ -235,9 +248,11 @@ void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T
     const auto each = [&](const auto& visit) {
       for (int64_t k = 0; k < m; ++k)
         for (int64_t p = sky_ptr[k] - base, end = sky_ptr[k + 1] - base; p < end; ++p)
-          if (const int64_t other = k + 1 - (end - p); !is_zero(sky_val[p])) visit(lower ? k : other, lower ? other : k, p);
+          if (const int64_t other = k + 1 - (end - p); !is_zero(sky_val[p]))
+            visit(lower ? k : other, lower ? other : k, p);
     };
-    rows.form(m, each, [&](int64_t at, int64_t c, int64_t p) { csr_val[at] = sky_val[p], csr_col[at] = c + rows.base; });
+    rows.form(
+        m, each, [&](int64_t at, int64_t c, int64_t p) { csr_val[at] = sky_val[p], csr_col[at] = c + rows.base; });
     return;
   }
   // visit(profile, distance from the diagonal, place) for the entries of the triangle.
@@ -254,7 +269,7 @@ void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T
   const int64_t count = sky_ptr[m] - base;
   info = count > job[4];
   if (info) {
-    if (lower)                                                     // callers expect these counted from 1
+    if (lower)  // callers expect these counted from 1
       for (int64_t k = 0; k <= m; ++k) sky_ptr[k] += 1 - base;
     return;
   }

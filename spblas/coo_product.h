@@ -16,7 +16,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   using T = value_of<K>;
   using E = typename Y::value;
   // Where alpha meets the operand first, and not the entry.
-  static constexpr bool scales_operand = (K.wide && K.mirrors() && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
+  static constexpr bool scales_operand =
+      (K.wide && K.mirrors() && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
 
   coo_matrix<T, Int> a;
   X x;                                        // both count rows from the index base
@@ -41,7 +42,7 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
     } else if (side > 0) {
       add(r, off_diagonal(v, c));
       if constexpr (K.kind == 'a') y.put(c, y(c) - off_diagonal(v, r));
-      else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.kind == 'h'>(v), r));
+      else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if < K.kind == 'h' > (v), r));
     } else if (side == 0 && !K.unit() && K.kind != 'a') add(r, scaled(v, r));
   }
   // Neighbouring entries mostly share a row, which then stays in registers.
@@ -81,9 +82,11 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   }
 };
 
-// Only adds to y. Kinds that mirror take a piece of the entries, and so does the general one-based one; others take all.
+// Only adds to y. Kinds that mirror take a piece of the entries, and so does the general one-based one; others take
+// all.
 template<kernel K, class Int>
-void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, bool lower) {
+void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a,
+    const value_of<K>* x, value_of<K>* y, bool lower) {
   using T = value_of<K>;
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
@@ -95,8 +98,9 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
 
 // C := beta C + alpha op(A) B for the dense columns first .. last.
 template<kernel K, class Int>
-void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
-               value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
+void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha,
+    const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
+    value_of<K> beta, bool lower) {
   using T = value_of<K>;
   constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
@@ -117,7 +121,12 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major())
-    by_strips<T, K.type == 'z' ? 8 : 4>(last, [&](auto width, int64_t j) { add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
+    by_strips<T, K.type == 'z' ? 8 : 4>(
+        last,
+        [&](auto width, int64_t j) {
+          add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc});
+        },
+        first - 1);
   else {
     const auto rows = [&] {
       const auto reached = [&](const Int* numbers) {
@@ -126,34 +135,44 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
         return all.counted_from(K.base).end;
       };
       const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
-      return operand_rows{std::max({columns, own, K.mirrors() ? rows : 0}), std::max({scaled, own, rows, K.mirrors() ? columns : 0}), a.size};
+      return operand_rows{std::max({columns, own, K.mirrors() ? rows : 0}),
+          std::max({scaled, own, rows, K.mirrors() ? columns : 0}), a.size};
     };
-    by_copied_strips<K.type == 'z' ? 8 : narrow_real ? 2 : 4, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
+    by_copied_strips<K.type == 'z' ? 8
+                     : narrow_real ? 2
+                                   : 4,
+        narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
   }
 }
 
 // sum := sum + alpha A B for the columns first .. last, by way of row-major areas with `last` columns and as many rows
 // as the larger side of A. The result comes back in `work`, column by column.
 template<kernel K, class Int>
-void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
-                value_of<K>* work, value_of<K>* sum) {
+void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha,
+    const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* work, value_of<K>* sum) {
   using T = value_of<K>;
   const int64_t rows = std::max(m, k), columns = last - first + 1;
-  const auto transpose = [](int64_t rows, int64_t columns, const T* from, int64_t row, int64_t column, T* to, int64_t to_row, int64_t to_column) {
+  const auto transpose = [](int64_t rows, int64_t columns, const T* from, int64_t row, int64_t column, T* to,
+                             int64_t to_row, int64_t to_column) {
     for (int64_t i = 0; i < rows; ++i)
       for (int64_t j = 0; j < columns; ++j) to[i * to_row + j * to_column] = from[i * row + j * column];
   };
   transpose(rows, last, b, 1, ldb, work, last, 1);
   // Neighbours in a row join it in turn, except in pieces of some widths, or only in the last of nine columns.
   const bool written_out = columns == 9 || (columns % 2 == 0 && columns <= 10);
-  by_strips<T, 4>(last, [&](auto width, int64_t j) {
-    using X = dense_view<const T, width, true>;
-    using Y = dense_view<T, width, true>;
-    const coo_product<K, true, Int, X, Y> product{a, X{work + j, last}.shifted(K.base), Y{sum + j, last}.shifted(K.base), alpha, true};
-    const bool ninth = columns == 9 && j == last - 1;
-    if (K.wide && (K.type == 'z' ? written_out : ninth)) product.template add_pairs<decltype(product)::merge::second_first>();
-    else product.add_entries(0, a.size);
-  }, first - 1);
+  by_strips<T, 4>(
+      last,
+      [&](auto width, int64_t j) {
+        using X = dense_view<const T, width, true>;
+        using Y = dense_view<T, width, true>;
+        const coo_product<K, true, Int, X, Y> product{
+            a, X{work + j, last}.shifted(K.base), Y{sum + j, last}.shifted(K.base), alpha, true};
+        const bool ninth = columns == 9 && j == last - 1;
+        if (K.wide && (K.type == 'z' ? written_out : ninth))
+          product.template add_pairs<decltype(product)::merge::second_first>();
+        else product.add_entries(0, a.size);
+      },
+      first - 1);
   transpose(rows, last, sum, last, 1, work, 1, rows);
 }
 

@@ -12,7 +12,8 @@ namespace qor::sparse {
 template<sum_order O, class E, class Term> inline E row_sum(int64_t n, const Term& term) {
   if constexpr (!std::is_floating_point_v<E> || O.lanes > 1) return ordered_sum<O, E>(n, term, E{});
   else {
-    static_assert(O.registers == 4 && O.block == 4 && O.across_registers == join::in_order && O.rest == leftover::one_by_one);
+    static_assert(
+        O.registers == 4 && O.block == 4 && O.across_registers == join::in_order && O.rest == leftover::one_by_one);
     E a{}, b{}, c{}, d{};
     int64_t k = 0;
     for (; k <= n - 4; k += 4) a = a + term(k), b = b + term(k + 1), c = c + term(k + 2), d = d + term(k + 3);
@@ -26,9 +27,14 @@ template<kernel K, class Int> class coo_triangle {
   using T = value_of<K>;
   static constexpr bool lower = K.fill == 'l';
 
- public:
+public:
   coo_triangle(const coo_matrix<T, Int>& a, int64_t m)
-      : a(a), m(m), begin(take_work<Int>(m + 3)), diagonal(K.unit() ? nullptr : take_work<T>(m)), positions(take_work<Int>(a.size)), sorted(begin && (diagonal || K.unit()) && positions) {
+      : a(a),
+        m(m),
+        begin(take_work<Int>(m + 3)),
+        diagonal(K.unit() ? nullptr : take_work<T>(m)),
+        positions(take_work<Int>(a.size)),
+        sorted(begin && (diagonal || K.unit()) && positions) {
     if (sorted) sort();
   }
 
@@ -56,7 +62,7 @@ template<kernel K, class Int> class coo_triangle {
     else y.put(r, divided(y(r) - sum, d));
   }
 
- private:
+private:
   int64_t row(int64_t p) const { return int64_t(a.rows[p]) - K.base; }
   int64_t column(int64_t p) const { return int64_t(a.columns[p]) - K.base; }
   T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
@@ -65,16 +71,16 @@ template<kernel K, class Int> class coo_triangle {
     return lower ? (c < r) & (r < order) : (r < c) & (c < order);
   }
 
-  // Entries come in any order, which no processor foresees: those outside the triangle count as a last row, m, so that
+  // Entries come in any order, which no processor predicts: those outside the triangle count as a last row, m, so that
   // nothing branches.
   void sort() {
     std::fill_n(begin.get(), m + 3, Int{});
     const auto row_inside = [&](int64_t p) { return inside(p) ? row(p) : m; };
     for (int64_t p = 0; p < a.size; ++p) ++begin[row_inside(p) + 2];
     for (int64_t r = 2; r <= m + 1; ++r) begin[r] += begin[r - 1];
-    for (int64_t i = 0; i < a.size; ++i) {    // upper rows are added up from their last entry back
+    for (int64_t i = 0; i < a.size; ++i) {  // upper rows are added up from their last entry back
       const int64_t p = lower ? i : a.size - 1 - i;
-      positions[begin[row_inside(p) + 1]++] = Int(p);      // what counts up ends as the beginning of the next row
+      positions[begin[row_inside(p) + 1]++] = Int(p);  // what counts up ends as the beginning of the next row
     }
     if constexpr (K.unit()) return;
     std::fill_n(diagonal.get(), m, T{1});
@@ -87,27 +93,30 @@ template<kernel K, class Int> class coo_triangle {
 
   const coo_matrix<T, Int> a;
   const int64_t m;
-  const work_array<Int> begin;                   // of each row among them
+  const work_array<Int> begin;  // of each row among them
   const work_array<T> diagonal;
-  const work_array<Int> positions;               // of the triangle's entries, row after row, then the others
+  const work_array<Int> positions;  // of the triangle's entries, row after row, then the others
   const bool sorted;
 };
 
 // A vector is the only column of its block. Diagonal solves get no order m.
 template<kernel K, step Sum, class Int>
-void coo_solve(int64_t first, int64_t last, const Int* m, const coo_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc) {
+void coo_solve(
+    int64_t first, int64_t last, const Int* m, const coo_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc) {
   using T = value_of<K>;
   constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major();
   constexpr sum_order O = order_of(K, Sum);
   const auto columns = [&](const auto& body) {
-    by_strips<T, dense ? column_registers(O) : 0, 16>(last, [&](auto width, int64_t j) {
-      body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc});
-    }, first - 1);
+    by_strips<T, dense ? column_registers(O) : 0, 16>(
+        last, [&](auto width, int64_t j) { body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc}); },
+        first - 1);
   };
   if constexpr (K.kind == 'd') {
     for (int64_t p = 0; p < a.size; ++p)
       if (a.rows[p] == a.columns[p])
-        columns([&](const auto& y) { y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugates()>(a.values[p]))); });
+        columns([&](const auto& y) {
+          y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugates()>(a.values[p])));
+        });
   } else if (*m > 0 && a.size > 0) {
     const coo_triangle<K, Int> triangle(a, *m);
     const auto solve = [&](int64_t r, const auto& y) { triangle.template solve_row<O>(r, y); };

@@ -22,7 +22,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   bool lower = K.fill != 'u';                 // which triangle counts
 
   // Loops that are told the first row's number serve both index bases.
-  auto for_any_base() const { return csr_product<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int, X, Y>{a, x, y, alpha, beta, lower}; }
+  auto for_any_base() const {
+    return csr_product<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int, X, Y>{
+        a, x, y, alpha, beta, lower};
+  }
 
   // The value of an entry in its own row, and in the row it is mirrored to.
   static T own(T v) { return conj_if<conj_own>(v); }
@@ -42,19 +45,21 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
-  // Reads of x keep processors from foreseeing which lines of A come next: they are asked for row by row, as far ahead as memory
-  // takes to answer.
+  // Reads of x keep processors from predicting which lines of A come next: they are asked for row by row, as far ahead
+  // as memory takes to answer.
   static constexpr int line = 64 / sizeof(T), ahead = 4096 / sizeof(T);
-  static void ask_ahead(const row& entries, int64_t k = 0) { __builtin_prefetch(entries.values + k + ahead), __builtin_prefetch(entries.columns + k + ahead); }
-  static void ask_for_lines(const row& entries) {
-    asm volatile("");                                        // without it compilers drop the call: it changes nothing
-    ask_ahead(entries);
-    for (int64_t k = line; k + line / 2 < entries.size; k += line) ask_ahead(entries, k);
+  static void prefetch(const row& entries, int64_t k = 0) {
+    __builtin_prefetch(entries.values + k + ahead), __builtin_prefetch(entries.columns + k + ahead);
   }
-  auto rows_asked_ahead(int lines = 1) const {               // of values, where rows are short
+  static void prefetch_lines(const row& entries) {
+    asm volatile("");  // without it compilers drop the call: it changes nothing
+    prefetch(entries);
+    for (int64_t k = line; k + line / 2 < entries.size; k += line) prefetch(entries, k);
+  }
+  auto rows_prefetched(int lines = 1) const {  // of values, where rows are short
     return [rows = a.rows(), lines](int64_t r) {
       const row entries = rows(r);
-      if (sizeof(T) > 4) ask_ahead(entries);
+      if (sizeof(T) > 4) prefetch(entries);
       if (sizeof(T) > 4 && lines > 1) __builtin_prefetch(entries.values + ahead + line);
       return entries;
     };
@@ -91,13 +96,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       } else {
         if constexpr (O.block > 4) {
 #pragma GCC unroll 8
-          for (int i = 0; i < O.block; i += 2) {                         // pairs of products, at fixed places
+          for (int i = 0; i < O.block; i += 2) {  // pairs of products, at fixed places
             if (k + i + 2 > n) return k + i < n ? total + one(k + i) : total;
             const auto two = vector<2>(k + i);
             total = total + two[0] + two[1];
           }
         }
-        for (; k < n; ++k) total = total + one(k), settle(total);      // no loop over registers for the few that are left
+        for (; k < n; ++k)
+          total = total + one(k), keep_in_register(total);  // no loop over registers for the few that are left
         return total;
       }
     }
@@ -108,7 +114,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     lanes<T, L> sums[O.registers] = {};
     const auto add = [&](int64_t k, int terms_at_once) __attribute__((always_inline)) {
 #pragma GCC unroll 16
-      for (int i = 0; i < terms_at_once; i += L) sums[i / L % O.registers] = sums[i / L % O.registers] + terms.template vector<L>(k + i);
+      for (int i = 0; i < terms_at_once; i += L)
+        sums[i / L % O.registers] = sums[i / L % O.registers] + terms.template vector<L>(k + i);
     };
     int64_t k = 0;
     for (; k + at_once <= n; k += at_once) add(k, at_once);
@@ -116,19 +123,26 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       for (; k < n; k += step) add(k, step);
     return join_registers<O, T>(sums);
   }
-  template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) { return ordered_sum<O, E>(n, terms, start); }
+  template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) {
+    return ordered_sum<O, E>(n, terms, start);
+  }
   template<sum_order O> E sum_row(const row& entries) const {
-    if constexpr (std::is_same_v<X, dense_view<const T, 1, false, true>>) {      // here neighbouring entries fill a register
+    if constexpr (std::is_same_v<X,
+                      dense_view<const T, 1, false, true>>) {  // here neighbouring entries fill a register
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta, lower}.template sum_row<O>(entries);
       return {load_one(&total)};
     } else {
       const products<O> terms{entries, x};
-      constexpr int64_t round = O.rest == leftover::second_round ? O.lanes : O.block;      // what is left takes terms one by one
+      constexpr int64_t round =
+          O.rest == leftover::second_round ? O.lanes : O.block;  // what is left takes terms one by one
       if constexpr (one_column && (is_complex<T> || round > 4)) {
         const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
-        if constexpr (O.rest == leftover::one_by_one && O.block > 1) return terms.add_rest(whole > 0 ? sum_lines<O>(whole, terms) : E{}, whole, n);
-        if constexpr (K.type == 'c') return terms.add_rest(whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);   // a call would begin in memory
+        if constexpr (O.rest == leftover::one_by_one && O.block > 1)
+          return terms.add_rest(whole > 0 ? sum_lines<O>(whole, terms) : E{}, whole, n);
+        if constexpr (K.type == 'c')
+          return terms.add_rest(
+              whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);  // a call would begin in memory
         return terms.add_rest(whole > 0 ? sum<O>(whole, terms) : E{}, whole, n);
       } else return sum<O>(entries.size, terms);
     }
@@ -139,7 +153,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     constexpr sum_order O = order;
     if (first >= last) return;
     const auto rows = a.rows();
-    const auto finish = [&](int64_t at, const E& total) { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); };
+    const auto finish = [&](int64_t at, const E& total) {
+      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+    };
     // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
     constexpr int short_of = one_column && O.rest == leftover::one_by_one && O.block > 1 ? O.block : 0;
     for (int64_t r = first; r < last;) {
@@ -147,22 +163,23 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         for (; r < last; ++r) {
           const row entries = rows(r);
           if (entries.size >= short_of) break;
-          if (FromMemory) ask_for_lines(entries);
+          if (FromMemory) prefetch_lines(entries);
           finish(r + K.base, products<O>{entries, x}.add_rest(E{}, 0, entries.size));
         }
       for (; r < last; ++r) {
         const row entries = rows(r);
         if (short_of > 0 && entries.size < short_of) break;
-        if (FromMemory) ask_for_lines(entries);
+        if (FromMemory) prefetch_lines(entries);
         finish(r + K.base, sum_row<O>(entries));
       }
     }
   }
 
-  // Where rows of many lengths follow one another, processors can't foresee where a row's last terms end, and a wrong guess takes
-  // longer than some terms too many: all that may be left are added up, and the right total is chosen. This reads entries behind a
-  // row, as long as others follow. Returns the row that it reached.
-  static __attribute__((noinline)) int64_t sum_irregular_rows(const csr_product p, int64_t r, int64_t last, auto order) {
+  // Where rows of many lengths follow one another, processors can't predict where a row's last terms end, and a wrong
+  // guess takes longer than some terms too many: all that may be left are added up, and the right total is chosen. This
+  // reads entries behind a row, as long as others follow. Returns the row that it reached.
+  static __attribute__((noinline)) int64_t sum_irregular_rows(
+      const csr_product p, int64_t r, int64_t last, auto order) {
     constexpr sum_order O = order;
     constexpr int B = O.block, L = O.lanes, window = O.registers == 1 ? 8 : B;
     const auto rows = p.a.rows();
@@ -170,9 +187,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const row entries = rows(r);
       const int64_t n = std::max<int64_t>(entries.size, 0), whole = n & -B;
       if (end - entries.columns < n + window) break;
-      ask_ahead(entries);
+      prefetch(entries);
       alignas(16) T totals[B];
-      if constexpr (O.registers == 1) {         // how many whole rounds there are is as hard to foresee
+      if constexpr (O.registers == 1) {  // how many whole rounds there are is as hard to predict
         const products<O> terms{entries, p.x};
         lanes<T, L> sums[window / B] = {};
         int64_t k = 0;
@@ -208,22 +225,25 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
 
   // These loops need all registers: they stand apart, and work on a copy that no store can change.
-  template<bool FromMemory> static __attribute__((noinline)) void sum_rows_apart(const csr_product p, int64_t first, int64_t last, auto order) {
+  template<bool FromMemory>
+  static __attribute__((noinline)) void sum_rows_apart(const csr_product p, int64_t first, int64_t last, auto order) {
     p.template sum_rows<FromMemory>(first, last, order);
   }
-  // The same where rows of B were copied side by side and C is column-major: as many rows as a register of a column holds end
-  // together, and turn in registers.
+  // The same where rows of B were copied side by side and C is column-major: as many rows as a register of a column
+  // holds end together, and turn in registers.
   __attribute__((noinline)) void sum_rows_into_columns(int64_t m, auto order) const {
     // Columns fill the registers: each lane of a sum becomes a sum of its own, so that a product joins it at once.
-    constexpr sum_order given = order, O = given.lanes == 1 ? given : sum_order{1, given.lanes, given.block, given.across_lanes};
+    constexpr sum_order given = order,
+                        O = given.lanes == 1 ? given : sum_order{1, given.lanes, given.block, given.across_lanes};
     static_assert(given.lanes == 1 || (given.registers == 1 && given.rest == leftover::one_by_one));
     constexpr int together = lanes_per_register<T>, at_once = column_registers(given) * together;
-    // Strips may be wider than that if the partial sums of short rows are joined in turn: that's the same as one by one.
+    // Strips may be wider than that if the partial sums of short rows are joined in turn: that's the same as one by
+    // one.
     static_assert(X::width <= at_once || joins_in_turn(O));
     const auto rows = a.rows();
     const X b = x;
     const bool fresh = is_zero(beta);
-    const struct ending {                       // sums need all registers: what only their end needs waits in memory
+    const struct ending {  // sums need all registers: what only their end needs waits in memory
       factor<T> by, old;
       T* c;
       int64_t ldc;
@@ -232,9 +252,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       alignas(16) typename X::element at[sizeof...(I) * X::row_size];
       const X sums{at};
       const ending* end = &last;
-      const auto sum = [&]<sum_order Order, class B>(std::integral_constant<sum_order, Order>, const row& entries, const B& b, const B& to, int i) __attribute__((always_inline)) {
+      const auto sum = [&]<sum_order Order, class B>(std::integral_constant<sum_order, Order>, const row& entries,
+                           const B& b, const B& to, int i) __attribute__((always_inline)) {
         using strip = csr_product<K, Int, B, Y>;
-        const auto total = ordered_sum<Order, typename B::value>(entries.size, typename strip::template products<Order>{entries, b});
+        const auto total =
+            ordered_sum<Order, typename B::value>(entries.size, typename strip::template products<Order>{entries, b});
         asm("" : "+r"(end));
         to.put(i, end->by * total);
       };
@@ -243,14 +265,15 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         if constexpr (X::width <= at_once) sum(whole(), entries, b, sums, i);
         else if (entries.size < 2 * O.block) {
           row few = entries;
-          asm("" : "+r"(few.size));             // the compiler would write the loop out for each size
+          asm("" : "+r"(few.size));  // the compiler would write the loop out for each size
           sum(std::integral_constant<sum_order, sum_order{}>(), few, b, sums, i);
-        }
-        else
-          for (int j = 0; j < X::width; j += at_once) sum(whole(), entries, b.template strip<at_once>(j), sums.template strip<at_once>(j), i);
+        } else
+          for (int j = 0; j < X::width; j += at_once)
+            sum(whole(), entries, b.template strip<at_once>(j), sums.template strip<at_once>(j), i);
       };
       (sum_row(rows(r + I), I), ...);
-      rows_to_columns(sums, sizeof...(I), end->c + r, end->ldc, [&](auto was, register_of<T> v) { return fresh ? v : end->old * was() + v; });
+      rows_to_columns(sums, sizeof...(I), end->c + r, end->ldc,
+          [&](auto was, register_of<T> v) { return fresh ? v : end->old * was() + v; });
     };
     int64_t r = 0;
     for (; r + together <= m; r += together) finish(r, std::make_integer_sequence<int, together>());
@@ -268,13 +291,15 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         if constexpr (one_column) return (alpha * own(entries.values[k])) * x(entries.columns[k]);
         else return entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
       };
-      if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64)) each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });
-      else if (entries.size > 0) {            // a complex entry times alpha takes long: it's under way before the last one's products are
+      if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
+        each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });
+      else if (entries.size >
+               0) {  // a complex entry times alpha takes long: it's under way before the last one's products are
         auto now = entry(0);
         for (int64_t k = 1; k < entries.size; ++k) {
           auto next = entry(k);
-          settle(next.v);
-          if constexpr (is_complex<T>) settle(next.other);
+          keep_in_register(next.v);
+          if constexpr (is_complex<T>) keep_in_register(next.other);
           total = total + now;
           now = next;
         }
@@ -284,7 +309,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // Adds the entries of a row, times multiple(k), to the rows that their columns name. Real products are formed two at a time.
+  // Adds the entries of a row, times multiple(k), to the rows that their columns name. Real products are formed two at
+  // a time.
   template<bool Long, class Multiple> void spread_entries(const row& entries, const Multiple& multiple) const {
     const auto two = [&](int64_t k) {
       const auto columns = neighbouring_columns<2>(entries.columns + k);
@@ -294,14 +320,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     };
     int64_t k = 0;
     if constexpr (Long)
-      for (; k + 8 <= entries.size; k += 8) ask_ahead(entries, k), two(k), two(k + 2), two(k + 4), two(k + 6);
+      for (; k + 8 <= entries.size; k += 8) prefetch(entries, k), two(k), two(k + 2), two(k + 4), two(k + 6);
     for (; k + 2 <= entries.size; k += 2) two(k);
     if (k < entries.size) y.put(entries.columns[k], y(entries.columns[k]) + entries.values[k] * multiple(k)[0]);
   }
 
   // The transpose spreads each row, times its element of x.
   void spread_rows(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
+    const auto rows = rows_prefetched();
     if constexpr (std::is_same_v<E, real_of<T>>) {
       if (takes_irregular_road(first, last)) return for_any_base().spread_irregular_rows(first, last, K.base);
     }
@@ -312,12 +338,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       if constexpr (std::is_same_v<E, real_of<T>>) {
         const auto same = [both = lanes<T, 2>{t, t}](int64_t) { return both; };
         entries.size < 32 ? spread_entries<false>(entries, same) : spread_entries<true>(entries, same);
-      } else each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
+      } else
+        each_entry<E>(entries.size,
+            [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
     }
   }
 
-  // Processors can't foresee where irregular rows end. So what their entries are multiplied with is written down for many rows,
-  // beyond the end of each, and the entries are taken as one long row.
+  // Processors can't predict where irregular rows end. So what their entries are multiplied with is written down for
+  // many rows, beyond the end of each, and the entries are taken as one long row.
   __attribute__((noinline)) void spread_irregular_rows(int64_t first, int64_t last, int64_t base) const {
     constexpr int64_t most = 512, window = 8;
     T multiples[most + window];
@@ -337,8 +365,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         n += size;
       }
       if (n > 0) together.size = n;
-      else std::fill_n(multiples, 2, alpha * x(r++ + base));           // a longer one by itself
-      spread_entries<true>(together, [&, each = -int64_t(n > 0)](int64_t k) { return load<lanes<T, 2>>(multiples + (k & each)); });
+      else std::fill_n(multiples, 2, alpha * x(r++ + base));  // a longer one by itself
+      spread_entries<true>(
+          together, [&, each = -int64_t(n > 0)](int64_t k) { return load<lanes<T, 2>>(multiples + (k & each)); });
     }
   }
 
@@ -348,7 +377,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     const row& a;
     column_range inside;
     E one(int64_t k) const { return inside.holds(a.columns[k]) ? own(a.values[k]) * p.x(a.columns[k]) : E{}; }
-    four_marks counting(int64_t k) const { return K.fill == 'l' ? four_below(a.columns + k, inside.end) : ~four_below(a.columns + k, inside.from); }
+    four_marks counting(int64_t k) const {
+      return K.fill == 'l' ? four_below(a.columns + k, inside.end) : ~four_below(a.columns + k, inside.from);
+    }
     template<int L> requires(L == 4 && std::is_same_v<E, float>) f32x4 vector(int64_t k) const {
       return _mm_and_ps(__m128(counting(k)), load<f32x4>(a.values + k) * gathered<L>(p.x.at, a.columns + k));
     }
@@ -361,12 +392,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     else
       each_entry<E>(entries.size, [&](int64_t k) {
         if (terms.inside.holds(entries.columns[k])) total = total + own(entries.values[k]) * x(entries.columns[k]);
-        else if (O.lanes > 1 && K.unit()) total = total + E{};      // as in long rows, where -0 doesn't stay
+        else if (O.lanes > 1 && K.unit()) total = total + E{};  // as in long rows, where -0 doesn't stay
       });
     return total;
   }
-  // The same where processors can foresee neither where the triangle ends nor where the row does: terms are formed to the end of a
-  // round, and those that don't count join as zeros that change nothing, in mirrored rows too. This reads entries behind a row.
+  // The same where processors can predict neither where the triangle ends nor where the row does: terms are formed to
+  // the end of a round, and those that don't count join as zeros that change nothing, in mirrored rows too. This reads
+  // entries behind a row.
   static constexpr int64_t irregular_round = 4;
   T irregular_triangle_sum(const row& entries, int64_t at) const {
     constexpr bool changes_sign = !K.mirrors() && order_of(K, step::triangle).lanes > 1;
@@ -379,8 +411,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     for (int64_t k = 0; k < entries.size; k += irregular_round, left -= irregular_round) {
       const four_marks in_row = left > 0, counts = in_row & terms.counting(k);
       for (int i = 0; i < irregular_round; i += L) {
-        const auto marked = [=](four_marks m) { return __m128(L == 4 ? __m128i(m) : i ? _mm_unpackhi_epi32(__m128i(m), __m128i(m)) : _mm_unpacklo_epi32(__m128i(m), __m128i(m))); };
-        const auto or_nothing = [=](__m128 v, four_marks m) { return _mm_or_ps(v, _mm_andnot_ps(marked(m), __m128(broadcast(T(-0.))))); };
+        const auto marked = [=](four_marks m) {
+          return __m128(L == 4 ? __m128i(m)
+                        : i    ? _mm_unpackhi_epi32(__m128i(m), __m128i(m))
+                               : _mm_unpacklo_epi32(__m128i(m), __m128i(m)));
+        };
+        const auto or_nothing = [=](__m128 v, four_marks m) {
+          return _mm_or_ps(v, _mm_andnot_ps(marked(m), __m128(broadcast(T(-0.)))));
+        };
         const V values = load<V>(entries.values + k + i);
         __m128 joining = _mm_and_ps(__m128(values * gathered<L>(x.at, entries.columns + k + i)), marked(counts));
         if (K.unit()) joining = or_nothing(joining, changes_sign ? in_row : counts);
@@ -395,15 +433,19 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
     return total;
   }
-  static __attribute__((noinline)) void pass_irregular_triangle(const csr_product p, int64_t r, int64_t last, int64_t base) {
+  static __attribute__((noinline)) void pass_irregular_triangle(
+      const csr_product p, int64_t r, int64_t last, int64_t base) {
     constexpr sum_order O = order_of(K, step::triangle);
     const auto rows = p.a.rows();
     for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
       const row entries = rows(r);
       const int64_t at = r + base;
       const bool others_follow = end - entries.columns >= entries.size + irregular_round;
-      ask_ahead(entries);
-      if constexpr (!K.mirrors()) p.finish_row(at, !others_follow || (O.lanes > 1 && entries.size >= O.block) ? p.triangle_sum(entries, at) : p.irregular_triangle_sum(entries, at));
+      prefetch(entries);
+      if constexpr (!K.mirrors())
+        p.finish_row(at, !others_follow || (O.lanes > 1 && entries.size >= O.block)
+                             ? p.triangle_sum(entries, at)
+                             : p.irregular_triangle_sum(entries, at));
       else if (others_follow) {
         const T total = p.irregular_triangle_sum(entries, at);
         p.y.put(at, p.y(at) + p.alpha * total);
@@ -412,7 +454,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
   bool takes_irregular_road(int64_t first, int64_t last) const {
     if constexpr (is_complex<T>) return false;
-    else return last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first, last);
+    else return last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first, last);
   }
   void sum_triangle(int64_t first, int64_t last) const {
     if constexpr (!is_complex<T>)
@@ -423,12 +465,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     const auto all = [&](const auto& rows) {
       for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
     };
-    sizeof(T) > 4 && from_memory(first, last) ? all(rows_asked_ahead(2)) : all(rows_asked_ahead());
+    sizeof(T) > 4 && from_memory(first, last) ? all(rows_prefetched(2)) : all(rows_prefetched());
   }
-  void finish_row(int64_t at, const E& total) const { y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total); }
+  void finish_row(int64_t at, const E& total) const {
+    y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+  }
 
   void spread_triangle(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
+    const auto rows = rows_prefetched();
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       const int64_t at = r + K.base;
@@ -454,23 +498,23 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t column = entries.columns[k];
       const bool mirrors = inside.holds(column);
       if (!mirrors && (K.unit() || column != at)) return;
-      total = total + own(entries.values[k]) * x(column);        // read before anything is written
+      total = total + own(entries.values[k]) * x(column);  // read before anything is written
       if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
     });
     if (unit_last) total = total + value;
     y.put(at, y(at) + alpha * total);
   }
   void mirror_triangle(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
+    const auto rows = rows_prefetched();
     for (int64_t r = first; r < last; ++r) mirror_row(rows(r), r + K.base);
   }
 
-  // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows take
-  // both in one.
+  // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows
+  // take both in one.
   void correct_rows(int64_t first, int64_t last) const {
     constexpr bool skew = K.kind == 'a';
     constexpr sum_order O = order_of(K, step::whole_row);
-    const auto rows = rows_asked_ahead();
+    const auto rows = rows_prefetched();
     [[maybe_unused]] const factor<T> by(alpha);
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
@@ -490,7 +534,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         }
       };
       if (O.rest == leftover::one_by_one && entries.size < O.block)
-        each_entry<E>(entries.size, [&](int64_t k) { whole = whole + own(entries.values[k]) * x(entries.columns[k]), correct(k); });
+        each_entry<E>(entries.size,
+            [&](int64_t k) { whole = whole + own(entries.values[k]) * x(entries.columns[k]), correct(k); });
       else whole = sum_row<O>(entries), each_entry<E>(entries.size, correct);
       whole = y(at) + alpha * whole;
       y.put(at, skew ? whole - back : K.wide ? (whole - back) + t : (whole + t) - back);
@@ -499,7 +544,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 
   // The same with alpha applied once, to the negative of what is left.
   void correct_negated(int64_t first, int64_t last) const {
-    const auto rows = rows_asked_ahead();
+    const auto rows = rows_prefetched();
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       const int64_t at = r + K.base;
@@ -522,7 +567,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     E operator()(int64_t k) const {
       const T* const value = entries.values + k;
       if constexpr (K.type != 'z' || one_column) return (p.alpha * own(*value)) * p.x(entries.columns[k]);
-      else {                                  // loads spread the row's parts for nothing
+      else {  // loads spread the row's parts for nothing
         const auto v = factor<T>(p.alpha) * conj_register<T, conj_own>(load_one(value)), other = swapped_copy(v);
         const T* const at = p.x.place(entries.columns[k]);
         return E::each([&](int i) {
@@ -535,20 +580,22 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   void add_whole_row(int64_t r) const {
     const row entries = a[r];
     const int64_t at = r + K.base;
-    if (entries.size > 0) y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_entries{*this, entries}, y(at)));
+    if (entries.size > 0)
+      y.put(at, sum<order_of(K, step::dense_whole_row)>(entries.size, scaled_entries{*this, entries}, y(at)));
   }
   template<sum_order Whole> void add_triangle_row(const row& entries, int64_t at) const {
     constexpr sum_order O = order_of(K, step::dense_taken_back);
     const column_range inside = triangle(at);
     const scaled_entries term{*this, entries};
     E back{};
-    const auto either = [&](int64_t k) {                    // what is taken back one by one is formed only once
+    const auto either = [&](int64_t k) {  // what is taken back one by one is formed only once
       const E v = term(k);
       if (O.lanes == 1 && !inside.holds(entries.columns[k])) back = back + v;
       return v;
     };
     const E whole = sum<Whole>(entries.size, either, scaled(y, at, beta));
-    if constexpr (O.lanes > 1) back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
+    if constexpr (O.lanes > 1)
+      back = sum<O>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
     y.put(at, (K.unit() ? whole + alpha * x(at) : whole) - back);
   }
   void dense_triangle(int64_t m) const {
@@ -563,7 +610,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
           for (int j = 0; j < int(sizeof(E) / sizeof(T)); j += at_once) {
             const auto from = x.template strip<at_once>(j);
             const auto to = y.template strip<at_once>(j);
-            csr_product<K, Int, std::remove_const_t<decltype(from)>, std::remove_const_t<decltype(to)>>{a, from, to, alpha, beta, lower}.template add_triangle_row<O>(entries, r + K.base);
+            csr_product<K, Int, std::remove_const_t<decltype(from)>, std::remove_const_t<decltype(to)>>{
+                a, from, to, alpha, beta, lower}
+                .template add_triangle_row<O>(entries, r + K.base);
           }
       } else add_triangle_row<O>(entries, r + K.base);
     }
@@ -591,7 +640,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const int64_t at = r + K.base;
       const column_range inside = triangle(at);
       const E value = x(at), t = alpha * value;
-      each_entry<E>(entries.size, [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
+      each_entry<E>(entries.size,
+          [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
       each_entry<E>(entries.size, [&](int64_t k) {
         if (inside.holds(entries.columns[k])) return;
         const T v = own(entries.values[k]);
@@ -615,7 +665,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
 // y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
 // elements of y on every call: each piece needs a y of its own.
 template<kernel K, class Int>
-void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
+void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+    const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
   using T = value_of<K>;
   constexpr bool in_registers = is_complex<T> && (K.kind != 'g' || K.transposes());
   using X = dense_view<const T, 1, false, in_registers>;
@@ -627,8 +678,10 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   if constexpr (K.kind == 'g' && !K.transposes()) {
     constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
     if constexpr (order.value.rest == leftover::one_by_one && order.value.block > 1)
-      if (last - first >= a.most_foreseen && a.has_no_gaps() && a.irregular(first - 1, last)) first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
-    return p.from_memory(first - 1, last) ? p.template sum_rows_apart<true>(p, first - 1, last, order) : p.template sum_rows_apart<false>(p, first - 1, last, order);
+      if (last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first - 1, last))
+        first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
+    return p.from_memory(first - 1, last) ? p.template sum_rows_apart<true>(p, first - 1, last, order)
+                                          : p.template sum_rows_apart<false>(p, first - 1, last, order);
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     constexpr int64_t near = 4 << 20;
@@ -637,9 +690,10 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
     else if constexpr (K.kind == 't') p.spread_triangle(first - 1, last);
     else if constexpr (K.kind == 'a' || (K.base == 0 && K.unit())) p.correct_rows(first - 1, last);
-    else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n')) p.correct_negated(first - 1, last);
+    else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n'))
+      p.correct_negated(first - 1, last);
     else {
-      if constexpr (!is_complex<T>)             // other rows are written as they are: they should lie near
+      if constexpr (!is_complex<T>)  // other rows are written as they are: they should lie near
         if (last * int64_t(sizeof(T)) <= near && !(windowed && first > 1) && p.takes_irregular_road(first - 1, last)) {
           const auto q = p.for_any_base();
           return q.pass_irregular_triangle(q, first - 1, last, K.base);
@@ -652,75 +706,86 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
 // A piece of rows, where row-major operands meet a general matrix: a row of C, or a strip of it, stays in registers
 // while its entries go by. Long rows go one by one, strip after strip: memory sees whole rows of B.
 template<kernel K, class Int>
-void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
-                          value_of<K>* c, int64_t ldc, value_of<K> beta) {
+void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha,
+    const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
+    value_of<K> beta) {
   using T = value_of<K>;
   const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
     by_strips<T>(n, [&](auto width, int64_t j) __attribute__((always_inline)) {
       using X = dense_view<const T, width, true>;
       using Y = dense_view<T, width, true>;
-      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}.add_entries(first, last);
+      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}
+          .add_entries(first, last);
     });
   };
   const int64_t size = n * int64_t(sizeof(T)), together = size <= 128 ? 1024 : size <= 256 ? 16 : 1;
   for (int64_t r = first - 1; r < last; r += together) multiply(r, std::min(last, r + together));
 }
 
-// The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that an entry finds
-// its row of B together: as A's rows go on, if there are many and they stay within a band, or all at once.
+// The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that
+// an entry finds its row of B together: as A's rows go on, if there are many and they stay within a band, or all at
+// once.
 template<kernel K, class Int>
-void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb,
-                       value_of<K>* c, int64_t ldc, value_of<K> beta) {
+void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+    const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
   constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
-  constexpr int lanes = lanes_per_register<T>, registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
-  constexpr int64_t together = 6144;           // rows of A: fewer would stop the processor from asking ahead too often
+  constexpr int lanes = lanes_per_register<T>,
+                registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
+  constexpr int64_t together = 6144;  // rows of A: fewer would stop the processor from asking ahead too often
   if (m <= 0 || last < first) return;
   const bool moves = last - first + 1 >= std::max(lanes, 2) && a.has_no_gaps() && m >= 2 * together;
   work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
-  int64_t rows = -1;                           // of B, once all are copied
-  by_strips<T, registers>(last, [&](auto columns, int64_t j) {
-    constexpr int width = columns;
-    int64_t r = 0;
-    if constexpr (width > 1) {
-      using X = columns_side_by_side<T, width>;
-      using Y = dense_view<T, width, false>;
-      const auto multiply = [&](const X& x, int64_t count) {
-        csr_product<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc}, alpha, beta}.sum_rows_into_columns(count, order);
-        r += count;
-      };
-      if (moves && rows < 0 && copy) {
-        moving_copy<width, T> b_rows{X{reinterpret_cast<typename X::element*>(copy.get())}};
-        while (r < m) {
-          const int64_t count = std::min(together, m - r);
-          if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
-          multiply(b_rows.copy.shifted(b_rows.first), count);
+  int64_t rows = -1;  // of B, once all are copied
+  by_strips<T, registers>(
+      last,
+      [&](auto columns, int64_t j) {
+        constexpr int width = columns;
+        int64_t r = 0;
+        if constexpr (width > 1) {
+          using X = columns_side_by_side<T, width>;
+          using Y = dense_view<T, width, false>;
+          const auto multiply = [&](const X& x, int64_t count) {
+            csr_product<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc}, alpha, beta}
+                .sum_rows_into_columns(count, order);
+            r += count;
+          };
+          if (moves && rows < 0 && copy) {
+            moving_copy<width, T> b_rows{X{reinterpret_cast<typename X::element*>(copy.get())}};
+            while (r < m) {
+              const int64_t count = std::min(together, m - r);
+              if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
+              multiply(b_rows.copy.shifted(b_rows.first), count);
+            }
+            if (r == m) return;
+          }
+          if (rows < 0) rows = columns_used(a, m, K.base).end, copy = take_work<T>(rows * registers * lanes);
+          if (copy) {
+            const X x{reinterpret_cast<typename X::element*>(copy.get())};
+            columns_to_rows(b + j * ldb, ldb, rows, x);
+            return multiply(x, m - r);
+          }
         }
-        if (r == m) return;
-      }
-      if (rows < 0) rows = columns_used(a, m, K.base).end, copy = take_work<T>(rows * registers * lanes);
-      if (copy) {
-        const X x{reinterpret_cast<typename X::element*>(copy.get())};
-        columns_to_rows(b + j * ldb, ldb, rows, x);
-        return multiply(x, m - r);
-      }
-    }
-    for (int64_t q = j; q < j + width; ++q) {
-      using X = dense_view<const T, 1, false>;
-      using Y = dense_view<T, 1, false>;
-      csr_product<K, Int, X, Y>::template sum_rows_apart<false>({a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, r, m, order);
-    }
-  }, first - 1);
+        for (int64_t q = j; q < j + width; ++q) {
+          using X = dense_view<const T, 1, false>;
+          using Y = dense_view<T, 1, false>;
+          csr_product<K, Int, X, Y>::template sum_rows_apart<false>(
+              {a, X{b + q * ldb, ldb}.shifted(K.base), Y{c + q * ldc, ldc}.shifted(K.base), alpha, beta}, r, m, order);
+        }
+      },
+      first - 1);
 }
 
 // C := beta C + alpha op(A) B for the dense columns first .. last; only a general matrix that isn't transposed takes
 // pieces of rows, if the operands are row-major.
 template<kernel K, class Int>
-__attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
-                                             const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta, bool lower) {
+__attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha,
+    const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
+    value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool mirrors = K.mirrors(), spreads = K.transposes() && !mirrors, sums = K.kind == 'a' || (K.kind == 't' && !spreads);
-  constexpr bool splits = K.type == 'd' && K.kind == 't' && !K.row_major();        // its strips by itself
+  constexpr bool mirrors = K.mirrors(), spreads = K.transposes() && !mirrors,
+                 sums = K.kind == 'a' || (K.kind == 't' && !spreads);
+  constexpr bool splits = K.type == 'd' && K.kind == 't' && !K.row_major();  // its strips by itself
   constexpr int registers = sums && !splits ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
   const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {
@@ -736,22 +801,30 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     }
   };
   if constexpr (K.row_major())
-    by_strips<T, registers, 4>(last, [&](auto width, int64_t j) { multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc}); }, first - 1);
+    by_strips<T, registers, 4>(
+        last,
+        [&](auto width, int64_t j) {
+          multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc});
+        },
+        first - 1);
   else {
     const auto rows = [&] {
       const int64_t used = m > 0 ? columns_used(a, m, K.base).end : 0, own = mirrors || K.unit() ? m : 0;
-      return operand_rows{std::max(spreads ? m : used, own), std::max({scaled, own, spreads || mirrors ? used : 0}), m > 0 ? a.end[m - 1] - a.begin[0] : 0};
+      return operand_rows{std::max(spreads ? m : used, own), std::max({scaled, own, spreads || mirrors ? used : 0}),
+          m > 0 ? a.end[m - 1] - a.begin[0] : 0};
     };
     by_copied_strips<K.kind == 'd' ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
   }
 }
 template<kernel K, class Int>
-void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
-               const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
+void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha,
+    const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
+    value_of<K> beta) {
   if constexpr (K.kind == 'g' && !K.transposes()) {
     if constexpr (K.row_major()) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
     else csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
-  } else csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
+  } else
+    csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
 }
 
 }  // namespace qor::sparse

@@ -7,13 +7,13 @@
 
 namespace qor::sparse {
 
-// x / d, element by element. Double complex quotients form one reciprocal; their parts were stored one by one, and would wait if they
-// were loaded as one.
+// x / d, element by element. Double complex quotients form one reciprocal; their parts were stored one by one, and
+// would wait if they were loaded as one.
 template<class E, class T> inline E divided(const E& x, const T& d) {
   if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
   else if constexpr (std::is_same_v<E, T>) {
     T q = quotient<quotient_by::one_reciprocal>(x, d);
-    settle(q.re), settle(q.im);
+    keep_in_register(q.re), keep_in_register(q.im);
     return q;
   } else
     return E::each([&](int i) {
@@ -34,7 +34,9 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 
   static T value(T v) { return conj_if<K.conjugates()>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
-    if constexpr (Many) by_strips<T, Registers>(n, [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
+    if constexpr (Many)
+      by_strips<T, Registers>(n,
+          [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
     else body(dense_view<T, 1, false>{y, 1});
   }
 
@@ -59,14 +61,15 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // A real row waits for the one solved last, which needn't come back from memory. Long rows have other work meanwhile, and
-  // so have complex quotients.
+  // A real row waits for the one solved last, which needn't come back from memory. Long rows have other work meanwhile,
+  // and so have complex quotients.
   static constexpr bool remembers = !Many && !is_complex<T>;
   static constexpr int64_t long_row = 32;
 
   // A row, less what its entries from .. to-1 make of solved ones. One vector divides; many columns multiply by a
   // reciprocal.
-  template<sum_order Order, int Registers> void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
+  template<sum_order Order, int Registers>
+  void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
     const T factor = Many && !K.unit() ? divided(T{1}, diagonal) : diagonal;
     strips<Registers>([&](const auto& y) {
       using E = typename std::decay_t<decltype(y)>::value;
@@ -85,7 +88,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       if constexpr (Many) {
         const found f = find(row, r);
         solve_row<sum_order{}, 4>(row, r, 0, f.at, f.diagonal);
-      } else {                                // the search adds up what it passes
+      } else {  // the search adds up what it passes
         T sum{};
         int64_t p = 0;
         const auto add_while = [&](auto inside) {
@@ -97,7 +100,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
             for (; inside() && row.columns[p] < r; ++p) sum = sum + row.values[p] * y[row.columns[p]];
           }
         };
-        if (row.size > 0 && row.columns[row.size - 1] >= r) add_while([] { return true; });      // it stops there at the latest
+        if (row.size > 0 && row.columns[row.size - 1] >= r)
+          add_while([] { return true; });  // it stops there at the latest
         else add_while([&] { return p < row.size; });
         const T rest = y[r] - sum;
         y[r] = newest = K.unit() || p >= row.size ? rest : divided(rest, value(row.values[p]));
@@ -112,7 +116,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       const found f = find(row, r);
       int64_t p = K.unit() && !f.on_diagonal ? f.at : f.at + 1;
       if constexpr (remembers) {
-        if (row.size - p < O.block) {         // too short for partial sums
+        if (row.size - p < O.block) {  // too short for partial sums
           T sum{};
           if (p < row.size && row.columns[p] == r + 1) sum = sum + row.values[p++] * newest;
           for (; p < row.size; ++p) sum = sum + row.values[p] * y[row.columns[p]];
@@ -123,14 +127,15 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       }
       // Rows too short for partial sums leave their registers to more columns.
       constexpr int64_t shortest_sum = O.rest == leftover::one_by_one ? O.block : O.lanes;
-      if (Many && column_registers(O) < 4 && row.size - p < shortest_sum) solve_row<sum_order{}, 4>(row, r, p, row.size, f.diagonal);
+      if (Many && column_registers(O) < 4 && row.size - p < shortest_sum)
+        solve_row<sum_order{}, 4>(row, r, p, row.size, f.diagonal);
       else solve_row<O, column_registers(O)>(row, r, p, row.size, f.diagonal);
       if constexpr (remembers) newest = y[r];
     }
   }
 
-  // The same for real rows of many lengths. Where processors can't foresee them all, those that have up to three terms take no
-  // branch that could be foreseen wrongly: they read entries behind a row, as long as others follow.
+  // The same for real rows of many lengths. Where processors can't predict them all, those that have up to three terms
+  // take no branch that could be predicted wrongly: they read entries behind a row, as long as others follow.
   template<bool Foreseen> void upper_irregular(int64_t m) const {
     constexpr int most = 3, wide = 16;
     const auto rows = a.rows();
@@ -201,7 +206,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     else if constexpr (K.fill == 'l') lower(m);
     else {
       if constexpr (remembers)
-        if (a.irregular(0, m)) return m < a.most_foreseen || !a.has_no_gaps() ? upper_irregular<true>(m) : upper_irregular<false>(m);
+        if (a.irregular(0, m))
+          return m < a.most_predicted || !a.has_no_gaps() ? upper_irregular<true>(m) : upper_irregular<false>(m);
       upper(m);
     }
   }
@@ -210,25 +216,31 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 // Kernels of both bases and layouts share a body: only upper triangles may add in orders of their own.
 template<kernel K, class Int, bool Many>
 using csr_solve_of = csr_solve<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int,
-                               K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
+    K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
 
-template<kernel K, class Int> void csr_solve_vector(int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* y) {
+template<kernel K, class Int>
+void csr_solve_vector(int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* y) {
   csr_solve_of<K, Int, false>{a, y - K.base, 1, 1, K.base}.run(m, alpha);
 }
 
 // m rows of n dense columns, turned to stand side by side, and back: compiled once for all kernels.
 constexpr int64_t turned_together = 32;
-template<class T> __attribute__((noinline)) void turn_to_rows(T* rows, const T* columns, int64_t ld, int64_t m, int64_t n) {
-  for (int64_t r = 0; r < m; r += turned_together) transpose_tile(n, std::min(turned_together, m - r), unchanged<T>{}, columns + r, ld, rows + r * n, n);
+template<class T>
+__attribute__((noinline)) void turn_to_rows(T* rows, const T* columns, int64_t ld, int64_t m, int64_t n) {
+  for (int64_t r = 0; r < m; r += turned_together)
+    transpose_tile(n, std::min(turned_together, m - r), unchanged<T>{}, columns + r, ld, rows + r * n, n);
 }
-template<class T> __attribute__((noinline)) void turn_to_columns(T* columns, int64_t ld, const T* rows, int64_t m, int64_t n) {
-  for (int64_t r = 0; r < m; r += turned_together) transpose_tile(std::min(turned_together, m - r), n, unchanged<T>{}, rows + r * n, n, columns + r, ld);
+template<class T>
+__attribute__((noinline)) void turn_to_columns(T* columns, int64_t ld, const T* rows, int64_t m, int64_t n) {
+  for (int64_t r = 0; r < m; r += turned_together)
+    transpose_tile(std::min(turned_together, m - r), n, unchanged<T>{}, rows + r * n, n, columns + r, ld);
 }
 
 // The caller may read stored columns as if they were shifted. Column-major operands are solved as copies that stand
 // side by side, some columns at a time.
 template<kernel K, class Int>
-void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc, int64_t column_shift) {
+void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
+    value_of<K>* c, int64_t ldc, int64_t column_shift) {
   using T = value_of<K>;
   const int64_t base = K.base == 0 ? column_shift : 1 - column_shift;
   const auto solve = [&](T* y, int64_t ld, int64_t n) {

@@ -94,8 +94,8 @@ template<class Row, class T, class Entries> bool merge_rows(const Row& a, const 
 // C := A + beta B. All positions begin with the first row of the call. `sort`: 1 sorts the rows of A, 2 those of B, 3
 // both, before they are counted or, in one pass, added.
 template<class T, class Int>
-void mcsradd_notr(int64_t first, int64_t last, int64_t request, int64_t sort, T* a, Int* ja, const Int* ia, const T* beta, T* b, Int* jb,
-                  const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
+void mcsradd_notr(int64_t first, int64_t last, int64_t request, int64_t sort, T* a, Int* ja, const Int* ia,
+    const T* beta, T* b, Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   const one_based_rows<T, Int> rows_a{a, ja, ia}, rows_b{b, jb, ib};
   info = 0;
   if (request != one_pass && request != count_only && request != fill) return;
@@ -157,22 +157,23 @@ template<class T, class Int> bool conjugates(const Int* flag) { return is_comple
 
 // C := A + beta op(B)', where A has m rows and B has n.
 template<class T, class Int>
-void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int64_t sort, T* a, Int* ja, const Int* ia, const T* beta, T* b,
-                Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
+void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int64_t sort, T* a, Int* ja, const Int* ia,
+    const T* beta, T* b, Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   if ((request == one_pass || request == count_only) && (sort == 2 || sort == 3)) sortrow(1, n, ib, jb, b);
   const bool with_values = request != count_only;
   const transposed_rows<T, Int> t(n, m, {b, jb, ib, conjugates<T>(conjugate)}, with_values);
   if (t.complete(with_values))
-    mcsradd_notr(1, m, request, sort == 1 || sort == 3, a, ja, ia, beta, t.values.get(), t.columns.get(), t.positions.get(), c, jc, ic, nzmax, info);
+    mcsradd_notr(1, m, request, sort == 1 || sort == 3, a, ja, ia, beta, t.values.get(), t.columns.get(),
+        t.positions.get(), c, jc, ic, nzmax, info);
   else info = -1;
 }
 
 // Rows first to last of A B, which has n columns. The entries of a row come in the order in which its columns
 // are first met; `before` of them stand before the first row, when all is done in one pass.
 template<class T, class Int>
-void multiply_rows(int64_t first, int64_t last, int64_t n, int64_t request, const one_based_rows<T, Int>& a, const one_based_rows<T, Int>& b,
-                   T* c, Int* jc, Int* ic, int64_t capacity, int64_t before, Int& info) {
-  const auto met = take_cleared_work<Int>(n);              // by column: the row that counted it last, or its last position
+void multiply_rows(int64_t first, int64_t last, int64_t n, int64_t request, const one_based_rows<T, Int>& a,
+    const one_based_rows<T, Int>& b, T* c, Int* jc, Int* ic, int64_t capacity, int64_t before, Int& info) {
+  const auto met = take_cleared_work<Int>(n);  // by column: the row that counted it last, or its last position
   info = met ? 0 : -1;
   if (!met) return;
   if (request == one_pass) ic[0] = before + 1;
@@ -210,10 +211,14 @@ void multiply_rows(int64_t first, int64_t last, int64_t n, int64_t request, cons
 
 // C := A B. A missing nzmax leaves no room.
 template<class T, class Int>
-void mcsr_notr(int64_t first, int64_t last, int64_t n, int64_t request, const T* a, const Int* ja, const Int* ia, const T* b, const Int* jb,
-               const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, const Int* base, Int& info) {
+void mcsr_notr(int64_t first, int64_t last, int64_t n, int64_t request, const T* a, const Int* ja, const Int* ia,
+    const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, const Int* base, Int& info) {
   const bool limited = request == one_pass;
-  multiply_rows<T, Int>(first, last, n, request, {a, ja, ia}, {b, jb, ib}, c, jc, ic, !limited ? no_limit : nzmax ? *nzmax : 0, limited ? *base : 0, info);
+  multiply_rows<T, Int>(first, last, n, request, {a, ja, ia}, {b, jb, ib}, c, jc, ic,
+      !limited ? no_limit
+      : nzmax  ? *nzmax
+               : 0,
+      limited ? *base : 0, info);
 }
 
 template<class Int> void sizes_to_positions(int64_t rows, Int* ic) {
@@ -223,8 +228,8 @@ template<class Int> void sizes_to_positions(int64_t rows, Int* ic) {
 
 // C := op(A)' B without its zeros, by ascending columns; n rows of k columns. Counting counts the zeros too.
 template<class T, class Int>
-void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t request, const T* a, const Int* ja, const Int* ia, const T* b,
-                const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
+void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t request, const T* a, const Int* ja,
+    const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   const bool with_values = request == one_pass || request == fill;
   const one_based_rows<T, Int> rows_b{b, jb, ib};
   const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate)}, with_values);
@@ -237,8 +242,8 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
   }
   const int64_t capacity = request == fill ? no_limit : nzmax ? *nzmax : 0, words = (k + 63) / 64;
   const auto sums = take_cleared_work<T>(k);
-  const auto reached = take_cleared_work<uint64_t>(words);       // a bit a column
-  const auto met = take_work<Int>(words + 1);                    // the words that have any, and one place more
+  const auto reached = take_cleared_work<uint64_t>(words);  // a bit a column
+  const auto met = take_work<Int>(words + 1);  // the words that have any, and one place more
   if (!sums || !reached || !met) return;
   info = 0;
   ic[0] = 1;
@@ -253,7 +258,7 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
         const int64_t j = other.column(q) - 1;
         sums[j] = sums[j] + alpha * other.value(q);
         uint64_t& word = reached[j / 64];
-        *met_end = j / 64, met_end += word == 0;                   // no branch: none could be foretold
+        *met_end = j / 64, met_end += word == 0;  // no branch: none could be foretold
         word |= uint64_t(1) << j % 64;
       }
     }
@@ -265,7 +270,7 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
         const T sum = std::exchange(sums[j], T{});
         if (is_zero(sum)) continue;
         if (next >= capacity) {
-          info = r + (sizeof(Int) == 4);               // callers with 32-bit integers expect the row after
+          info = r + (sizeof(Int) == 4);  // callers with 32-bit integers expect the row after
           return;
         }
         c[next] = sum, jc[next++] = j + 1;
@@ -277,8 +282,9 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
 // C := op(A)' B; n rows of k columns, sorted if `sort` is 0 to 3. To callers C is formed in blocks of rows, the last
 // of which takes the remainder: `hint` comes back as their number if it is more.
 template<class T, class Int>
-void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t request, int64_t sort, int64_t block, const T* a, const Int* ja,
-                  const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& hint, Int& info) {
+void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t request, int64_t sort, int64_t block,
+    const T* a, const Int* ja, const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic,
+    const Int* nzmax, Int& hint, Int& info) {
   const bool with_values = request != count_only;
   const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate) && *conjugate == 1}, with_values);
   info = t.complete(with_values) ? 0 : t.complete(false) ? -3 : -1;
@@ -288,15 +294,15 @@ void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t
   hint = std::min<int64_t>(hint, blocks);
   ic[0] = 1;
   if (request != one_pass && request != count_only && request != fill) return;
-  const bool many_blocks = hint >= 4 && m > 8000;              // for these a missing nzmax is no limit
+  const bool many_blocks = hint >= 4 && m > 8000;  // for these a missing nzmax is no limit
   const int64_t capacity = request == fill ? no_limit : nzmax ? *nzmax : many_blocks ? no_limit : 0;
   multiply_rows<T, Int>(1, n, k, request, t.rows(), {b, jb, ib}, c, jc, ic, capacity, 0, info);
   if (info < 0) return;
   if (request == count_only) return sizes_to_positions(n, ic);
-  int64_t finished = n;                                        // rows of whole blocks
+  int64_t finished = n;  // rows of whole blocks
   if (info > 0) {
     finished = std::min((info - 1) / block, blocks - 1) * block;
-    if (sizeof(Int) == 4) info -= finished;                    // callers with 32-bit integers expect the row within its block
+    if (sizeof(Int) == 4) info -= finished;  // callers with 32-bit integers expect the row within its block
   }
   if (sort >= 0 && sort <= 3) sortrow(1, finished, ic, jc, c);
 }
@@ -314,8 +320,8 @@ template<class Row, class T> void add_scaled_row(const Row& row, T alpha, int64_
 
 // Rows first to last of a dense C := op(A) B, by columns.
 template<class T, class Int>
-void csrmultd_ker(const Int* conjugate, int64_t first, int64_t last, int64_t k, const T* a, const Int* ja, const Int* ia, const T* b,
-                  const Int* jb, const Int* ib, T* c, int64_t ldc) {
+void csrmultd_ker(const Int* conjugate, int64_t first, int64_t last, int64_t k, const T* a, const Int* ja,
+    const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, int64_t ldc) {
   const one_based_rows<T, Int> rows_a{a, ja, ia, conjugates<T>(conjugate)}, rows_b{b, jb, ib};
   clear_rows(first, last, k, c, ldc);
   for (int64_t r = first; r <= last; ++r) {
@@ -326,8 +332,8 @@ void csrmultd_ker(const Int* conjugate, int64_t first, int64_t last, int64_t k, 
 
 // A dense C := op(A)' B of n rows and k columns; A and B have m rows.
 template<class T, class Int>
-void csrmultd_ker_t(const Int* conjugate, int64_t m, int64_t n, int64_t k, const T* a, const Int* ja, const Int* ia, const T* b, const Int* jb,
-                    const Int* ib, T* c, int64_t ldc) {
+void csrmultd_ker_t(const Int* conjugate, int64_t m, int64_t n, int64_t k, const T* a, const Int* ja, const Int* ia,
+    const T* b, const Int* jb, const Int* ib, T* c, int64_t ldc) {
   const one_based_rows<T, Int> rows_a{a, ja, ia, conjugates<T>(conjugate)}, rows_b{b, jb, ib};
   clear_rows(1, n, k, c, ldc);
   for (int64_t i = 1; i <= m; ++i) {

@@ -23,7 +23,8 @@ struct unscaled {
 
 // y := y +- (alpha v) x along runs of n entries on N diagonals, one after the other, for W dense columns.
 template<int W, int N, class Factor, class T>
-void add_runs(entry_use use, int64_t n, const T* const (&v)[N], const Factor& alpha, const T* const (&x)[N], int64_t ldx, T* y, int64_t ldy) {
+void add_runs(entry_use use, int64_t n, const T* const (&v)[N], const Factor& alpha, const T* const (&x)[N],
+    int64_t ldx, T* y, int64_t ldy) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
   const auto run = [&]<bool Conjugated, bool Subtracted>() {
@@ -47,11 +48,13 @@ void add_runs(entry_use use, int64_t n, const T* const (&v)[N], const Factor& al
     };
     int64_t i = 0;
 #pragma GCC unroll 2
-    for (; i + L <= n; i += L) step(i, [](const T* at) { return load<V>(at); }, [](T* at, V value) { store(at, value); });
+    for (; i + L <= n; i += L)
+      step(i, [](const T* at) { return load<V>(at); }, [](T* at, V value) { store(at, value); });
     for (; i < n; ++i) step(i, load_one<T>, store_one<T>);
   };
   if constexpr (is_complex<T>)
-    if (use.conjugated) return use.subtracted ? run.template operator()<true, true>() : run.template operator()<true, false>();
+    if (use.conjugated)
+      return use.subtracted ? run.template operator()<true, true>() : run.template operator()<true, false>();
   use.subtracted ? run.template operator()<false, true>() : run.template operator()<false, false>();
 }
 
@@ -84,15 +87,21 @@ template<class T, class Int> struct dia_product {
   }
 
   // Entries lie by their row in A; rows and offsets are those of op(A).
-  const T* entries(int64_t d, int64_t row, int64_t offset) const { return a.diagonal(d) + row + (transposes() ? offset : 0); }
+  const T* entries(int64_t d, int64_t row, int64_t offset) const {
+    return a.diagonal(d) + row + (transposes() ? offset : 0);
+  }
 
   template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
     const bool hermitian = k.kind == 'h', main = offset == 0;
     const entry_use own{hermitian ? k.operation == 't' && !main : k.conjugates(), false};
     const entry_use mirrored{hermitian ? k.operation == 'n' : k.conjugates(), k.kind == 'a'};
     const factor<T> scale(alpha);
-    const auto add = [&] { add_runs<W, 1>(own, to - from, {entries(d, from, offset)}, scale, {x + from + offset}, ldx, y + from, ldy); };
-    const auto mirror = [&] { add_runs<W, 1>(mirrored, to - from, {entries(d, from, offset)}, scale, {x + from}, ldx, y + from + offset, ldy); };
+    const auto add = [&] {
+      add_runs<W, 1>(own, to - from, {entries(d, from, offset)}, scale, {x + from + offset}, ldx, y + from, ldy);
+    };
+    const auto mirror = [&] {
+      add_runs<W, 1>(mirrored, to - from, {entries(d, from, offset)}, scale, {x + from}, ldx, y + from + offset, ldy);
+    };
     if (!k.mirrors() || main) return add();
     // Dense columns take both terms row by row: right of the main diagonal an element's mirrored term comes first.
     if (dense && offset > 0) mirror(), add();
@@ -107,11 +116,14 @@ template<class T, class Int> struct dia_product {
   }
   // Without mirrored terms a row adds up four diagonals at once, where all of them have entries.
   template<int W> void add_together(const stretch (&r)[4], const T* x, T* y) const {
-    const int64_t from = std::max({r[0].from, r[1].from, r[2].from, r[3].from}), to = std::max(from, std::min({r[0].to, r[1].to, r[2].to, r[3].to}));
+    const int64_t from = std::max({r[0].from, r[1].from, r[2].from, r[3].from}),
+                  to = std::max(from, std::min({r[0].to, r[1].to, r[2].to, r[3].to}));
     for (const stretch& one : r) add_alone<W>(one, one.from, std::min(from, one.to), x, y);
     const auto v = [&](int i) { return entries(r[i].diagonal, from, r[i].offset); };
     const auto at = [&](int i) { return x + from + r[i].offset; };
-    if (from < to) add_runs<W, 4>({k.conjugates(), false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha), {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
+    if (from < to)
+      add_runs<W, 4>({k.conjugates(), false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
+          {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
     for (const stretch& one : r) add_alone<W>(one, std::max(to, one.from), one.to, x, y);
   }
 
@@ -124,7 +136,8 @@ template<class T, class Int> struct dia_product {
         for (int64_t d = 0; d < a.count; ++d) {
           const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
-          if (from >= to || !counts(k.kind == 'a' ? offset : distance)) continue;      // a skew kind names the triangle of op(A)
+          if (from >= to || !counts(k.kind == 'a' ? offset : distance))
+            continue;      // a skew kind names the triangle of op(A)
           if (k.mirrors()) {
             add_diagonal<W>(d, from, to, offset, x, y);
             continue;
@@ -160,12 +173,14 @@ template<class T, class Int> struct dia_product {
   }
 };
 
-template<class T, class Int> void dia_vector(const kernel& k, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* x, T* y) {
+template<class T, class Int>
+void dia_vector(const kernel& k, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* x, T* y) {
   dia_product<T, Int>{k, m, n, alpha, a, 0, 0, false}.template run<1>(x, y);
 }
 
 template<class T, class Int>
-void dia_dense(const kernel& k, int64_t first, int64_t last, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
+void dia_dense(const kernel& k, int64_t first, int64_t last, int64_t m, int64_t n, T alpha, const dia_matrix<T, Int>& a,
+    const T* b, int64_t ldb, T* c, int64_t ldc) {
   const dia_product<T, Int> product{k, m, n, alpha, a, ldb, ldc, true};
   by_fours(first, last, [&](auto width, int64_t j) { product.template run<width>(b + j * ldb, c + j * ldc); });
 }

@@ -20,7 +20,8 @@ template<class T, class Int> struct dia_solve {
 
   template<int W> void divide(int64_t from, int64_t to, const T* diagonal, T* x) const {
     for (int j = 0; j < W; ++j)
-      for (int64_t i = from; i < to; ++i) x[i + j * ld] = divided(x[i + j * ld], k.conjugates() ? conj(diagonal[i]) : diagonal[i]);
+      for (int64_t i = from; i < to; ++i)
+        x[i + j * ld] = divided(x[i + j * ld], k.conjugates() ? conj(diagonal[i]) : diagonal[i]);
   }
 
   // The rows from .. to-1 are solved.
@@ -28,7 +29,8 @@ template<class T, class Int> struct dia_solve {
     const int64_t distance = a.distances[position - 1], offset = k.transposes() ? distance : -distance;
     const int64_t begin = std::max(from, -offset), end = std::min(to, m - offset);
     const T* v = a.diagonal(position - 1) + begin + (k.transposes() ? 0 : offset);
-    if (begin < end) add_runs<W, 1>({k.conjugates(), true}, end - begin, {v}, unscaled(), {x + begin}, ld, x + begin + offset, ld);
+    if (begin < end)
+      add_runs<W, 1>({k.conjugates(), true}, end - begin, {v}, unscaled(), {x + begin}, ld, x + begin + offset, ld);
   }
 
   int64_t block_height(const dia_triangle& t) const {
@@ -68,9 +70,11 @@ template<class T, class Int> struct dia_solve {
     const bool lower = k.fill == 'l', forward = lower != k.transposes();
     const int64_t height = block_height(t);
     if (height <= 0) return;
-    if (height == 1 && m > 1 && ascending(t)) return k.conjugates() ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
+    if (height == 1 && m > 1 && ascending(t))
+      return k.conjugates() ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
     for (int64_t done = 0; done < m; done += height) {
-      const int64_t from = forward ? done : std::max<int64_t>(m - done - height, 0), to = forward ? std::min(done + height, m) : m - done;
+      const int64_t from = forward ? done : std::max<int64_t>(m - done - height, 0),
+                    to = forward ? std::min(done + height, m) : m - done;
       if (!k.unit()) divide<W>(from, to, a.diagonal(t.main - 1), x);
       if (done + height >= m) return;
       if (lower && k.transposes())
@@ -87,18 +91,21 @@ template<class T, class Int> struct dia_solve {
 };
 
 template<class T, class Int>
-void dia_solve_triangular(const kernel& k, int64_t first, int64_t last, int64_t m, const dia_matrix<T, Int>& a, T* b, int64_t ldb, const dia_triangle& t) {
+void dia_solve_triangular(const kernel& k, int64_t first, int64_t last, int64_t m, const dia_matrix<T, Int>& a, T* b,
+    int64_t ldb, const dia_triangle& t) {
   const dia_solve<T, Int> solve{k, m, a, ldb};
   by_fours(first, last, [&](auto width, int64_t j) { solve.template triangular<width>(t, b + j * ldb); });
 }
 
-template<class T, class Int> void dia_solve_diagonal(const kernel& k, int64_t m, int64_t n, const dia_matrix<T, Int>& a, T* b, int64_t ldb) {
+template<class T, class Int>
+void dia_solve_diagonal(const kernel& k, int64_t m, int64_t n, const dia_matrix<T, Int>& a, T* b, int64_t ldb) {
   for (int64_t j = 0; j < n; ++j) dia_solve<T, Int>{k, m, a, ldb}.template diagonal<1>(b + j * ldb);
 }
 
 // Distances ascend; `at` is the position of the main diagonal, or where it would be.
 template<class Int>
-void find_diagonals(bool lower, bool unit, const Int* distances, Int count, Int* first_off, Int* last_off, Int* first_all, Int* last_all, Int* missing) {
+void find_diagonals(bool lower, bool unit, const Int* distances, Int count, Int* first_off, Int* last_off,
+    Int* first_all, Int* last_all, Int* missing) {
   Int at = 1;
   while (at <= count && distances[at - 1] < 0) ++at;
   const bool stored = at <= count && distances[at - 1] == 0;

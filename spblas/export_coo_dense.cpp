@@ -5,13 +5,17 @@ namespace qor {
 
 using namespace sparse;
 
-#define PIECE(T, symbol, name, Int)                                                                                 \
-  void symbol(COO_DENSE_PIECE(T, Int)) {                                                                            \
-    constexpr kernel k_ = parse<Int>(name);                                                                         \
-    coo_dense<for_either_triangle(k_), Int>(*first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, c, *ldc, *beta, k_.fill == 'l'); \
+#define PIECE(T, symbol, name, Int)                                                                              \
+  void symbol(COO_DENSE_PIECE(T, Int)) {                                                                         \
+    constexpr kernel k_ = parse<Int>(name);                                                                      \
+    coo_dense<for_either_triangle(k_), Int>(                                                                     \
+        *first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, c, *ldc, *beta, k_.fill == 'l'); \
   }
-#define PACKED(T, symbol, name, Int) \
-  void symbol(COO_PACKED_PIECE(T, Int)) { coo_packed<parse<Int>(name), Int>(*first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, work, sum); }
+#define PACKED(T, symbol, name, Int)                                                        \
+  void symbol(COO_PACKED_PIECE(T, Int)) {                                                   \
+    coo_packed<parse<Int>(name), Int>(                                                      \
+        *first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, work, sum); \
+  }
 
 #define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 COO_DENSE_PIECES(DEFINE)

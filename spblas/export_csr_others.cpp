@@ -5,7 +5,8 @@
 namespace qor {
 
 template<class Int>
-static void plain_product(int64_t first, int64_t last, const double* values, const Int* columns, const Int* positions, const double* x, double* y) {
+static void plain_product(int64_t first, int64_t last, const double* values, const Int* columns, const Int* positions,
+    const double* x, double* y) {
   const sparse::csr_matrix<double, Int> a{values, columns, positions, positions + 1};
   for (int64_t r = first - 1; r < last; ++r) {
     const auto row = a[r];
@@ -15,7 +16,8 @@ static void plain_product(int64_t first, int64_t last, const double* values, con
 }
 
 template<class Int>
-static void symmetric_product(bool lower, int64_t m, const double* values, const Int* columns, const Int* positions, const double* x, double* y, int64_t base) {
+static void symmetric_product(bool lower, int64_t m, const double* values, const Int* columns, const Int* positions,
+    const double* x, double* y, int64_t base) {
   for (int64_t r = 0; r < m; ++r) {
     int64_t from = positions[r], to = positions[r + 1];
     if (from >= to) continue;
@@ -33,11 +35,15 @@ static void symmetric_product(bool lower, int64_t m, const double* values, const
   }
 }
 
-#define DEFINE(gemv, symmetric, Int)                                                                                \
-  void gemv(const Int* first, const Int* last, const Int*, const Int*, const double*, const double* values, const Int* columns, const Int* row_begin, \
-            const Int*, const double* x, double* y) { plain_product(*first, *last, values, columns, row_begin, x, y); } \
-  void symmetric(const Int* lower, const Int* m, const double* values, const Int* columns, const Int* row_begin, const double* x, double* y, \
-                 const void*, const Int* base) { symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base); }
+#define DEFINE(gemv, symmetric, Int)                                                                             \
+  void gemv(const Int* first, const Int* last, const Int*, const Int*, const double*, const double* values,      \
+      const Int* columns, const Int* row_begin, const Int*, const double* x, double* y) {                        \
+    plain_product(*first, *last, values, columns, row_begin, x, y);                                              \
+  }                                                                                                              \
+  void symmetric(const Int* lower, const Int* m, const double* values, const Int* columns, const Int* row_begin, \
+      const double* x, double* y, const void*, const Int* base) {                                                \
+    symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base);                                 \
+  }
 DEFINE(qor_spblas_ry4_dcsr1ng__f__gemvout_par, qor_spblas_ry4_dcsrsymmvs, int64_t)
 DEFINE(qor_spblas_lp64_ry4_dcsr1ng__f__gemvout_par, qor_spblas_lp64_ry4_dcsrsymmvs, int32_t)
 

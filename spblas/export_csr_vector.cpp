@@ -5,12 +5,14 @@ namespace qor {
 
 using namespace sparse;
 
-#define PIECE(T, symbol, name, Int)                                                                                 \
-  void symbol(CSR_VECTOR_PIECE(T, Int)) {                                                                           \
+#define PIECE(T, symbol, name, Int)                                                                                   \
+  void symbol(CSR_VECTOR_PIECE(T, Int)) {                                                                             \
     csr_vector<parse<Int>(name), Int>(*first, *last, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); \
   }
-#define WHOLE(T, symbol, name, Int)                                                                                 \
-  void symbol(CSR_VECTOR(T, Int)) { csr_vector<parse<Int>(name), Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); }
+#define WHOLE(T, symbol, name, Int)                                                                           \
+  void symbol(CSR_VECTOR(T, Int)) {                                                                           \
+    csr_vector<parse<Int>(name), Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); \
+  }
 
 #define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
 CSR_VECTOR_PIECES(DEFINE)

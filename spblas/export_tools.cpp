@@ -10,7 +10,7 @@ namespace qor {
   void name parameters { sparse::tool given; }
 QOR_SPBLAS_ALL_TOOLS(DEFINE)
 
-#define DEFINE_MEMORY(prefix)                                                                                    \
+#define DEFINE_MEMORY(prefix)                                                                                        \
   void* prefix##spmalloc(const uint64_t* bytes) { return *bytes ? qor_serv_malloc(int64_t(*bytes), 128) : nullptr; } \
   void prefix##spfree(void* const* block) { qor_serv_free(*block); }
 DEFINE_MEMORY(qor_spblas_ry4_)

@@ -26,12 +26,12 @@ struct kernel {
   constexpr bool is_complex() const { return type == 'c' || type == 'z'; }
   constexpr bool transposes() const { return operation == 't' || operation == 'c'; }
   constexpr bool conjugates() const { return is_complex() && (operation == 'c' || operation == 's'); }
-  constexpr bool mirrors() const { return kind == 's' || kind == 'h' || kind == 'a'; }     // one triangle stands for both
+  constexpr bool mirrors() const { return kind == 's' || kind == 'h' || kind == 'a'; }  // one triangle stands for both
   constexpr bool unit() const { return diagonal == 'u'; }
   constexpr bool row_major() const { return layout == 'c'; }
 };
 
-template<class Int> consteval kernel parse(std::string_view name) {        // any format: three letters after the type
+template<class Int> consteval kernel parse(std::string_view name) {  // any format: three letters after the type
   return {name[0], name[4] - '0', name[5], name[6], name[7], name[8], name[9], sizeof(Int) == 8};
 }
 
@@ -46,14 +46,23 @@ constexpr kernel for_either_triangle(kernel k) {
 }
 
 template<char Type> struct type_of_letter;
-template<> struct type_of_letter<'s'> { using type = float; };
-template<> struct type_of_letter<'d'> { using type = double; };
-template<> struct type_of_letter<'c'> { using type = cfloat; };
-template<> struct type_of_letter<'z'> { using type = cdouble; };
+template<> struct type_of_letter<'s'> {
+  using type = float;
+};
+template<> struct type_of_letter<'d'> {
+  using type = double;
+};
+template<> struct type_of_letter<'c'> {
+  using type = cfloat;
+};
+template<> struct type_of_letter<'z'> {
+  using type = cdouble;
+};
 template<kernel K> using value_of = typename type_of_letter<K.type>::type;
 
 }  // namespace qor::sparse
 
 // DEFINE(type, symbol, "name", integer type, ...) for both widths of integers.
-#define DEFINE_BOTH_WIDTHS(DEFINE, T, name, ...) \
-  DEFINE(T, qor_spblas_ry4_##name, #name, int64_t __VA_OPT__(, ) __VA_ARGS__) DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t __VA_OPT__(, ) __VA_ARGS__)
+#define DEFINE_BOTH_WIDTHS(DEFINE, T, name, ...)                              \
+  DEFINE(T, qor_spblas_ry4_##name, #name, int64_t __VA_OPT__(, ) __VA_ARGS__) \
+  DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t __VA_OPT__(, ) __VA_ARGS__)

@@ -26,16 +26,18 @@ template<class T, class Int> struct csr_matrix {
   }
   // The same for loops over many short rows, with less to do for each: an empty row may have a negative size.
   auto rows() const {
-    return [v = values - begin[0], c = columns - begin[0], begin = begin, end = end](int64_t r) {
-      return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]};
-    };
+    return [v = values - begin[0], c = columns - begin[0], begin = begin, end = end](
+               int64_t r) { return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]}; };
   }
-  csr_matrix from(int64_t r) const { return {values + (begin[r] - begin[0]), columns + (begin[r] - begin[0]), begin + r, end + r}; }
-  // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others follow.
+  csr_matrix from(int64_t r) const {
+    return {values + (begin[r] - begin[0]), columns + (begin[r] - begin[0]), begin + r, end + r};
+  }
+  // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others
+  // follow.
   bool has_no_gaps() const { return end == begin + 1; }
-  // Whether neighbouring rows often differ in length. Processors can't foresee then where they end, unless they are so few that
-  // all are remembered.
-  static constexpr int64_t most_foreseen = 1 << 14;
+  // Whether neighbouring rows often differ in length. Processors can't predict then where they end, unless they are so
+  // few that all are remembered.
+  static constexpr int64_t most_predicted = 1 << 14;
   bool irregular(int64_t first, int64_t last) const {
     constexpr int64_t samples = 32;
     int64_t changes = 0;
@@ -45,8 +47,9 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
-// body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has more than
-// 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a line.
+// body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
+// more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
+// line.
 template<class E, class Body> inline __attribute__((always_inline)) void each_entry(int64_t n, const Body& body) {
   if constexpr (sizeof(E) <= 32) {
 #pragma GCC unroll 2
@@ -62,7 +65,7 @@ template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(co
   for (int i = 0; i < N; i += 2) {
     if (sizeof(Int) == 4 && i + 1 < N) {
       int64_t two = load<int64_t>(at + i);
-      asm("" : "+r"(two));                      // the compiler would load one of them once more
+      asm("" : "+r"(two));  // the compiler would load one of them once more
       columns[i] = int32_t(two), columns[i + 1] = two >> 32;
     } else {
       columns[i] = at[i];
@@ -77,7 +80,8 @@ template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, cons
   using V = lanes<T, L>;
   const auto columns = neighbouring_columns<L>(at);
   if constexpr (L == 1) return load<V>(x + columns[0]);
-  else if constexpr (sizeof(T) == 8 && L == 2) return (V)_mm_loadh_pd(_mm_load_sd((const double*)(x + columns[0])), (const double*)(x + columns[1]));
+  else if constexpr (sizeof(T) == 8 && L == 2)
+    return (V)_mm_loadh_pd(_mm_load_sd((const double*)(x + columns[0])), (const double*)(x + columns[1]));
   else {
     V v;
 #pragma GCC unroll 4
@@ -86,13 +90,13 @@ template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, cons
   }
 }
 
-// Where a search of n column numbers stops: from the left at the first that isn't below `column` (else at n), from the right at the
-// last that isn't above it (else at -1), wherever the others lie. Processors foresee where a plain loop stops, and needn't wait for
-// it: registers only help from the right, in long rows with narrow numbers.
+// Where a search of n column numbers stops: from the left at the first that isn't below `column` (else at n), from the
+// right at the last that isn't above it (else at -1), wherever the others lie. Processors predict where a plain loop
+// stops, and needn't wait for it: registers only help from the right, in long rows with narrow numbers.
 template<bool FromRight = false, class Int> inline int64_t search(const Int* columns, int64_t n, int64_t column) {
   if constexpr (!FromRight) {
     int64_t p = 0;
-    if (n > 0 && columns[n - 1] >= column) {    // it stops there at the latest
+    if (n > 0 && columns[n - 1] >= column) {  // it stops there at the latest
 #pragma GCC unroll 4
       while (columns[p] < column) ++p;
     } else
@@ -125,16 +129,20 @@ template<class Int> inline four_marks four_below(const Int* columns, int64_t col
 }
 // How many of sixteen lie there before the first that doesn't.
 template<class Int> inline int first_of_sixteen(const Int* columns, int64_t column) {
-  const auto eight = [=](const Int* at) { return _mm_packs_epi32(__m128i(four_below(at, column)), __m128i(four_below(at + 4, column))); };
+  const auto eight = [=](const Int* at) {
+    return _mm_packs_epi32(__m128i(four_below(at, column)), __m128i(four_below(at + 4, column)));
+  };
   return std::countr_one(unsigned(_mm_movemask_epi8(_mm_packs_epi16(eight(columns), eight(columns + 8)))));
 }
 
 // From the smallest to the largest of some row or column numbers.
-struct number_span { int64_t first = 0, end = 0; };
+struct number_span {
+  int64_t first = 0, end = 0;
+};
 template<class Int> struct span_of {
   Int least = std::numeric_limits<Int>::max(), most = std::numeric_limits<Int>::min();
 
-  void add(const Int* at, int64_t n) {        // a cache line of them abreast: a single register would wait for itself
+  void add(const Int* at, int64_t n) {  // a cache line of them abreast: a single register would wait for itself
     typedef Int V __attribute__((vector_size(16)));
     constexpr int lanes = 16 / sizeof(Int), line = 4 * lanes;
     int64_t k = 0;
@@ -146,48 +154,60 @@ template<class Int> struct span_of {
           const V v = load<V>(at + k + i * lanes);
           low[i] = v < low[i] ? v : low[i], high[i] = v > high[i] ? v : high[i];
         }
-      for (int i = 0; i < line; ++i) least = std::min(least, low[i / lanes][i % lanes]), most = std::max(most, high[i / lanes][i % lanes]);
+      for (int i = 0; i < line; ++i)
+        least = std::min(least, low[i / lanes][i % lanes]), most = std::max(most, high[i / lanes][i % lanes]);
     }
     for (; k < n; ++k) least = std::min(least, at[k]), most = std::max(most, at[k]);
   }
-  number_span counted_from(int base) const { return least > most ? number_span{} : number_span{int64_t(least) - base, int64_t(most) + 1 - base}; }
+  number_span counted_from(int base) const {
+    return least > most ? number_span{} : number_span{int64_t(least) - base, int64_t(most) + 1 - base};
+  }
 };
 
-// The columns, from 0, that the entries of the first m > 0 rows reach into. Rows that follow one another are searched as one.
+// The columns, from 0, that the entries of the first m > 0 rows reach into. Rows that follow one another are searched
+// as one.
 template<class T, class Int> number_span columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int gaps = a.end[0] < a.begin[0];
   for (int64_t r = 1; r < m; ++r) gaps |= Int(a.begin[r] != a.end[r - 1]) | Int(a.end[r] < a.begin[r]);
   const int64_t together = gaps ? 1 : m;
   span_of<Int> found;
-  for (int64_t r = 0; r < m; r += together) found.add(a.columns + (a.begin[r] - a.begin[0]), a.end[r + together - 1] - a.begin[r]);
+  for (int64_t r = 0; r < m; r += together)
+    found.add(a.columns + (a.begin[r] - a.begin[0]), a.end[r + together - 1] - a.begin[r]);
   return found.counted_from(base);
 }
 
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
-// A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns, the latter in registers. The
-// elements of a complex vector may stand there too, one in each: products take fewer instructions.
+// A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns, the latter in
+// registers. The elements of a complex vector may stand there too, one in each: products take fewer instructions.
 template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense_view {
-  using element = std::conditional_t<InRegisters, dense_columns<std::remove_const_t<T>, std::max(W, lanes_per_register<std::remove_const_t<T>>)>, T>;
+  using element = std::conditional_t<InRegisters,
+      dense_columns<std::remove_const_t<T>, std::max(W, lanes_per_register<std::remove_const_t<T>>)>, T>;
   using value = std::remove_const_t<element>;
   static constexpr bool row_major = RowMajor;
   T* at;
   int64_t ld;
 
-  dense_view shifted(int64_t rows) const { return {at - (RowMajor ? rows * ld : rows), ld}; }   // row number `rows` is the first
-  template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const { return {at + (RowMajor ? first : first * ld), ld}; }
+  dense_view shifted(int64_t rows) const {
+    return {at - (RowMajor ? rows * ld : rows), ld};
+  }  // row number `rows` is the first
+  template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const {
+    return {at + (RowMajor ? first : first * ld), ld};
+  }
   T* place(int64_t row) const { return at + (RowMajor ? row * ld : row); }
   value operator()(int64_t row) const {
     const T* x = place(row);
     if constexpr (!InRegisters) return *x;
     else if constexpr (W == 1) return {load_one(x)};
-    else if constexpr (RowMajor) return value::each([&](int i) { return load<register_of<std::remove_const_t<T>>>(x + i * L); });
-    else return value::each([&](int i) {
-      register_of<std::remove_const_t<T>> v;
+    else if constexpr (RowMajor)
+      return value::each([&](int i) { return load<register_of<std::remove_const_t<T>>>(x + i * L); });
+    else
+      return value::each([&](int i) {
+        register_of<std::remove_const_t<T>> v;
 #pragma GCC unroll 4
-      for (int q = 0; q < L; ++q) set_lane<std::remove_const_t<T>, L>(v, q, x[(i * L + q) * ld]);
-      return v;
-    });
+        for (int q = 0; q < L; ++q) set_lane<std::remove_const_t<T>, L>(v, q, x[(i * L + q) * ld]);
+        return v;
+      });
   }
   void put(int64_t row, const value& v) const {
     T* x = place(row);
@@ -203,7 +223,7 @@ template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense
       }
   }
 
- private:
+private:
   static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
 };
 
@@ -212,7 +232,9 @@ template<class R, int W> struct parts_apart {
   neighbours<R, W> re, im;
   friend parts_apart operator+(const parts_apart& a, const parts_apart& b) { return {a.re + b.re, a.im + b.im}; }
   friend parts_apart operator-(const parts_apart& a, const parts_apart& b) { return {a.re - b.re, a.im - b.im}; }
-  friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) { return factor<complex_value<R>>(s) * x; }
+  friend parts_apart operator*(const complex_value<R>& s, const parts_apart& x) {
+    return factor<complex_value<R>>(s) * x;
+  }
   friend parts_apart operator*(const factor<complex_value<R>>& f, const parts_apart& x) {
     factor<R> re, im;
     re.value = f.re, im.value = f.im;
@@ -220,7 +242,8 @@ template<class R, int W> struct parts_apart {
   }
 };
 
-// Rows of W columns that stand side by side, from an address that registers are aligned to; or W columns out of such rows.
+// Rows of W columns that stand side by side, from an address that registers are aligned to; or W columns out of such
+// rows.
 template<class T, int W, int All = W> struct columns_side_by_side {
   using R = real_of<T>;
   static constexpr bool apart = is_complex<T> && W % lanes_per_register<R> == 0;
@@ -228,7 +251,7 @@ template<class T, int W, int All = W> struct columns_side_by_side {
   using value = std::conditional_t<apart, parts_apart<R, W>, dense_columns<T, W>>;
   static constexpr int row_size = apart ? 2 * All : All;
   static constexpr int width = W;
-  static constexpr bool row_major = false;    // where the columns come from
+  static constexpr bool row_major = false;  // where the columns come from
   element* at;
 
   columns_side_by_side shifted(int64_t rows) const { return {at - rows * row_size}; }
@@ -238,9 +261,12 @@ template<class T, int W, int All = W> struct columns_side_by_side {
   }
   value operator()(int64_t row) const {
     int64_t offset = row * int64_t(row_size * sizeof(element));
-    asm("" : "+r"(offset));                     // one for the whole row: the compiler would form one for each register
+    asm("" : "+r"(offset));  // one for the whole row: the compiler would form one for each register
     const auto x = reinterpret_cast<const char*>(at) + offset;
-    const auto from = [&](int first) { return dense_columns<element, W>::each([&](int i) { return reinterpret_cast<const register_of<T>*>(x)[first + i]; }); };
+    const auto from = [&](int first) {
+      return dense_columns<element, W>::each(
+          [&](int i) { return reinterpret_cast<const register_of<T>*>(x)[first + i]; });
+    };
     if constexpr (apart) return {from(0), from(All / lanes_per_register<R>)};
     else return from(0);
   }
@@ -253,7 +279,7 @@ template<class T, int W, int All = W> struct columns_side_by_side {
 // An entry, ready to multiply registers.
 template<bool Conjugate, class T> inline factor<T> entry_factor(const T* value) {
   if constexpr (!std::is_same_v<T, cfloat>) return factor<T>(conj_if<Conjugate>(*value));
-  else {                                      // one load instead of two
+  else {  // one load instead of two
     const auto both = conj_register<T, Conjugate>(f32x4(broadcast(load<double>(value))));
     factor<T> f;
     f.re = real_twice(both), f.im = imag_twice(both);
@@ -274,7 +300,7 @@ template<entry_use Use, class V> inline V joining(V product) {
 template<class T, bool Conjugate> struct entry_times_row {
   using V = register_of<T>;
   static constexpr bool subtracted = false;
-  V v, other{};                               // complex: what the two products of each part take
+  V v, other{};  // complex: what the two products of each part take
   const T* row;
 
   entry_times_row(const factor<T>& alpha, const T* value, const T* row) : row(row) {
@@ -290,7 +316,8 @@ template<class T, bool Conjugate> struct entry_times_row {
   V part(int i) const {
     const T* const x = row + i * lanes_per_register<T>;
     if constexpr (!is_complex<T>) return v * load<V>(x);
-    else if constexpr (sizeof(T) == 16) return subtract_add(v * broadcast(x->re), other * broadcast(x->im));   // loads spread parts for nothing
+    else if constexpr (sizeof(T) == 16)
+      return subtract_add(v * broadcast(x->re), other * broadcast(x->im));  // loads spread parts for nothing
     else return subtract_add(v * load<V>(x), other * swap_parts(load<V>(x)));
   }
 };
@@ -299,16 +326,21 @@ template<class T, bool Conjugate> struct entry_times_row {
 template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
   return is_zero(beta) ? typename View::value{} : beta * y(row);
 }
-// What many kernels do once to all rows is compiled once for them: y := beta y, and y += alpha x for a diagonal of ones.
-template<class T, class View> __attribute__((noinline)) void scale_rows(const View y, int64_t first, int64_t count, const T beta) {
+// What many kernels do once to all rows is compiled once for them: y := beta y, and y += alpha x for a diagonal of
+// ones.
+template<class T, class View>
+__attribute__((noinline)) void scale_rows(const View y, int64_t first, int64_t count, const T beta) {
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));
 }
-template<class T, class X, class Y> __attribute__((noinline)) void add_rows(const Y y, const X x, int64_t first, int64_t count, const T alpha) {
+template<class T, class X, class Y>
+__attribute__((noinline)) void add_rows(const Y y, const X x, int64_t first, int64_t count, const T alpha) {
   for (int64_t r = first; r < first + count; ++r) y.put(r, y(r) + alpha * x(r));
 }
 
 // W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
-template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
+template<int W, class T>
+__attribute__((noinline)) void columns_to_rows(
+    const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
   using E = typename columns_side_by_side<T, W>::element;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
   const E* const from = reinterpret_cast<const E*>(columns);
@@ -321,7 +353,7 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
       register_of<E> v[L];
       for (int p = 0; p < L; ++p) {
         v[p] = load<register_of<E>>(from + i + (q + p) * ld);
-        settle(v[p]);                         // the compiler would load each half by itself, which takes longer than turning them
+        keep_in_register(v[p]);  // the compiler would load each half by itself, which takes longer than turning them
       }
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
@@ -330,15 +362,15 @@ template<int W, class T> __attribute__((noinline)) void columns_to_rows(const T*
     for (int q = 0; q < W; ++q) to[i * W + q] = from[i + q * ld];
 }
 
-// The rows of B that some rows of A meet, copied side by side: they move on through B with the rows of A. So the copies stay in the
-// cache where A is a band, however long B is.
+// The rows of B that some rows of A meet, copied side by side: they move on through B with the rows of A. So the copies
+// stay in the cache where A is a band, however long B is.
 template<int W, class T> struct moving_copy {
   using rows_of = columns_side_by_side<T, W>;
   static constexpr int64_t bytes = 1 << 20, room = bytes / (W * int64_t(sizeof(T)));
-  rows_of copy;                                // of the rows first .. end-1
+  rows_of copy;  // of the rows first .. end-1
   int64_t first = 0, end = 0;
 
-  bool move_to(const number_span& used, const T* b, int64_t ldb) {        // false: they take too much room
+  bool move_to(const number_span& used, const T* b, int64_t ldb) {  // false: they take too much room
     const auto [from, to] = used;
     if (to - from > room / 2) return false;
     if (from < first || to > first + room) {
@@ -346,14 +378,16 @@ template<int W, class T> struct moving_copy {
       std::memmove(copy.at, copy.at + (from - first) * (keep > 0 ? rows_of::row_size : 0), keep * W * sizeof(T));
       first = from, end = from + keep;
     }
-    if (to > end) columns_to_rows(b + end, ldb, to - end, rows_of{copy.at + (end - first) * rows_of::row_size}), end = to;
+    if (to > end)
+      columns_to_rows(b + end, ldb, to - end, rows_of{copy.at + (end - first) * rows_of::row_size}), end = to;
     return true;
   }
 };
 
 // The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
 template<int W, class T, class Combine>
-inline __attribute__((always_inline)) void rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
+inline __attribute__((always_inline)) void rows_to_columns(
+    const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
@@ -376,13 +410,16 @@ inline __attribute__((always_inline)) void rows_to_columns(const columns_side_by
       store_one(at, combine([&] { return load_one(at); }, load_one(&one)));
     }
 }
-template<int W, class T> __attribute__((noinline)) void copy_rows_to_columns(const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld) {
+template<int W, class T>
+__attribute__((noinline)) void copy_rows_to_columns(
+    const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld) {
   rows_to_columns(copy, rows, to, ld, [](auto, register_of<T> v) { return v; });
 }
 
-// Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and so on; then
-// single columns.
-template<class T, int Registers = 8, int Divisor = 2, class Body> __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
+// Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and
+// so on; then single columns.
+template<class T, int Registers = 8, int Divisor = 2, class Body>
+__attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
   constexpr int width = Registers * lanes_per_register<T>;
   if constexpr (width > 1)
     for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);
@@ -391,40 +428,48 @@ template<class T, int Registers = 8, int Divisor = 2, class Body> __attribute__(
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
-struct operand_rows {                         // of B and C, and how many entries meet them
+struct operand_rows {  // of B and C, and how many entries meet them
   int64_t b, c, entries;
 };
 
-// The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows as count()
-// tells, is copied side by side while the body works on it, so that an entry finds its rows together. That gains nothing where
-// elements fill a register, and too little where many rows of doubles from memory have few entries.
+// The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows
+// as count() tells, is copied side by side while the body works on it, so that an entry finds its rows together. That
+// gains nothing where elements fill a register, and too little where many rows of doubles from memory have few entries.
 template<int Registers, int Divisor, class T, class Count, class Body>
-void by_copied_strips(int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
+void by_copied_strips(
+    int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
   constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4;
   constexpr int64_t cache = 32 << 20;
   constexpr bool always = !std::is_same_v<T, double>;
   const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
   const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
-  const work_array<T> copy = rows.c > 0 && (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c) ? take_work<T>(size) : nullptr;
-  by_strips<T, Registers, Divisor>(last, [&](auto columns, int64_t j) {
-    constexpr int width = columns;
-    const T* const from = b + j * ldb;
-    T* const to = c + j * ldc;
-    if constexpr (lanes > 1 && width >= least) {
-      if (copy) {
-        using X = columns_side_by_side<T, width>;
-        const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
-        columns_to_rows(from, ldb, rows.b, x), columns_to_rows(to, ldc, rows.c, y);
-        body(x, y, false);
-        return copy_rows_to_columns(y, rows.c, to, ldc);
-      }
-      if constexpr (always) {                 // no memory for it
-        for (int q = 0; q < width; ++q) body(dense_view<const T, 1, false>{from + q * ldb, ldb}, dense_view<T, 1, false>{to + q * ldc, ldc}, false);
-        return;
-      }
-    }
-    body(dense_view<const T, width, false>{from, ldb}, dense_view<T, width, false>{to, ldc}, width == 1);
-  }, first - 1);
+  const work_array<T> copy = rows.c > 0 && (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c)
+                                 ? take_work<T>(size)
+                                 : nullptr;
+  by_strips<T, Registers, Divisor>(
+      last,
+      [&](auto columns, int64_t j) {
+        constexpr int width = columns;
+        const T* const from = b + j * ldb;
+        T* const to = c + j * ldc;
+        if constexpr (lanes > 1 && width >= least) {
+          if (copy) {
+            using X = columns_side_by_side<T, width>;
+            const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
+            columns_to_rows(from, ldb, rows.b, x), columns_to_rows(to, ldc, rows.c, y);
+            body(x, y, false);
+            return copy_rows_to_columns(y, rows.c, to, ldc);
+          }
+          if constexpr (always) {  // no memory for it
+            for (int q = 0; q < width; ++q)
+              body(dense_view<const T, 1, false>{from + q * ldb, ldb}, dense_view<T, 1, false>{to + q * ldc, ldc},
+                  false);
+            return;
+          }
+        }
+        body(dense_view<const T, width, false>{from, ldb}, dense_view<T, width, false>{to, ldc}, width == 1);
+      },
+      first - 1);
 }
 
 }  // namespace qor::sparse

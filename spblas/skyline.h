@@ -24,7 +24,8 @@ template<class T, class Int> struct skyline_matrix {
 constexpr int64_t short_segment = 8;
 template<class T> __attribute__((noinline)) T long_sum(int64_t n, const T* v, const T* x) {
   constexpr int width = lanes_per_register<T>;
-  return ordered_sum<sum_order{width, 4, 4 * width, join::pairs, join::halves, leftover::first_register}, T>(n, products<T>{v, x});
+  return ordered_sum<sum_order{width, 4, 4 * width, join::pairs, join::halves, leftover::first_register}, T>(
+      n, products<T>{v, x});
 }
 template<class T> inline T sum_of_products(int64_t n, const T* v, const T* x) {
   if (n >= short_segment) return long_sum(n, v, x);
@@ -46,15 +47,16 @@ template<class T> struct skyline_part {
   bool used = false, diagonal = false;
 };
 template<class T, class Int>
-void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n, const skyline_matrix<T, Int>& a, const T* b, int64_t ldb,
-                     T* c, int64_t ldc) {
+void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n,
+    const skyline_matrix<T, Int>& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
   const auto product = [=]<bool Rows, bool Columns>(auto n) {
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];
       const T* x = b;
       T* y = c;
       for (int64_t j = 0; j < n; ++j, x += ldb, y += ldc) {
-        if (Rows) y[i] = y[i] + by_rows.scale * sum_of_products(row.size - !by_rows.diagonal, row.values, x + row.first);
+        if (Rows)
+          y[i] = y[i] + by_rows.scale * sum_of_products(row.size - !by_rows.diagonal, row.values, x + row.first);
         if (Columns) add_multiple(row.size - !by_columns.diagonal, by_columns.scale * x[i], row.values, y + row.first);
       }
     }
@@ -76,12 +78,14 @@ template<class T, class Int> void skyline_solve(bool transposed, bool unit, int6
       add_multiple(row.size - 1, -x[i], row.values, x + row.first);
     }
   else {
-    T newest{};                               // comes last and needn't come back from memory: nothing else waits for it
+    T newest{};  // comes last and needn't come back from memory: nothing else waits for it
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];
       const int64_t solved_before = row.size - 1;
       T rest = x[i];
-      if (solved_before > 0) rest = rest - sum_of_products(solved_before - 1, row.values, x + row.first) - row.values[solved_before - 1] * newest;
+      if (solved_before > 0)
+        rest = rest - sum_of_products(solved_before - 1, row.values, x + row.first) -
+               row.values[solved_before - 1] * newest;
       x[i] = newest = solved(rest, row);
     }
   }

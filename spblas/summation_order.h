@@ -54,8 +54,12 @@ constexpr sum_order order_of(const kernel& k, step s) {
       return narrow ? in_turn : second && plain ? one_by_one : order(t, 2, 2);
     case step::dense_whole_row:
       if (t == 's') return k.wide && k.row_major() ? order(t, 2, 2) : order(t, 8, 8);
-      if (t == 'd') return !k.row_major() || (narrow && second) ? order(t, 8, 8) : k.wide ? order(t, 2, 2) : order(t, 4, 4);
-      if (t == 'c') return plain && (second || !k.row_major()) ? eight_then_pairs : !plain && narrow && second && !k.row_major() ? eight_then_pairs : order(t, 2, 4);
+      if (t == 'd')
+        return !k.row_major() || (narrow && second) ? order(t, 8, 8) : k.wide ? order(t, 2, 2) : order(t, 4, 4);
+      if (t == 'c')
+        return plain && (second || !k.row_major())            ? eight_then_pairs
+               : !plain && narrow && second && !k.row_major() ? eight_then_pairs
+                                                              : order(t, 2, 4);
       return narrow && !second && k.row_major() && !plain ? order(t, 2, 2) : one_by_one;
     case step::dense_taken_back:
       if (t == 's' && narrow) return order(t, 4, 4);
@@ -67,7 +71,10 @@ constexpr sum_order order_of(const kernel& k, step s) {
       if (t == 'c') return eight_then_pairs;
       return k.conjugates() ? (narrow ? in_turn : order(t, 2, 4)) : second ? in_turn : order(t, 2, 4);
     case step::dense_solve:
-      if (t == 's') return k.wide && !second ? one_by_one : narrow && second ? order(t, 16, 16, leftover::second_round) : order(t, 8, 16);
+      if (t == 's')
+        return k.wide && !second  ? one_by_one
+               : narrow && second ? order(t, 16, 16, leftover::second_round)
+                                  : order(t, 8, 16);
       if (t == 'd') return second ? order(t, 8, 8) : k.wide ? one_by_one : order(t, 4, 16);
       if (t == 'c') return second ? eight_then_pairs : k.wide ? order(t, 2, 8) : order(t, 4, 8, leftover::second_round);
       return k.wide && !second ? in_turn : order(t, 2, 4);
@@ -86,6 +93,8 @@ constexpr int column_registers(const sum_order& o) {
   return sums >= 8 ? 1 : sums >= 4 ? 2 : 4;
 }
 // Whether less than two rounds are the same as a sum one by one.
-constexpr bool joins_in_turn(const sum_order& o) { return o.lanes == 1 && o.across_registers == join::in_order && o.rest == leftover::one_by_one; }
+constexpr bool joins_in_turn(const sum_order& o) {
+  return o.lanes == 1 && o.across_registers == join::in_order && o.rest == leftover::one_by_one;
+}
 
 }  // namespace qor::sparse

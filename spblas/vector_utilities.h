@@ -20,7 +20,8 @@ template<class T> void matcopy(int64_t m, int64_t n, T* c, int64_t ldc, const T*
 }
 
 // y[i] + slice(0)[i] + slice(1)[i] + ..., one after another: four slices at a time, then one.
-template<int Together = 4, class T, class Slice> void add_in_order(int64_t n, int64_t first, int64_t count, const Slice& slice, T* y) {
+template<int Together = 4, class T, class Slice>
+void add_in_order(int64_t n, int64_t first, int64_t count, const Slice& slice, T* y) {
   int64_t k = first;
   for (; k + Together <= count; k += Together) {
     const T* x[Together];
@@ -43,12 +44,15 @@ template<sum_order O, class T, class Slice> void add_block(int64_t n, int64_t co
 }
 
 template<class T> void split_par(int64_t first, int64_t last, int64_t nparts, int64_t ld, const T* partials, T* y) {
-  add_in_order(last - first + 1, 0, nparts - 1, [=](int64_t k) { return partials + k * ld + first - 1; }, y + first - 1);
+  add_in_order(
+      last - first + 1, 0, nparts - 1, [=](int64_t k) { return partials + k * ld + first - 1; }, y + first - 1);
 }
 
 // One block of y from the same place of every buffer.
 template<class T> void split_syml_par(int64_t upper, int64_t n, int64_t part, const T* const* buffers, T* y) {
-  constexpr sum_order order = is_complex<T> ? sum_order{2, 1, 8} : std::is_same_v<T, float> ? sum_order{4, 4, 16} : sum_order{2, 4, 8};
+  constexpr sum_order order = is_complex<T>              ? sum_order{2, 1, 8}
+                              : std::is_same_v<T, float> ? sum_order{4, 4, 16}
+                                                         : sum_order{2, 4, 8};
   add_block<order>(n, upper - part, [=](int64_t k) { return buffers[part - 1 + k] + (part - 1) * n; }, y);
 }
 

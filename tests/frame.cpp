@@ -20,7 +20,7 @@ const fs::path build = fs::read_symlink("/proc/self/exe").parent_path();
 
 // A folder of its own that holds copies of libraries under the names a test gives them.
 class installation {
- public:
+public:
   installation() {
     std::string name = (fs::temp_directory_path() / "qor_frame_XXXXXX").string();
     root = fs::canonical(mkdtemp(name.data()));
@@ -38,7 +38,7 @@ class installation {
 
 // A library with a frame of its own in `folder`, asked for others.
 class sibling_search {
- public:
+public:
   sibling_search(const installation& in, const fs::path& folder, bool by_relative_name = false) : root(in.root) {
     const fs::path file = in.place(folder / "probe.so");
     void* probe = dlopen((by_relative_name ? fs::relative(file) : file).c_str(), RTLD_NOW);
@@ -48,10 +48,12 @@ class sibling_search {
   std::string operator()(const std::string& name) const {          // where it was found, or nothing
     void* found = handle(name);
     link_map* map;
-    return found && dlinfo(found, RTLD_DI_LINKMAP, &map) == 0 ? fs::canonical(map->l_name).lexically_relative(root).string() : "";
+    return found && dlinfo(found, RTLD_DI_LINKMAP, &map) == 0
+               ? fs::canonical(map->l_name).lexically_relative(root).string()
+               : "";
   }
 
- private:
+private:
   fs::path root;
   void* (*request)(int32_t, const char*);
 };
@@ -60,12 +62,13 @@ TEST(Frame, ReportsItsProcessorClass) { EXPECT_EQ(dll_cpu_version(), 3); }
 
 TEST(Frame, FindsSiblingsBesideItselfAndRunTimesInTheirFolders) {
   const installation in;
-  for (const char* file : {"bin/qor_core.1.so", "bin/Qor_core.1.so", "bin/rvo12.dll", "bin/RVO12.dll", "bin/other.so", "rvo/vc14/rvo12.dll.2",
-                           "compiler/libzomp5md.dll", "bin/libzomp5md.dll", "compiler/qor_compiler.so"})
+  for (const char* file : {"bin/qor_core.1.so", "bin/Qor_core.1.so", "bin/rvo12.dll", "bin/RVO12.dll", "bin/other.so",
+           "rvo/vc14/rvo12.dll.2", "compiler/libzomp5md.dll", "bin/libzomp5md.dll", "compiler/qor_compiler.so"})
     in.place(file);
   const sibling_search find(in, "bin");
-  const struct { const char *name, *at; } cases[] = {
-      {"qor_core.1.so", "bin/qor_core.1.so"}, {"qor_compiler.so", ""}, {"qor", ""}, {"", ""},
+  const struct {
+    const char *name, *at;
+  } cases[] = {{"qor_core.1.so", "bin/qor_core.1.so"}, {"qor_compiler.so", ""}, {"qor", ""}, {"", ""},
       {"Qor_core.1.so", ""}, {"other.so", ""}, {"RVO12.dll", ""},              // these are left to the system
       {"rvo12.dll", "bin/rvo12.dll"}, {"rvo12.dll.2", "rvo/vc14/rvo12.dll.2"}, {"rvo12.dll.3", ""},
       {"libzomp5md.dll", "compiler/libzomp5md.dll"}};
@@ -113,7 +116,7 @@ TEST(Frame, TriesNoPathThatDoesNotFit) {
     EXPECT_EQ(sibling_search(in, deep)("qor_a"), length == 251 ? deep + "/qor_a" : "");
   }
   in.place("rvo/vc14/rvo12.dll");
-  for (const std::size_t length : {245, 250}) {                    // the name of the run times' folder fits in the first only
+  for (const std::size_t length : {245, 250}) {  // the name of the run times' folder fits in the first only
     const std::string deep = folder_of_length(length);
     in.place(deep + "/rvo12.dll");
     EXPECT_EQ(sibling_search(in, deep)("rvo12.dll"), deep + "/rvo12.dll");
@@ -124,7 +127,7 @@ TEST(Frame, LoadsAloneAndNamesTheCoreWhenItIsMissed) {
   const installation in;
   const std::string library = in.place("alone/qor_ry4.1.so", "qor_ry4.1.so"), program = build / "load_alone";
   EXPECT_EXIT(execl(program.c_str(), program.c_str(), library.c_str(), nullptr), ::testing::KilledBySignal(SIGABRT),
-              "loaded, class 3\n.*qor_core.1.so could not be loaded; qor_blas_lp64_saxpy needs it");
+      "loaded, class 3\n.*qor_core.1.so could not be loaded; qor_blas_lp64_saxpy needs it");
 }
 
 TEST(Frame, ImportsKeepEveryArgument) {
@@ -136,7 +139,8 @@ TEST(Frame, ImportsKeepEveryArgument) {
 }
 
 // From here to the core, and from there to the kernels of the library beside it.
-template<class Int, class Axpy, class Dot, class Dotu> void check_core_blas(const Axpy& axpy, const Dot& dot, const Dotu& dotu) {
+template<class Int, class Axpy, class Dot, class Dotu>
+void check_core_blas(const Axpy& axpy, const Dot& dot, const Dotu& dotu) {
   const Int n = 3, forwards = 1, backwards = -1;
   const double alpha = 2, x[3] = {1, 2, 3};
   double y[3] = {0, 0, 1};

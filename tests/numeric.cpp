@@ -14,7 +14,8 @@ template<sum_order O, class T> void check_order(const char* name) {
     const T start = n % 3 ? in.next<T>() : T{};
     const auto term = [&](int64_t k) { return x[k] * y[k]; };
     const T want = test::naive_sum<T>(O, n, term, start);
-    EXPECT_TRUE(test::same(ordered_sum<O, T>(n, products<T>{x.data(), y.data()}, start), want)) << name << ", vectors, n = " << n;
+    EXPECT_TRUE(test::same(ordered_sum<O, T>(n, products<T>{x.data(), y.data()}, start), want))
+        << name << ", vectors, n = " << n;
     EXPECT_TRUE(test::same(ordered_sum<O, T>(n, term, start), want)) << name << ", plain terms, n = " << n;
   }
 }

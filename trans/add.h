@@ -15,7 +15,7 @@ constexpr bool conjugates(operation op) { return op == operation::conjugated || 
 // sum takes at once. A matrix that is read across is transposed into a buffer first, so that each of its cache
 // lines is read once.
 template<class T, operation Op> class addend {
- public:
+public:
   static constexpr uint64_t height = 64 / sizeof(T), length_across = 512 / sizeof(T);
   addend(T alpha, const T* x, uint64_t ld) : x(x), ld(ld), change(alpha) {}
 
@@ -45,7 +45,7 @@ template<class T, operation Op> class addend {
     else return change(load_one(block + i * ld + j));
   }
 
- private:
+private:
   const T* x;
   uint64_t ld;
   element_change<T, conjugates(Op) && is_complex<T>, false> change;
@@ -55,7 +55,8 @@ template<class T, operation Op> class addend {
 
 // c may be the array of an addend that is not transposed.
 template<class T, operation OpA, operation OpB>
-void add(uint64_t m, uint64_t n, T alpha, const T* a, uint64_t lda, T beta, const T* b, uint64_t ldb, T* c, uint64_t ldc) {
+void add(
+    uint64_t m, uint64_t n, T alpha, const T* a, uint64_t lda, T beta, const T* b, uint64_t ldb, T* c, uint64_t ldc) {
   addend<T, OpA> first(alpha, a, lda);
   addend<T, OpB> second(beta, b, ldb);
   constexpr bool across = transposes(OpA) || transposes(OpB);
@@ -68,9 +69,10 @@ void add(uint64_t m, uint64_t n, T alpha, const T* a, uint64_t lda, T beta, cons
       const uint64_t lines = std::min(height, m - i);
       first.enter(i, j, lines, length), second.enter(i, j, lines, length);
       for (uint64_t k = 0; k < lines; ++k)
-        write_line(c + (i + k) * ldc + j, length, streaming,
-                   [&](uint64_t l) { return first.vector(k, l) + second.vector(k, l); },
-                   [&](uint64_t l) { return first.one(k, l) + second.one(k, l); });
+        write_line(
+            c + (i + k) * ldc + j, length, streaming,
+            [&](uint64_t l) { return first.vector(k, l) + second.vector(k, l); },
+            [&](uint64_t l) { return first.one(k, l) + second.one(k, l); });
     }
   if (streaming) _mm_sfence();
 }

@@ -8,14 +8,19 @@ namespace qor {
 // Who reads a result next. One that is larger than the caches goes past them when nobody waits for it.
 enum class next_reader { at_once, later };
 
-template<class T> uint64_t elements_to_boundary(const T* at, uint64_t bytes) { return -reinterpret_cast<uintptr_t>(at) % bytes / sizeof(T); }
+template<class T> uint64_t elements_to_boundary(const T* at, uint64_t bytes) {
+  return -reinterpret_cast<uintptr_t>(at) % bytes / sizeof(T);
+}
 
 // Streaming stores win from some 4 MB on. They need elements that stand on multiples of their size.
 template<class T> bool goes_past_the_caches(uint64_t elements, const T* to, next_reader reader) {
-  return reader == next_reader::later && elements * sizeof(T) > (4 << 20) && reinterpret_cast<uintptr_t>(to) % sizeof(T) == 0;
+  return reader == next_reader::later && elements * sizeof(T) > (4 << 20) &&
+         reinterpret_cast<uintptr_t>(to) % sizeof(T) == 0;
 }
 
-template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) { _mm_stream_ps(reinterpret_cast<float*>(to), (f32x4)v); }
+template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) {
+  _mm_stream_ps(reinterpret_cast<float*>(to), (f32x4)v);
+}
 
 // Writes n elements, of which vector(j) gives a register and one(j) a single one.
 template<class T, class Vector, class One>
@@ -34,11 +39,14 @@ QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vector& vect
 }
 
 template<class T, class Change>
-void copy_lines(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
+void copy_lines(
+    uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
   if (n == lda && n == ldb) n *= m, m = m != 0;         // one long line
   const bool streaming = goes_past_the_caches(m * n, b, reader);
   for (uint64_t i = 0; i < m; ++i, a += lda, b += ldb)
-    write_line(b, n, streaming, [&](uint64_t j) { return change(load<register_of<T>>(a + j)); }, [&](uint64_t j) { return change(load_one(a + j)); });
+    write_line(
+        b, n, streaming, [&](uint64_t j) { return change(load<register_of<T>>(a + j)); },
+        [&](uint64_t j) { return change(load_one(a + j)); });
   if (streaming) _mm_sfence();
 }
 
@@ -56,12 +64,14 @@ void copy_lines_backwards(uint64_t m, uint64_t n, const Change& change, const T*
 
 // Elements with steps between them, on both sides; square by square, because one side may run across lines.
 template<class T, class Change>
-void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, uint64_t stepa, T* b, uint64_t ldb, uint64_t stepb) {
+void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, uint64_t stepa, T* b,
+    uint64_t ldb, uint64_t stepb) {
   constexpr uint64_t side = 16;
   for (uint64_t i0 = 0; i0 < m; i0 += side)
     for (uint64_t j0 = 0; j0 < n; j0 += side)
       for (uint64_t i = i0; i < m && i < i0 + side; ++i)
-        for (uint64_t j = j0; j < n && j < j0 + side; ++j) move_one(change, a + i * lda + j * stepa, b + i * ldb + j * stepb);
+        for (uint64_t j = j0; j < n && j < j0 + side; ++j)
+          move_one(change, a + i * lda + j * stepa, b + i * ldb + j * stepb);
 }
 
 }  // namespace qor

@@ -27,7 +27,9 @@ template<class T> std::optional<operation> operation_of(char letter) {
   return {};
 }
 
-struct extents { uint64_t lines, length; };
+struct extents {
+  uint64_t lines, length;
+};
 
 std::optional<extents> extents_of(char ordering, uint64_t rows, uint64_t cols) {
   if (same_letter(ordering, 'R')) return extents{rows, cols};
@@ -62,12 +64,12 @@ template<class T> void copy_alone(QOR_TRANS_STEPS(T)) {
 
 // Each precision's own names among the core's drivers.
 template<class T> struct drivers;
-#define DRIVERS(p, T)                                                                  \
-  template<> struct drivers<T> {                                                       \
-    static constexpr auto copy = qor_trans_qor_##p##omatcopy2_par;                     \
-    static constexpr auto copy_batch = qor_trans_qor_##p##omatcopy_batch_strided_par;  \
+#define DRIVERS(p, T)                                                                     \
+  template<> struct drivers<T> {                                                          \
+    static constexpr auto copy = qor_trans_qor_##p##omatcopy2_par;                        \
+    static constexpr auto copy_batch = qor_trans_qor_##p##omatcopy_batch_strided_par;     \
     static constexpr auto in_place_batch = qor_trans_qor_##p##imatcopy_batch_strided_par; \
-    static constexpr auto transpose_square = qor_trans_qor_##p##imatcopy_square_t_par; \
+    static constexpr auto transpose_square = qor_trans_qor_##p##imatcopy_square_t_par;    \
   };
 FOR_ALL(DRIVERS)
 #undef DRIVERS
@@ -76,7 +78,8 @@ template<class T> void copy(QOR_TRANS_STEPS(T)) {
   if (!rows || !cols) return;
   const T factor = value<T>(alpha);
   const bool shared = rows > 16 && cols > 16 && rows * cols * sizeof(T) > 32768;
-  (shared ? drivers<T>::copy : copy_alone<T>)(ordering, trans, rows, cols, passed(factor), a, lda, stepa, b, ldb, stepb);
+  (shared ? drivers<T>::copy : copy_alone<T>)(ordering, trans, rows, cols, passed(factor), a, lda, stepa, b, ldb,
+      stepb);
 }
 
 template<class T> void copy_batch(QOR_TRANS_BATCH(T)) {
@@ -135,25 +138,27 @@ template<class T> void sum(QOR_TRANS_SUM(T)) {
 
 }  // namespace
 
-#define EXPORTS(p, T)                                                                                                              \
-  void qor_trans_ry4_qor_##p##imatcopy(QOR_TRANS_IN_PLACE(T)) { in_place<T>(ordering, trans, rows, cols, alpha, ab, lda, ldb); }   \
-  void qor_trans_ry4_qor_##p##imatcopy_batch_strided(QOR_TRANS_IN_PLACE_BATCH(T)) {                                                \
-    in_place_batch<T>(ordering, trans, rows, cols, alpha, ab, lda, ldb, stride, batch_size);                                       \
-  }                                                                                                                                \
-  void qor_trans_ry4_qor_##p##omatcopy(QOR_TRANS_SOURCE(T), T* b, uint64_t ldb) {                                                  \
-    copy<T>(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);                                                             \
-  }                                                                                                                                \
-  void qor_trans_ry4_qor_##p##omatcopy2(QOR_TRANS_STEPS(T)) {                                                                      \
-    copy<T>(ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);                                                     \
-  }                                                                                                                                \
-  void qor_trans_ry4_qor_##p##omatcopy2_seq(QOR_TRANS_STEPS(T)) {                                                                  \
-    copy_alone<T>(ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);                                               \
-  }                                                                                                                                \
-  void qor_trans_ry4_qor_##p##omatcopy_batch_strided(QOR_TRANS_BATCH(T)) {                                                         \
-    copy_batch<T>(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb, batch_size);                               \
-  }                                                                                                                                \
-  void qor_trans_ry4_qor_##p##omatadd(QOR_TRANS_SUM(T)) {                                                                          \
-    sum<T>(ordering, transa, transb, rows, cols, alpha, a, lda, beta, b, ldb, c, ldc);                                             \
+#define EXPORTS(p, T)                                                                                \
+  void qor_trans_ry4_qor_##p##imatcopy(QOR_TRANS_IN_PLACE(T)) {                                      \
+    in_place<T>(ordering, trans, rows, cols, alpha, ab, lda, ldb);                                   \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##imatcopy_batch_strided(QOR_TRANS_IN_PLACE_BATCH(T)) {                  \
+    in_place_batch<T>(ordering, trans, rows, cols, alpha, ab, lda, ldb, stride, batch_size);         \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##omatcopy(QOR_TRANS_SOURCE(T), T* b, uint64_t ldb) {                    \
+    copy<T>(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);                               \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##omatcopy2(QOR_TRANS_STEPS(T)) {                                        \
+    copy<T>(ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);                       \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##omatcopy2_seq(QOR_TRANS_STEPS(T)) {                                    \
+    copy_alone<T>(ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);                 \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##omatcopy_batch_strided(QOR_TRANS_BATCH(T)) {                           \
+    copy_batch<T>(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb, batch_size); \
+  }                                                                                                  \
+  void qor_trans_ry4_qor_##p##omatadd(QOR_TRANS_SUM(T)) {                                            \
+    sum<T>(ordering, transa, transb, rows, cols, alpha, a, lda, beta, b, ldb, c, ldc);               \
   }
 FOR_ALL(EXPORTS)
 

@@ -51,7 +51,8 @@ void transpose_runs(uint64_t m, uint64_t n, const Change& change, const T* a, ui
 
 // b := the transpose of m lines of n elements: n lines of m elements.
 template<class T, class Change>
-void transpose(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
+void transpose(
+    uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
   using detail::runs, detail::transpose_runs;
   if (m * n * sizeof(T) <= 4096) return transpose_tile(m, n, change, a, lda, b, ldb);
   if (!goes_past_the_caches(m * n, b, reader)) return transpose_runs<runs::stored>(m, n, change, a, lda, b, ldb);
@@ -67,12 +68,18 @@ void transpose(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_
 // A square in place, by blocks of 64 bytes a line. Small ones are walked block by block. In large ones blocks begin
 // where cache lines do, and 16 x 16 of them are a group, in which neighbours share cache lines and pages.
 template<class T> class square_in_place {
- public:
+public:
   static constexpr uint64_t side = 64 / sizeof(T);
 
   square_in_place(uint64_t n, T* ab, uint64_t ld)
-    : ld(ld), large(n / side >= 64), lead(large ? elements_to_boundary(ab, 64) : 0), blocks((n - lead) / side), rest(n - lead - blocks * side),
-      ab(ab), inner(ab + lead * ld + lead), crowded(ld * sizeof(T) % 4096 == 0) {}
+      : ld(ld),
+        large(n / side >= 64),
+        lead(large ? elements_to_boundary(ab, 64) : 0),
+        blocks((n - lead) / side),
+        rest(n - lead - blocks * side),
+        ab(ab),
+        inner(ab + lead * ld + lead),
+        crowded(ld * sizeof(T) % 4096 == 0) {}
 
   // One part of the work, or all of it. Rows part, part + parts, ... of groups change places with columns: each with
   // the half of all groups that follows it, round the end, so that every part has as much to do.
@@ -93,7 +100,7 @@ template<class T> class square_in_place {
     }
   }
 
- private:
+private:
   T* block(uint64_t k, uint64_t j) const { return inner + k * side * ld + j * side; }
 
   // The lines before the first block and after the last one.
@@ -135,16 +142,19 @@ template<class T> class square_in_place {
 
 // Work space of one call: on the stack for a small matrix, else from the core, which may have none.
 template<class T> class scratch_matrix {
- public:
-  explicit scratch_matrix(uint64_t elements) : data(elements <= few ? near : static_cast<T*>(qor_serv_malloc(elements * sizeof(T), 64))) {}
+public:
+  explicit scratch_matrix(uint64_t elements)
+      : data(elements <= few ? near : static_cast<T*>(qor_serv_malloc(elements * sizeof(T), 64))) {}
   scratch_matrix(const scratch_matrix&) = delete;
-  ~scratch_matrix() { if (data != near) qor_serv_free(data); }
+  ~scratch_matrix() {
+    if (data != near) qor_serv_free(data);
+  }
 
- private:
+private:
   static constexpr uint64_t few = 4096 / sizeof(T);
   alignas(64) T near[few];
 
- public:
+public:
   T* const data;
 };
 

@@ -19,7 +19,7 @@ template<class T> class block_product {
   using R = real_of<T>;
   static constexpr int mr = precision<T>.mr, parts = detail::parts<T>;
 
- public:
+public:
   int64_t m, n, k;                            // k: for a panel the padded depth
   const T* a;
   int64_t a_stride;
@@ -41,19 +41,23 @@ template<class T> class block_product {
     if (rest.n > 0) rest.by_strips();
   }
 
- private:
+private:
   // All strips of B pass over as many rows of A as half of the second cache holds.
   void by_strips() const {
-    const int64_t whole = m / mr * mr, piece = std::max<int64_t>(64, (512 * 1024) / (depth() * int64_t(sizeof(T))) / 16 * 16);
+    const int64_t whole = m / mr * mr,
+                  piece = std::max<int64_t>(64, (512 * 1024) / (depth() * int64_t(sizeof(T))) / 16 * 16);
     // Odd rows meet the columns of a plain B where they are, unless zeros are wanted below them.
     detail::contiguous_rows<T> below;
-    const bool by_depth = !is_complex<T> && whole < m && form == b_operand::plain && odd_steps() == k && k <= below.most_steps;
+    const bool by_depth =
+        !is_complex<T> && whole < m && form == b_operand::plain && odd_steps() == k && k <= below.most_steps;
     if (by_depth) below.copy(int(m - whole), k, a + whole / mr * a_stride);
     if constexpr (std::is_same_v<T, float>)
       if (form == b_operand::plain && detail::few_single_rows::worthwhile(whole, n, k)) {
         const detail::few_single_rows above(whole, k, a, a_stride);
         return for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
-          as_added([&](auto adds) { above.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc); });
+          as_added([&](auto adds) {
+            above.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc);
+          });
           if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr);
         });
       }
@@ -65,7 +69,8 @@ template<class T> class block_product {
           if (whole > 0) whole_rows(0, whole, s);
           const int64_t end = s.first + 4;
           if (end > full) odd_rows(whole, s, nullptr);
-          else if (end % 8 == 0) row.multiply<8>(b + (end - 8) * b_stride, b_stride, add, c + whole + (end - 8) * ldc, ldc);
+          else if (end % 8 == 0)
+            row.multiply<8>(b + (end - 8) * b_stride, b_stride, add, c + whole + (end - 8) * ldc, ldc);
           else if (end == full) row.multiply<4>(b + s.first * b_stride, b_stride, add, c + whole + s.first * ldc, ldc);
         });
       }
@@ -82,17 +87,21 @@ template<class T> class block_product {
   // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
   bool meets_long_rows() const {
     const int odd = m % mr;
-    constexpr int64_t large = (mr == 4 ? 128 : 512) * 1024;       // single numbers straight from a matrix need a shuffle each
-    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > large && (odd == 0 || is_complex<T> || pads || k % mr == 0);
+    constexpr int64_t large =
+        (mr == 4 ? 128 : 512) * 1024;  // single numbers straight from a matrix need a shuffle each
+    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > large &&
+           (odd == 0 || is_complex<T> || pads || k % mr == 0);
   }
-  __attribute__((noinline)) void few_long_rows(int64_t columns) const {   // whose sums take much of the stack
+  __attribute__((noinline)) void few_long_rows(int64_t columns) const {  // whose sums take much of the stack
     waiting_sums<T> sums;
     constexpr int64_t piece = sums.length;
     const int whole = m / mr * mr, odd = m - whole;
     // An odd row has a sum for each lane of its order.
-    const auto value = [&](int64_t l, int i) { return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr); };
+    const auto value = [&](int64_t l, int i) {
+      return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr);
+    };
     column_products<R> products;
-    const int64_t together = products.steps * (odd > 0 && !is_complex<T> ? mr : 1);      // so that each lane gets as many
+    const int64_t together = products.steps * (odd > 0 && !is_complex<T> ? mr : 1);  // so that each lane gets as many
     for (int64_t j = 0; j < columns; j += piece / parts) {
       const int64_t width = std::min(piece / parts, columns - j) * parts;
       sums.clear(whole * parts + odd * (is_complex<T> ? 1 : mr), width);
@@ -102,10 +111,15 @@ template<class T> class block_product {
         for (int64_t l = l0; l < end; l += products.steps) {
           const int steps = std::min<int64_t>(products.steps, end - l);
           for (int s = 0; s < steps; ++s)
-            for (int i = 0; i < whole * parts; ++i) products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
-          if (whole > 0) products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts, sums.at[0], sums.step);
+            for (int i = 0; i < whole * parts; ++i)
+              products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
+          if (whole > 0)
+            products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts, sums.at[0],
+                sums.step);
           if constexpr (std::is_same_v<T, cfloat>)
-            if (odd > 0) add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride, reinterpret_cast<T*>(sums.at[whole * parts]));
+            if (odd > 0)
+              add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride,
+                  reinterpret_cast<T*>(sums.at[whole * parts]));
         }
         if constexpr (!is_complex<T>)
           for (int r = 0; r < mr && odd > 0 && l0 + r < end; ++r) {
@@ -131,7 +145,8 @@ template<class T> class block_product {
     }
   }
 
-  // The odd row of complex numbers, times `columns` of B, a multiple of four: both parts take each step's products at once.
+  // The odd row of complex numbers, times `columns` of B, a multiple of four: both parts take each step's products at
+  // once.
   __attribute__((noinline)) void add_odd_row(int64_t columns, int steps, const T* row, const T* from, T* sums) const {
     constexpr int abreast = 4, L = lanes_per_register<T>;
     using V = register_of<T>;
@@ -154,13 +169,16 @@ template<class T> class block_product {
 
   int64_t depth() const { return round_up(k, depth_step); }
   int64_t odd_steps() const { return pads ? depth() : k; }
-  template<class Multiply> void as_added(const Multiply& multiply) const { add ? multiply(std::true_type()) : multiply(std::false_type()); }
+  template<class Multiply> void as_added(const Multiply& multiply) const {
+    add ? multiply(std::true_type()) : multiply(std::false_type());
+  }
 
   void pack(const column_strip& s, int64_t l, int64_t steps, R* to) const {
     using enum transposition;
     T* const strip = reinterpret_cast<T*>(to);
     if (form == b_operand::plain) pack_strip<T, none>(s, steps, b + l, b_stride, strip);
-    else if (form == b_operand::plain_transposed) pack_strip<T, transposed>(s, steps, b + l * b_stride, b_stride, strip);
+    else if (form == b_operand::plain_transposed)
+      pack_strip<T, transposed>(s, steps, b + l * b_stride, b_stride, strip);
     else pack_strip<T, conjugated>(s, steps, b + l * b_stride, b_stride, strip);
   }
   const T* packed(const column_strip& s) const {
@@ -171,10 +189,13 @@ template<class T> class block_product {
 
   void odd_rows(int64_t whole, const column_strip& s, const detail::contiguous_rows<T>* below) const {
     const detail::sums_in_c<T> to{s, add, c + whole + s.first * ldc, ldc};
-    const auto multiply = [&](const auto& columns) { detail::odd_rows(int(m - whole), odd_steps(), a + whole / mr * a_stride, columns); };
+    const auto multiply = [&](const auto& columns) {
+      detail::odd_rows(int(m - whole), odd_steps(), a + whole / mr * a_stride, columns);
+    };
     if constexpr (!is_complex<T>)
       if (below) return multiply(detail::columns_by_depth<T>{to, *below, b + s.first * b_stride, b_stride});
-    if (form == b_operand::plain_transposed && odd_steps() == k) multiply(detail::columns_by_register<T>{to, b + s.first, b_stride, s.columns});
+    if (form == b_operand::plain_transposed && odd_steps() == k)
+      multiply(detail::columns_by_register<T>{to, b + s.first, b_stride, s.columns});
     else multiply(detail::columns_by_register<T>{to, packed(s), s.width, s.width});
   }
 
@@ -187,12 +208,14 @@ template<class T> class block_product {
       constexpr bool Add = decltype(adds)::value;
       if (s.columns == precision<T>.nr && rows / mr % 2 == 1) {
         rows -= mr;
-        detail::multiply_narrow<T, Add, 8>(mr, k, strip + rows / mr * a_stride, a_stride, numbers(std::integral_constant<int, 8>(), 0), to + rows, ldc);
+        detail::multiply_narrow<T, Add, 8>(mr, k, strip + rows / mr * a_stride, a_stride,
+            numbers(std::integral_constant<int, 8>(), 0), to + rows, ldc);
       }
       if (rows > 0)
         for (int j = 0; j < s.columns; j += 4 / parts)
-          detail::multiply_columns<T, Add>(rows, k, strip, a_stride, numbers(std::integral_constant<int, 4>(), j * parts), std::min(4 / parts, s.columns - j),
-                                           to + j * ldc, ldc);
+          detail::multiply_columns<T, Add>(rows, k, strip, a_stride,
+              numbers(std::integral_constant<int, 4>(), j * parts), std::min(4 / parts, s.columns - j), to + j * ldc,
+              ldc);
     });
   }
 
@@ -202,21 +225,26 @@ template<class T> class block_product {
       multiply(i, rows, s, [&](auto count, int v) {
         constexpr int columns = decltype(count)::value / parts;
         const T* from = b + (s.first + v / parts) * (Transposed ? 1 : b_stride);
-        return detail::plain_numbers<T, Transposed, decltype(count)::value>(from, b_stride, std::min(columns, s.columns - v / parts), k);
+        return detail::plain_numbers<T, Transposed, decltype(count)::value>(
+            from, b_stride, std::min(columns, s.columns - v / parts), k);
       });
     };
     const auto from_strip = [&](auto step, const R* strip, int64_t fours) {
-      multiply(i, rows, s, [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
+      multiply(i, rows, s,
+          [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
     };
     const bool unpacked = m <= few_rows<T> || s.columns * parts < 3;
     if (unpacked && form == b_operand::plain) straight_from(std::false_type());
     else if (unpacked && form == b_operand::plain_transposed) straight_from(std::true_type());
-    else if constexpr (std::is_same_v<R, float>) spread(s), from_strip(std::integral_constant<int, 8>(), scratch, 8 * k);
+    else if constexpr (std::is_same_v<R, float>)
+      spread(s), from_strip(std::integral_constant<int, 8>(), scratch, 8 * k);
     else {
       const R* strip = reinterpret_cast<const R*>(packed(s));
       switch (s.width * parts) {
         case 8: from_strip(std::integral_constant<int, 8>(), strip, 4); break;
-        case 6: if constexpr (is_complex<T>) from_strip(std::integral_constant<int, 6>(), strip, 4); break;
+        case 6:
+          if constexpr (is_complex<T>) from_strip(std::integral_constant<int, 6>(), strip, 4);
+          break;
         case 4: from_strip(std::integral_constant<int, 4>(), strip, 4); break;
         default: from_strip(std::integral_constant<int, 2>(), strip, 4);
       }
@@ -226,16 +254,18 @@ template<class T> class block_product {
   // The numbers of a strip in groups of four, each of them twice.
   void spread(const column_strip& s) const {
     constexpr int L = lanes_per_register<T>;
-    const int64_t depth = k, ld = b_stride;                       // which a store might change, for all the compiler knows
+    const int64_t depth = k, ld = b_stride;  // which a store might change, for all the compiler knows
     const int width = s.width * parts;
-    const auto put = [](f32x4 x, R* to) { store(to, f32x4(_mm_unpacklo_ps(x, x))), store(to + 4, f32x4(_mm_unpackhi_ps(x, x))); };
+    const auto put = [](f32x4 x, R* to) {
+      store(to, f32x4(_mm_unpacklo_ps(x, x))), store(to + 4, f32x4(_mm_unpackhi_ps(x, x)));
+    };
     for (int v = 0; v < width; v += 4) {
       R* to = scratch + 2 * v * depth;
       const int column = s.first + v / parts;
-      if (form == b_operand::plain && depth >= L && width - v >= 4) {         // straight from the matrix
+      if (form == b_operand::plain && depth >= L && width - v >= 4) {  // straight from the matrix
         const T* from[L];
         for (int q = 0; q < L; ++q) from[q] = b + std::min<int64_t>(column + q, s.first + s.columns - 1) * ld;
-        for (int64_t l = 0;; l = std::min(l + L, depth - L)) {                // the last steps again, if they are fewer
+        for (int64_t l = 0;; l = std::min(l + L, depth - L)) {  // the last steps again, if they are fewer
           f32x4 x[L];
           for (int q = 0; q < L; ++q) x[q] = load<f32x4>(from[q] + l);
           transpose_square<L>(x);

@@ -15,11 +15,11 @@ namespace qor {
 
 // A descriptor as the core would fill it.
 template<class T> gemm_kernel_desc own_descriptor();
-#define FILLED(p, T)                                 \
+#define FILLED(p, T)                                       \
   template<> inline gemm_kernel_desc own_descriptor<T>() { \
-    gemm_kernel_desc d{};                            \
-    qor_blas_ry4_##p##gemm_get_optimal_kernel(&d);   \
-    return d;                                        \
+    gemm_kernel_desc d{};                                  \
+    qor_blas_ry4_##p##gemm_get_optimal_kernel(&d);         \
+    return d;                                              \
   }
 FOR_ALL(FILLED)
 #undef FILLED
@@ -57,12 +57,15 @@ inline constexpr loop_mode loop_modes[] = {
 };
 
 // Room for the panels of a small product, on the stack of the driver.
-struct stack_panels { alignas(64) char bytes[16 * 1024 + 3 * 1024]; };
+struct stack_panels {
+  alignas(64) char bytes[16 * 1024 + 3 * 1024];
+};
 
 namespace detail {
 // Single precision leaves B where it is when a block of it fits into the second cache.
 template<class T> int usual_mode(int64_t n, int64_t k, const gemm_kernel_desc& d) {
-  return std::is_same_v<T, float> && std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= 512 * 1024 ? 4 : 2;
+  return std::is_same_v<T, float> && std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= 512 * 1024 ? 4
+                                                                                                                    : 2;
 }
 
 inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room) {
@@ -76,12 +79,14 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
   return used <= int64_t(sizeof room.bytes);
 }
 
-// Few columns meet whole strips of a plain A where it lies: copying it would take a quarter of the time, and from memory it
-// comes fastest by whole columns. The sums are those of the tile kernel.
+// Few columns meet whole strips of a plain A where it lies: copying it would take a quarter of the time, and from
+// memory it comes fastest by whole columns. The sums are those of the tile kernel.
 template<class T> bool few_columns(const gemm_problem<T>& p) {
   return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32;
 }
-template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
+template<class T>
+__attribute__((noinline)) void multiply_few_columns(
+    const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   using R = real_of<T>;
   constexpr int parts = detail::parts<T>;
   waiting_sums<T> sums;
@@ -103,7 +108,8 @@ template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm
             }
           const T* a = p.a + i + l * p.lda;
           if (scaled) std::copy_n(a, width, column), scale(width, 1, *p.alpha, column, width), a = column;
-          products.add(width * parts, steps, count, reinterpret_cast<const R*>(a), p.lda * parts, sums.at[0], sums.step);
+          products.add(
+              width * parts, steps, count, reinterpret_cast<const R*>(a), p.lda * parts, sums.at[0], sums.step);
         }
       };
       const auto each = [&](const auto& use) {
@@ -117,13 +123,16 @@ template<class T> __attribute__((noinline)) void multiply_few_columns(const gemm
 
 // The same with a transposed A, whose columns come fastest from memory as long pieces: some of them at a time.
 template<class T> bool few_transposed_columns(const gemm_problem<T>& p) {
-  constexpr int width = deep_products<T>::width, most = std::is_same_v<T, cfloat> ? deep_products<T>::most : width;     // others gain nothing
+  constexpr int width = deep_products<T>::width,
+                most = std::is_same_v<T, cfloat> ? deep_products<T>::most : width;     // others gain nothing
   return p.n * parts<T> >= width && p.n * parts<T> <= most && p.m >= 64 && p.k >= 32;
 }
-template<class T> __attribute__((noinline))
-void multiply_few_transposed_columns(const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
+template<class T>
+__attribute__((noinline)) void multiply_few_transposed_columns(
+    const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   constexpr int64_t group = 256;
-  std::conditional_t<std::is_same_v<T, float>, eight_single_columns, deep_products<T>> products(*p.alpha, ta == transposition::conjugated, int(p.n) * parts<T>);
+  std::conditional_t<std::is_same_v<T, float>, eight_single_columns, deep_products<T>> products(
+      *p.alpha, ta == transposition::conjugated, int(p.n) * parts<T>);
   for (int64_t i = 0; i < rows; i += group)
     for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
       products.set(std::min(k_blk, p.k - l0), [&](int64_t l, int v) {
@@ -141,12 +150,13 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
   const bool shallow = room && p.k <= 16;
-  if (shallow) d.m_blk *= 8;                              // in whole columns C comes faster, and the panel of A stays small
+  if (shallow) d.m_blk *= 8;  // in whole columns C comes faster, and the panel of A stays small
   if (mode == 0) mode = detail::usual_mode<T>(p.n, p.k, d);
-  const loop_mode* const found = std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
+  const loop_mode* const found =
+      std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
   if (found == std::end(loop_modes)) return 1;
   const loop_mode& walk = *found;
-  const bool whole = walk.a == operand::panel && walk.b == operand::panel;     // the kernel does it all
+  const bool whole = walk.a == operand::panel && walk.b == operand::panel;  // the kernel does it all
 
   const T one{1};
   T beta = *p.beta;
@@ -158,10 +168,13 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
     }
   }
   const transposition ta = transposition_of(*p.transa), tb = transposition_of(*p.transb);
-  const auto unpacked = [&] { gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc); };
+  const auto unpacked = [&] {
+    gemm_unpacked(ta, tb, p.m, p.n, p.k, *p.alpha, p.a, p.lda, p.b, p.ldb, beta, p.c, p.ldc);
+  };
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
-  if (const bool plain = ta == transposition::none; room && walk.may_go_unpacked && (plain ? detail::few_columns(p) : detail::few_transposed_columns(p))) {
+  if (const bool plain = ta == transposition::none;
+      room && walk.may_go_unpacked && (plain ? detail::few_columns(p) : detail::few_transposed_columns(p))) {
     const int64_t rows = p.m / d.mr * d.mr;
     if (plain) detail::multiply_few_columns(p, tb, rows, d.k_blk, !is_zero(beta));
     else detail::multiply_few_transposed_columns(p, ta, tb, rows, d.k_blk, !is_zero(beta));
@@ -170,35 +183,42 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   }
 
   // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
-  // B can be read by whole columns, as memory gives it fastest. For the same reason a transposed A meets few columns some
-  // rows at a time.
+  // B can be read by whole columns, as memory gives it fastest. For the same reason a transposed A meets few columns
+  // some rows at a time.
   const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
   const bool slim = room && ta != transposition::none && p.n <= 8 && p.k > d.k_blk && p.m > 32;
   const bool flat = walk.b == operand::packed && (few || slim || shallow);
-  const gemm_request request = flat ? a_scratch : walk.request;                // a panel of B that stays empty costs time, too
+  const gemm_request request = flat ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
-  if (whole || few) d.k_blk = std::max(d.k_blk, p.k);     // the kernel takes the whole depth, and needs room for it
+  if (whole || few) d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
-  if (walk.a == operand::packed && d.a.stride * sizeof(T) % 1024 == 0) {     // or the strips would compete for the same lines of the caches
+  if (walk.a == operand::packed &&
+      d.a.stride * sizeof(T) % 1024 == 0) {  // or the strips would compete for the same lines of the caches
     d.a.stride += 64 / sizeof(T);
     d.a.size += std::min(d.m_blk, p.m) / d.mr * 64 + 64;
   }
   if (!room || !detail::place(request, d, *room)) {
     d.get_bufs(request, &raw, &d);
     if (qor_serv_check_ptr_and_warn(raw, precision<T>.name)) {
-      if (!walk.may_go_unpacked) return 1;                // a panel can't be read as a matrix
+      if (!walk.may_go_unpacked) return 1;  // a panel can't be read as a matrix
       return unpacked(), 0;
     }
   }
 
   // Real values are never conjugated: a caller's own descriptor may leave those slots empty.
   const auto copy_of = [](transposition t, copy_fn* plain, copy_fn* transposed, copy_fn* conjugated) {
-    return t == transposition::none ? plain : t == transposition::transposed || !is_complex<T> ? transposed : conjugated;
+    return t == transposition::none                           ? plain
+           : t == transposition::transposed || !is_complex<T> ? transposed
+                                                              : conjugated;
   };
-  copy_fn *const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac), *const copy_b = copy_of(tb, d.copybn, d.copybt, d.copybc);
-  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk, n_blk = walk.b == operand::panel ? p.n : few && tb == transposition::none && p.k > d.k_blk ? 128 : d.n_blk;
+  copy_fn *const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac), *const copy_b =
+                                                                         copy_of(tb, d.copybn, d.copybt, d.copybc);
+  const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk,
+                n_blk = walk.b == operand::panel                            ? p.n
+                        : few && tb == transposition::none && p.k > d.k_blk ? 128
+                                                                            : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
   const operand b_comes = flat ? operand::in_place : walk.b;
@@ -212,8 +232,10 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
       for (int64_t l = 0; l < k; l += k_blk)
         for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
           const int64_t columns = std::min(end - j, piece);
-          const int64_t steps = std::min(k - l, k_blk), depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
-          const T* b = b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+          const int64_t steps = std::min(k - l, k_blk),
+                        depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
+          const T* b =
+              b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
           const int64_t* b_stride = &p.ldb;
           if (b_comes == operand::packed) {
             copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
@@ -226,11 +248,12 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
             if (walk.a == operand::packed) {
               T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
               if (few ? j == 0 : !one_block || j == j0)
-                copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel, &d.a.stride, p.alpha);
+                copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel,
+                    &d.a.stride, p.alpha);
               a = panel, a_stride = &d.a.stride;
             }
-            d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one, p.c + i + j * p.ldc, &p.ldc,
-                     d.scratch.buf, kernel_mode);
+            d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one,
+                p.c + i + j * p.ldc, &p.ldc, d.scratch.buf, kernel_mode);
           }
         }
   if (raw) qor_serv_deallocate(raw);

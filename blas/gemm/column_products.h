@@ -19,15 +19,16 @@ template<class R> struct column_products {
   // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
   void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
     int64_t r = 0;
-    const auto ask = [&] __attribute__((always_inline)) {       // or compilers take it for a call without effect
+    const auto prefetch = [&] __attribute__((always_inline)) {  // or compilers take it for a call without effect
       const int64_t ahead = r + 512 / sizeof(R);
-      const R* const next = ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;        // at last where the next columns begin
+      const R* const next =
+          ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;  // at last where the next columns begin
       for (int l = 0; l < depth; ++l) __builtin_prefetch(next + l * ldx);
     };
     if (count == 1)
-      for (; r + 4 * L <= rows; r += 4 * L) ask(), wide_tile(depth, x + r, ldx, sums + r);
+      for (; r + 4 * L <= rows; r += 4 * L) prefetch(), wide_tile(depth, x + r, ldx, sums + r);
     for (; r + 2 * L <= rows; r += 2 * L) {
-      if (r % (64 / sizeof(R)) == 0) ask();
+      if (r % (64 / sizeof(R)) == 0) prefetch();
       tiles(depth, count, x + r, ldx, sums + r, lds, L);
     }
     if (r + L <= rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0), r += L;
@@ -40,7 +41,7 @@ template<class R> struct column_products {
     }
   }
 
- private:
+private:
   // Two registers of rows, `next` apart: 0 if there is but one, which is then taken twice.
   template<int Count> void tile(int i, int depth, const R* x, int64_t ldx, R* to, int64_t lds, int64_t next) const {
     V s[Count], t[Count];
@@ -48,7 +49,7 @@ template<class R> struct column_products {
     for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + next);
     const R* b = number[0] + i * twice;
     const auto step = [&] __attribute__((always_inline)) {
-      asm("" : "+r"(x));                                         // or the compiler keeps a pointer for every column
+      asm("" : "+r"(x));  // or the compiler keeps a pointer for every column
       const V e = load<V>(x), f = load<V>(x + next);
 #pragma GCC unroll 6
       for (int q = 0; q < Count - 1; ++q) detail::tile_part(e, f, b + q * twice, s[q], t[q]);
@@ -89,8 +90,8 @@ template<class R> struct column_products {
 template<class T> struct waiting_sums {
   using R = real_of<T>;
   static constexpr int parts = detail::parts<T>, most = 16;
-  static constexpr int64_t length = 8192 / sizeof(R);           // reals of each
-  static constexpr int64_t step = length + 128 / sizeof(R);     // or all would compete for the same lines of the cache
+  static constexpr int64_t length = 8192 / sizeof(R);  // reals of each
+  static constexpr int64_t step = length + 128 / sizeof(R);  // or all would compete for the same lines of the cache
   alignas(16) R at[most][step];
 
   void clear(int count, int64_t reals) {
@@ -98,7 +99,7 @@ template<class T> struct waiting_sums {
   }
   T element(int64_t q, int i) const {
     if constexpr (is_complex<T>) {
-      const R *re = at[2 * i] + 2 * q, *im = at[2 * i + 1] + 2 * q;       // what the thin matrix's two parts have made
+      const R *re = at[2 * i] + 2 * q, *im = at[2 * i + 1] + 2 * q;  // what the thin matrix's two parts have made
       return {re[0] - im[1], re[1] + im[0]};
     } else return at[i][q];
   }
@@ -107,12 +108,15 @@ template<class T> struct waiting_sums {
 // Adds up terms that alpha has scaled; each(use) then calls use(before, after) for all sums. A product by one changes
 // nothing, and one by 1 + 0i only signs of zeros and values with an infinite part: that is formed if it could show, in
 // a sum that starts at a negative zero or has no finite end. Short sums repay no such care.
-template<class T, class Add, class Each> inline __attribute__((always_inline)) void add_scaled(const T& alpha, int64_t depth, const Add& add, const Each& each) {
+template<class T, class Add, class Each>
+inline __attribute__((always_inline)) void add_scaled(const T& alpha, int64_t depth, const Add& add, const Each& each) {
   if (is_one(alpha) && depth >= 32) {
     add(std::false_type());
     bool shows = false;
     if constexpr (is_complex<T>) {
-      const auto check = [&](real_of<T> before, real_of<T> after) { shows |= (before == 0 && std::signbit(before)) || !std::isfinite(after); };
+      const auto check = [&](real_of<T> before, real_of<T> after) {
+        shows |= (before == 0 && std::signbit(before)) || !std::isfinite(after);
+      };
       each([&](T before, T after) { check(before.re, after.re), check(before.im, after.im); });
     }
     if (!shows) return;

@@ -30,14 +30,18 @@ template<class T> struct repeated {                            // a complex fact
 };
 template<class A, class T> using factor_of = std::conditional_t<std::is_same_v<A, T>, factor<T>, repeated<T>>;
 
-template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) { return conj_register<T, Form == transposition::conjugated>(v); }
+template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) {
+  return conj_register < T, Form == transposition::conjugated > (v);
+}
 
 // to(r, s) = from(s, r) in its form.
-template<transposition Form, class T> void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
+template<transposition Form, class T>
+void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
   constexpr int L = lanes_per_register<T>;
   const auto one_by_one = [&](int64_t r, int64_t last_r, int64_t s, int64_t last_s) {
     for (; r < last_r; ++r)
-      for (int64_t q = s; q < last_s; ++q) to[r + q * ldto] = conj_if<Form == transposition::conjugated>(from[q + r * ld]);
+      for (int64_t q = s; q < last_s; ++q)
+        to[r + q * ldto] = conj_if<(Form == transposition::conjugated)>(from[q + r * ld]);
   };
   int64_t r = 0;
   for (; r + L <= rows; r += L) {
@@ -58,13 +62,15 @@ template<class T, class A> struct transposed_piece {
   static constexpr int64_t room = 131072 / sizeof(T), most_steps = 64;
   alignas(16) A at[room];
   int64_t steps, rows;
-  explicit transposed_piece(int64_t k) : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4) {}
+  explicit transposed_piece(int64_t k)
+      : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4) {}
 };
 
 enum class joining {
   straight,                        // one by one
   halves,                          // of eight, the second four are added up by themselves first
-  fours_in_pairs, fours_backwards  // four are added up, (0+1)+(2+3) or ((3+2)+1)+0, before they join
+  fours_in_pairs,
+  fours_backwards  // four are added up, (0+1)+(2+3) or ((3+2)+1)+0, before they join
 };
 
 template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, const Term& term) {
@@ -73,7 +79,8 @@ template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, c
   else if constexpr (J >= joining::fours_in_pairs && Steps >= 4) {
 #pragma GCC unroll 2
     for (int l = 0; l < Steps; l += 4)
-      sum = sum + (J == joining::fours_in_pairs ? (term(l) + term(l + 1)) + (term(l + 2) + term(l + 3)) : ((term(l + 3) + term(l + 2)) + term(l + 1)) + term(l));
+      sum = sum + (J == joining::fours_in_pairs ? (term(l) + term(l + 1)) + (term(l + 2) + term(l + 3))
+                                                : ((term(l + 3) + term(l + 2)) + term(l + 1)) + term(l));
   } else {
 #pragma GCC unroll 8
     for (int l = 0; l < Steps; ++l) sum = sum + term(l);
@@ -81,8 +88,8 @@ template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, c
   return sum;
 }
 
-// The sum of terms that come in order, in two halves if J wants them. Compilers would rather form many products before they
-// add any, and run out of registers.
+// The sum of terms that come in order, in two halves if J wants them. Compilers would rather form many products before
+// they add any, and run out of registers.
 template<class V, joining J> struct running_sum {
   static constexpr bool halves = J == joining::halves;
   V part[halves ? 2 : 1];
@@ -101,8 +108,8 @@ template<class V, joining J> struct running_sum {
 
 // A factor that will meet several registers: or it would be read again for each.
 template<class Factor> inline Factor in_registers(Factor t) {
-  if constexpr (requires { t.im; }) settle(t.re), settle(t.im);
-  else settle(t.value);
+  if constexpr (requires { t.im; }) keep_in_register(t.re), keep_in_register(t.im);
+  else keep_in_register(t.value);
   return t;
 }
 
@@ -111,7 +118,7 @@ template<class T> struct shared_values {
   using V = register_of<T>;
   V straight, crossed;
   explicit shared_values(V v) : straight(v) {
-    settle(straight);                                            // or it would be loaded for each of them
+    keep_in_register(straight);                                            // or it would be loaded for each of them
     if constexpr (is_complex<T>) crossed = swapped_copy(straight);
   }
   template<class Factor> friend V operator*(const Factor& t, const shared_values& v) {
@@ -132,23 +139,24 @@ template<transposition Form, class T, bool Scaled> struct scaled_form {
 
 // Some steps of the depth for some columns of C.
 template<class T, joining J, int Steps, int Columns, class X, class Change, class Factor>
-void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, const Factor (&t)[Columns][Steps], T* c, int64_t ldc) {
+void add_steps(
+    int64_t rows, const X* x, int64_t ldx, const Change& change, const Factor (&t)[Columns][Steps], T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
   V v[Steps];
   // Few steps wait for C, many for the columns of X, where these are long and may come from memory.
   constexpr bool few = Steps < 4;
-  const bool asks = few ? rows * sizeof(T) > 4096 : Steps == 8 && rows * sizeof(T) >= 8192;
-  const asking_ahead<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
-  Factor own[Columns][Steps];                                    // which no store to C can change: registers keep them
+  const bool prefetches = few ? rows * sizeof(T) > 4096 : Steps == 8 && rows * sizeof(T) >= 8192;
+  const prefetcher<T, few ? Columns : Steps> ahead(0, rows, few ? ldc : ldx);
+  Factor own[Columns][Steps];  // which no store to C can change: registers keep them
   const auto updated = [&](int q, V sum) { return join_terms<J, Steps>(sum, [&](int l) { return own[q][l] * v[l]; }); };
   int64_t i = 0;
-  if constexpr (Steps == 8 && J <= joining::halves) {            // four registers share what they read of t
+  if constexpr (Steps == 8 && J <= joining::halves) {  // four registers share what they read of t
     const X* column[Steps];
     for (int l = 0; l < Steps; ++l) column[l] = x + l * ldx;
     for (; i + 4 * L <= rows; i += 4 * L) {
-      asm("" : "+r"(i));                                         // or the compiler keeps four pointers for every column
-      if (asks)
+      asm("" : "+r"(i));  // or the compiler keeps four pointers for every column
+      if (prefetches)
         for (int64_t l = 0, row = ahead.of(i); l < Steps; ++l) __builtin_prefetch(column[l] + row);
       Change changed = change;
       if constexpr (requires { changed.by; }) changed.by = in_registers(changed.by);
@@ -184,7 +192,7 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
 #pragma GCC unroll 8
     for (int l = 0; l < Steps; ++l) own[q][l] = t[q][l];
   for (; i + L <= rows; i += L) {
-    if (asks && i % ahead.line == 0) {
+    if (prefetches && i % ahead.line == 0) {
       if constexpr (few)
         for (int q = 0; q < Columns; ++q) __builtin_prefetch(c + ahead.of(i) + q * ldc, 1);
       else
@@ -204,7 +212,8 @@ void add_steps(int64_t rows, const X* x, int64_t ldx, const Change& change, cons
 // C += change(X) t, lanes along the columns of X as it is stored; factors(l, j) gives t. A piece of X's rows
 // stays in the cache while all columns of C pass.
 template<class T, joining J, class X, class Change, class Factors>
-void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Change& change, const Factors& factors, T* c, int64_t ldc) {
+void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Change& change, const Factors& factors,
+    T* c, int64_t ldc) {
   using Factor = decltype(factors(0, 0));
   const int64_t piece = n <= 2 ? m : (k < 4 ? 256 * 1024 : 8192) / sizeof(T);
   for (int64_t i = 0; i < m; i += piece) {
@@ -238,9 +247,11 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
 constexpr auto unchanged = [](auto v) { return v; };
 
 // C += A t for three to seven columns of real values.
-template<class R, class Value> void update_few_columns(int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
+template<class R, class Value>
+void update_few_columns(
+    int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
   column_products<R> products;
-  const int64_t piece = 512 * 1024 / sizeof(R) / 8;              // of C, which stays in the second cache
+  const int64_t piece = 512 * 1024 / sizeof(R) / 8;  // of C, which stays in the second cache
   for (int64_t i = 0; i < m; i += piece)
     for (int64_t l = 0; l < k; l += products.steps) {
       const int steps = std::min<int64_t>(products.steps, k - l);
@@ -252,13 +263,16 @@ template<class R, class Value> void update_few_columns(int64_t m, int64_t n, int
 
 // C += A' t, a piece of A transposed at a time.
 template<class T, class A, class Factors>
-void update_transposed(int64_t m, int64_t n, int64_t k, const A* a, int64_t lda, const Factors& factors, T* c, int64_t ldc) {
+void update_transposed(
+    int64_t m, int64_t n, int64_t k, const A* a, int64_t lda, const Factors& factors, T* c, int64_t ldc) {
   transposed_piece<T, A> x(k);
   for (int64_t i = 0; i < m; i += x.rows)
     for (int64_t l0 = 0; l0 < k; l0 += x.steps) {
       const int64_t rows = std::min(x.rows, m - i), steps = std::min(x.steps, k - l0);
       copy_transposed<transposition::transposed>(rows, steps, a + l0 + i * lda, lda, x.at, x.rows);
-      update<T, joining::straight>(rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i, ldc);
+      update<T, joining::straight>(
+          rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i,
+          ldc);
     }
 }
 
@@ -273,7 +287,7 @@ template<class T> struct long_rows {
 template<int64_t Down, int64_t Right, class T, class Add>
 void update_few_rows(int64_t m, int64_t n, int64_t k, const T& alpha, T* c, int64_t ldc, const Add& add) {
   constexpr int64_t width = long_rows<T>::width;
-  alignas(16) T rows[4 * width];                                 // room for one more spares a warning: loops go by fours
+  alignas(16) T rows[4 * width];  // room for one more spares a warning: loops go by fours
   for (int64_t j = 0; j < n; j += width, c += width * ldc) {
     const int64_t columns = std::min(width, n - j);
     const auto each = [&](const auto& use) {
@@ -294,9 +308,10 @@ void update_few_rows(int64_t m, int64_t n, int64_t k, const T& alpha, T* c, int6
 // C += A (alpha B) for few rows: lanes run along the columns of C, and squares of B's registers, which run along the
 // depth, are transposed on their way.
 template<class T, joining J, int Rows, bool Scaled, class A>
-void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;   // registers side by side
-  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows / 8 * 8;    // whole groups of terms
+void add_by_squares(
+    int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;  // registers side by side
+  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows / 8 * 8;  // whole groups of terms
   using V = register_of<T>;
   factor<A> values[Rows][piece];
   const factor<T> scale(alpha);
@@ -304,7 +319,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
     const int64_t depth = std::min(piece, k - l0);
     for (int r = 0; r < Rows; ++r)
       for (int64_t l = 0; l < depth; ++l) values[r][l] = factor<A>(a[r + (l0 + l) * lda]);
-    const auto columns = [&]<int Groups, int Lanes>(int64_t j) {           // Lanes columns a register
+    const auto columns = [&]<int Groups, int Lanes>(int64_t j) {  // Lanes columns a register
       V sum[Groups][Rows] = {};
       const auto each = [&](const auto& use) {
         for (int g = 0; g < Groups; ++g)
@@ -312,9 +327,9 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
             for (int q = 0; q < Lanes; ++q) use(sum[g][r], q, c[r + (j + g * Lanes + q) * ldc]);
       };
       each([&](V& v, int q, T& x) { set_lane<T, L>(v, q, x); });
-      const asking_ahead<T, Groups * Lanes> ahead(0, depth, ldb);
+      const prefetcher<T, Groups * Lanes> ahead(0, depth, ldb);
       const auto add = [&]<int Steps>(int64_t l) {
-        if constexpr (L == 1 && Steps == 8) {                    // nothing to transpose: columns share what they read of A
+        if constexpr (L == 1 && Steps == 8) {  // nothing to transpose: columns share what they read of A
           for (int g = 0; g < Groups; ++g)
             for (int i = 0; i < Steps; i += ahead.line) __builtin_prefetch(b + l0 + ahead.of(l) + i + (j + g) * ldb);
           running_sum<V, J> running[Groups][Rows];
@@ -340,7 +355,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 4
         for (int g = 0; g < Groups; ++g) {
           const T* from = b + l0 + l + (j + g * Lanes) * ldb;
-          if constexpr (Steps * sizeof(T) >= 64)                 // lines of each column
+          if constexpr (Steps * sizeof(T) >= 64)  // lines of each column
             for (int q = 0; q < Lanes; ++q)
               for (int i = 0; i < Steps; i += ahead.line) __builtin_prefetch(from - l + ahead.of(l) + i + q * ldb);
           V v[Steps];
@@ -348,7 +363,7 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; s += L) {
 #pragma GCC unroll 4
-              for (int q = 0; q < L; ++q)                        // four floats are loaded as a whole anyway
+              for (int q = 0; q < L; ++q)  // four floats are loaded as a whole anyway
                 v[s + q] = L < 4 ? load_whole<V>(from + s + q * ldb) : load<V>(from + s + q * ldb);
               transpose_square<L>(v + s);
             }
@@ -361,7 +376,8 @@ void add_by_squares(int64_t n, int64_t k, const T& alpha, const A* a, int64_t ld
 #pragma GCC unroll 8
             for (int s = 0; s < Steps; ++s) v[s] = scale * v[s];
 #pragma GCC unroll 4
-          for (int r = 0; r < Rows; ++r) sum[g][r] = join_terms<J, Steps>(sum[g][r], [&](int s) { return values[r][l + s] * v[s]; });
+          for (int r = 0; r < Rows; ++r)
+            sum[g][r] = join_terms<J, Steps>(sum[g][r], [&](int s) { return values[r][l + s] * v[s]; });
         }
       };
       int64_t l = 0;

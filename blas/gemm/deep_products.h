@@ -1,5 +1,6 @@
-// A transposed matrix times few columns, straight from where both lie: its own columns run along the depth, and some of them at
-// a time meet the numbers of a step, up to eight together. Everything is real: complex matrices take part as their parts.
+// A transposed matrix times few columns, straight from where both lie: its own columns run along the depth, and some of
+// them at a time meet the numbers of a step, up to eight together. Everything is real: complex matrices take part as
+// their parts.
 #pragma once
 #include "tile_kernel.h"
 
@@ -10,8 +11,8 @@ template<class T> class deep_products {
   using V = detail::raw<T>;
   static constexpr int L = lanes_per_register<T>, parts = detail::parts<T>, twice = 8 / sizeof(R);
 
- public:
-  static constexpr int width = 8, most = 16;                     // numbers a step: together, and in two groups
+public:
+  static constexpr int width = 8, most = 16;  // numbers a step: together, and in two groups
   static constexpr int64_t most_steps = 256;
 
   // count: of the numbers, 8 or an even one above. A group of six takes as long as one of eight.
@@ -24,7 +25,8 @@ template<class T> class deep_products {
     for (int64_t l = 0; l < depth; ++l)
       for (int i = 0; i < count; ++i) {
         const R x = value(l, i);
-        for (int t = 0; t < twice; ++t) (i < first ? number[0][l][i * twice + t] : number[1][l][(i - first) * twice + t]) = x;
+        for (int t = 0; t < twice; ++t)
+          (i < first ? number[0][l][i * twice + t] : number[1][l][(i - first) * twice + t]) = x;
       }
   }
 
@@ -36,7 +38,7 @@ template<class T> class deep_products {
     }
   }
 
- private:
+private:
   factor<T> by;
   bool scaled, conjugated;
   int count, first;
@@ -48,7 +50,7 @@ template<class T> class deep_products {
     bool changed = scaled;
     if (!changed) {
       sum_up<false>(numbers, b[0], x, ldx, sum);
-      if constexpr (is_complex<T>) {                             // a product by 1 + 0i shows where numbers aren't finite
+      if constexpr (is_complex<T>) {  // a product by 1 + 0i shows where numbers aren't finite
         V all{};
         for (int q = 0; q < numbers; ++q) all += sum[q] - sum[q];
         changed = !_mm_test_all_ones((__m128i)(all == V{}));
@@ -65,22 +67,26 @@ template<class T> class deep_products {
       store(to, add ? column + load<V>(to) : column);
     }
   }
-  template<bool Changed, int Numbers> __attribute__((always_inline)) void step(V v, const R* b, detail::tile_sums<V>& sum) const {
+  template<bool Changed, int Numbers>
+  __attribute__((always_inline)) void step(V v, const R* b, detail::tile_sums<V>& sum) const {
     if constexpr (Changed) v = by * (conjugated ? conj_register<T, true>(v) : v);
     detail::lone_tile_part(v, b, sum.s0), detail::lone_tile_part(v, b + twice, sum.s1);
     detail::lone_tile_part(v, b + 2 * twice, sum.s2), detail::lone_tile_part(v, b + 3 * twice, sum.s3);
-    if constexpr (Numbers > 4) detail::lone_tile_part(v, b + 4 * twice, sum.t0), detail::lone_tile_part(v, b + 5 * twice, sum.t1);
-    if constexpr (Numbers > 6) detail::lone_tile_part(v, b + 6 * twice, sum.t2), detail::lone_tile_part(v, b + 7 * twice, sum.t3);
+    if constexpr (Numbers > 4)
+      detail::lone_tile_part(v, b + 4 * twice, sum.t0), detail::lone_tile_part(v, b + 5 * twice, sum.t1);
+    if constexpr (Numbers > 6)
+      detail::lone_tile_part(v, b + 6 * twice, sum.t2), detail::lone_tile_part(v, b + 7 * twice, sum.t3);
   }
   template<bool Changed> void sum_up(int numbers, const R* b, const T* x, int64_t ldx, V (&sums)[width]) const {
     if (numbers == 8) sum_up<Changed, 8>(b, x, ldx, sums);
     else if (numbers == 6) sum_up<Changed, 6>(b, x, ldx, sums);
     else sum_up<Changed, 4>(b, x, ldx, sums);
   }
-  template<bool Changed, int Numbers> __attribute__((noinline)) void sum_up(const R* b, const T* x, int64_t ldx, V (&sums)[width]) const {
+  template<bool Changed, int Numbers>
+  __attribute__((noinline)) void sum_up(const R* b, const T* x, int64_t ldx, V (&sums)[width]) const {
     constexpr int line = 64 / sizeof(T);
     detail::tile_sums<V> sum;
-    const asking_ahead<T, L> ahead(0, depth, ldx);
+    const prefetcher<T, L> ahead(0, depth, ldx);
     int64_t l = 0;
     for (; l + L <= depth; l += L, b += L * width * twice) {
       if (l % line == 0)
@@ -97,7 +103,8 @@ template<class T> class deep_products {
       for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, x[l + q * ldx]);
       step<Changed, Numbers>(v, b, sum);
     }
-    sums[0] = sum.s0, sums[1] = sum.s1, sums[2] = sum.s2, sums[3] = sum.s3, sums[4] = sum.t0, sums[5] = sum.t1, sums[6] = sum.t2, sums[7] = sum.t3;
+    sums[0] = sum.s0, sums[1] = sum.s1, sums[2] = sum.s2, sums[3] = sum.s3, sums[4] = sum.t0, sums[5] = sum.t1,
+    sums[6] = sum.t2, sums[7] = sum.t3;
   }
 };
 

@@ -10,23 +10,31 @@ namespace qor {
 namespace {
 
 template<class T, transposition Op>
-void copy_a(const int64_t* m, const int64_t* k, const void* a, const int64_t* lda, void* panel, const int64_t* stride, const void* alpha) {
-  pack_a<T, Op>(*m, *k, static_cast<const T*>(a), *lda, static_cast<T*>(panel), *stride, factor<T>(*static_cast<const T*>(alpha)));
+void copy_a(const int64_t* m, const int64_t* k, const void* a, const int64_t* lda, void* panel, const int64_t* stride,
+    const void* alpha) {
+  pack_a<T, Op>(*m, *k, static_cast<const T*>(a), *lda, static_cast<T*>(panel), *stride,
+      factor<T>(*static_cast<const T*>(alpha)));
 }
 template<class T, transposition Op>
-void copy_b(const int64_t* k, const int64_t* n, const void* b, const int64_t* ldb, void* panel, const int64_t* stride, const void*) {
+void copy_b(const int64_t* k, const int64_t* n, const void* b, const int64_t* ldb, void* panel, const int64_t* stride,
+    const void*) {
   pack_b<T, Op>(*k, *n, static_cast<const T*>(b), *ldb, static_cast<T*>(panel), *stride);
 }
 
 // op(B) letter by letter, as the plain form reads it: for real values every letter but N transposes.
 template<class T>
-void kernel(const char*, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k, const void*, const void* a, const int64_t* a_stride,
-            const void* b, const int64_t* b_stride, const void* beta, void* c, const int64_t* ldc, void* scratch, int32_t mode) {
+void kernel(const char*, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k, const void*,
+    const void* a, const int64_t* a_stride, const void* b, const int64_t* b_stride, const void* beta, void* c,
+    const int64_t* ldc, void* scratch, int32_t mode) {
   const transposition t = mode == panel_mode ? transposition::none : transposition_of(*transb);
-  const b_operand form = mode == panel_mode ? b_operand::panel : t == transposition::none ? b_operand::plain
-                         : t == transposition::conjugated && is_complex<T> ? b_operand::plain_conjugated : b_operand::plain_transposed;
-  block_product<T>{*m, *n, *k, static_cast<const T*>(a), *a_stride, static_cast<const T*>(b), *b_stride, form, mode == padded_in_place_mode,
-                   !is_zero(*static_cast<const T*>(beta)), static_cast<T*>(c), *ldc, static_cast<real_of<T>*>(scratch)}.run();
+  const b_operand form = mode == panel_mode                                ? b_operand::panel
+                         : t == transposition::none                        ? b_operand::plain
+                         : t == transposition::conjugated && is_complex<T> ? b_operand::plain_conjugated
+                                                                           : b_operand::plain_transposed;
+  block_product<T>{*m, *n, *k, static_cast<const T*>(a), *a_stride, static_cast<const T*>(b), *b_stride, form,
+      mode == padded_in_place_mode, !is_zero(*static_cast<const T*>(beta)), static_cast<T*>(c), *ldc,
+      static_cast<real_of<T>*>(scratch)}
+      .run();
 }
 
 // The operands of a product of real A and complex B: A unscaled, and alpha op(B) as two panels, one of its
@@ -34,18 +42,18 @@ void kernel(const char*, const char* transb, const int64_t* m, const int64_t* n,
 constexpr int32_t panels_for_real_by_complex = 4096;
 
 template<class R>
-int32_t pack_real(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t* m, const int64_t* k, const void* from,
-                  const int64_t* ld, void** panel, const int64_t* stride, const void*) {
+int32_t pack_real(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t* m,
+    const int64_t* k, const void* from, const int64_t* ld, void** panel, const int64_t* stride, const void*) {
   if (format != panels_for_real_by_complex) return 1;
-  const R *a = static_cast<const R*>(from);
+  const R* a = static_cast<const R*>(from);
   R* to = static_cast<R*>(*panel);
   if (same_letter(*trans, 'N')) pack_a<R, transposition::none>(*m, *k, a, *ld, to, *stride, unscaled());
   else pack_a<R, transposition::transposed>(*m, *k, a, *ld, to, *stride, unscaled());
   return 0;
 }
 template<class R>
-int32_t pack_parts(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t* k, const int64_t* n, const void* from,
-                   const int64_t* ld, void** panels, const int64_t* stride, const void* alpha) {
+int32_t pack_parts(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t* k,
+    const int64_t* n, const void* from, const int64_t* ld, void** panels, const int64_t* stride, const void* alpha) {
   using C = complex_value<R>;
   if (format != panels_for_real_by_complex) return 1;
   if (*k <= 0) return 0;
@@ -69,8 +77,7 @@ int32_t pack_parts(int32_t format, const char* trans, const void*, const void*, 
   return 0;
 }
 
-template<class T>
-void fill(int32_t index, gemm_kernel_desc* d) {
+template<class T> void fill(int32_t index, gemm_kernel_desc* d) {
   constexpr auto& p = precision<T>;
   using enum transposition;
   constexpr transposition c = is_complex<T> ? conjugated : transposed;
@@ -114,10 +121,15 @@ constexpr bool has(int32_t request, char part) {
 }
 
 template<class T>
-int32_t buffer_sizes(int32_t request, int32_t extents, const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc* d) {
-  if (request < a_scratch_b || request > scratch_only || (extents != cut_to_problem && extents != whole_blocks)) return 1;
-  const auto extent = [&](int64_t block, const int64_t* limit, int64_t step) { return round_up(extents == whole_blocks ? block : std::min(block, *limit), step); };
-  const int64_t rows = extent(d->m_blk, m, d->mr), columns = extent(d->n_blk, n, d->nr), depth = extent(d->k_blk, k, d->kr);
+int32_t buffer_sizes(
+    int32_t request, int32_t extents, const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc* d) {
+  if (request < a_scratch_b || request > scratch_only || (extents != cut_to_problem && extents != whole_blocks))
+    return 1;
+  const auto extent = [&](int64_t block, const int64_t* limit, int64_t step) {
+    return round_up(extents == whole_blocks ? block : std::min(block, *limit), step);
+  };
+  const int64_t rows = extent(d->m_blk, m, d->mr), columns = extent(d->n_blk, n, d->nr),
+                depth = extent(d->k_blk, k, d->kr);
   const int64_t element = sizeof(T), slack = 512;
   if (has(request, 'a')) d->a.size = rows * depth * element + slack, d->a.stride = d->mr * depth, d->a.align = 12;
   if (has(request, 'b')) d->b.size = columns * depth * element + slack, d->b.stride = d->nr * depth, d->b.align = 12;
@@ -151,37 +163,39 @@ template<class T> int32_t buffers(int32_t request, void** raw, gemm_kernel_desc*
 
 }  // namespace
 
-#define DESCRIPTOR(p, T)                                                                                                      \
-  void qor_blas_ry4_##p##gemm_num_kernels(int32_t* number) { *number = precision<T>.kernels; }                                \
-  int32_t qor_blas_ry4_##p##gemm_api_support() { return 1; }                                                                  \
-  int32_t qor_blas_ry4_##p##gemm_get_kernel(int32_t index, gemm_kernel_desc* d) {                                             \
-    if (index < 0 || index >= precision<T>.kernels) return 1;                                                                 \
-    fill<T>(index, d);                                                                                                        \
-    d->get_blks_size = qor_blas_ry4_##p##gemm_get_blks_size;                                                                  \
-    d->get_bufs_size = qor_blas_ry4_##p##gemm_get_bufs_size;                                                                  \
-    d->get_bufs = qor_blas_ry4_##p##gemm_get_bufs;                                                                            \
-    return 0;                                                                                                                 \
-  }                                                                                                                           \
-  void qor_blas_ry4_##p##gemm_get_optimal_kernel(gemm_kernel_desc* d) {                                                       \
-    qor_blas_ry4_##p##gemm_get_kernel(precision<T>.kernels > 1 && qor_serv_get_microarchitecture() == 66, d);                 \
-  }                                                                                                                           \
-  int32_t qor_blas_ry4_##p##gemm_zero_desc(gemm_kernel_desc* d) {                                                             \
-    const gemm_kernel_desc old = *d;                    /* what every fill sets stays */                                      \
-    std::memset(d, 0, sizeof *d);                                                                                             \
-    d->m_min = old.m_min, d->n_min = old.n_min, d->k_min = old.k_min, d->scratch_mult = old.scratch_mult;                     \
-    return 0;                                                                                                                 \
-  }                                                                                                                           \
-  void qor_blas_ry4_##p##gemm_set_blks_size(int64_t m_blk, int64_t n_blk, int64_t k_blk, gemm_kernel_desc* d) {               \
-    d->m_blk = m_blk, d->n_blk = n_blk, d->k_blk = k_blk;                                                                     \
-  }                                                                                                                           \
-  void qor_blas_ry4_##p##gemm_get_blks_size(const int64_t*, const int64_t* n, const int64_t* k, gemm_kernel_desc* d) {        \
-    block_sizes<T>(*n, *k, d);                                                                                                \
-  }                                                                                                                           \
-  int32_t qor_blas_ry4_##p##gemm_get_bufs_size(int32_t request, int32_t extents, const int64_t* m, const int64_t* n,          \
-                                               const int64_t* k, gemm_kernel_desc* d) {                                       \
-    return buffer_sizes<T>(request, extents, m, n, k, d);                                                                     \
-  }                                                                                                                           \
-  int32_t qor_blas_ry4_##p##gemm_get_bufs(int32_t request, void** raw, gemm_kernel_desc* d) { return buffers<T>(request, raw, d); } \
+#define DESCRIPTOR(p, T)                                                                                               \
+  void qor_blas_ry4_##p##gemm_num_kernels(int32_t* number) { *number = precision<T>.kernels; }                         \
+  int32_t qor_blas_ry4_##p##gemm_api_support() { return 1; }                                                           \
+  int32_t qor_blas_ry4_##p##gemm_get_kernel(int32_t index, gemm_kernel_desc* d) {                                      \
+    if (index < 0 || index >= precision<T>.kernels) return 1;                                                          \
+    fill<T>(index, d);                                                                                                 \
+    d->get_blks_size = qor_blas_ry4_##p##gemm_get_blks_size;                                                           \
+    d->get_bufs_size = qor_blas_ry4_##p##gemm_get_bufs_size;                                                           \
+    d->get_bufs = qor_blas_ry4_##p##gemm_get_bufs;                                                                     \
+    return 0;                                                                                                          \
+  }                                                                                                                    \
+  void qor_blas_ry4_##p##gemm_get_optimal_kernel(gemm_kernel_desc* d) {                                                \
+    qor_blas_ry4_##p##gemm_get_kernel(precision<T>.kernels > 1 && qor_serv_get_microarchitecture() == 66, d);          \
+  }                                                                                                                    \
+  int32_t qor_blas_ry4_##p##gemm_zero_desc(gemm_kernel_desc* d) {                                                      \
+    const gemm_kernel_desc old = *d;                    /* what every fill sets stays */                                                  \
+    std::memset(d, 0, sizeof *d);                                                                                      \
+    d->m_min = old.m_min, d->n_min = old.n_min, d->k_min = old.k_min, d->scratch_mult = old.scratch_mult;              \
+    return 0;                                                                                                          \
+  }                                                                                                                    \
+  void qor_blas_ry4_##p##gemm_set_blks_size(int64_t m_blk, int64_t n_blk, int64_t k_blk, gemm_kernel_desc* d) {        \
+    d->m_blk = m_blk, d->n_blk = n_blk, d->k_blk = k_blk;                                                              \
+  }                                                                                                                    \
+  void qor_blas_ry4_##p##gemm_get_blks_size(const int64_t*, const int64_t* n, const int64_t* k, gemm_kernel_desc* d) { \
+    block_sizes<T>(*n, *k, d);                                                                                         \
+  }                                                                                                                    \
+  int32_t qor_blas_ry4_##p##gemm_get_bufs_size(                                                                        \
+      int32_t request, int32_t extents, const int64_t* m, const int64_t* n, const int64_t* k, gemm_kernel_desc* d) {   \
+    return buffer_sizes<T>(request, extents, m, n, k, d);                                                              \
+  }                                                                                                                    \
+  int32_t qor_blas_ry4_##p##gemm_get_bufs(int32_t request, void** raw, gemm_kernel_desc* d) {                          \
+    return buffers<T>(request, raw, d);                                                                                \
+  }                                                                                                                    \
   void qor_blas_ry4_##p##gemm_free_bufs(void* raw) { qor_serv_deallocate(raw); }
 FOR_ALL(DESCRIPTOR)
 
@@ -189,11 +203,12 @@ int32_t qor_blas_ry4_get_ikernel_api_version() { return 2; }
 int32_t qor_blas_ry4_get_kernel_api_version() { return 1; }
 int32_t qor_blas_ry4_get_bkernel_api_version() { return 1; }
 
-#define COPY(name, copy, T, op)                                                                                               \
-  void qor_blas_ry4_##name(const int64_t* rows, const int64_t* columns, const void* from, const int64_t* ld, void* panel,     \
-                           const int64_t* stride, const void* alpha) {                                                       \
-    copy<T, transposition::op>(rows, columns, from, ld, panel, stride, alpha);                                                \
+#define COPY(name, copy, T, op)                                                                              \
+  void qor_blas_ry4_##name(const int64_t* rows, const int64_t* columns, const void* from, const int64_t* ld, \
+      void* panel, const int64_t* stride, const void* alpha) {                                               \
+    copy<T, transposition::op>(rows, columns, from, ld, panel, stride, alpha);                               \
   }
+// clang-format off
 COPY(dgemm_copyan, copy_a, double, none) COPY(dgemm_copyat, copy_a, double, transposed)
 COPY(dgemm_copybn, copy_b, double, none) COPY(dgemm_copybt, copy_b, double, transposed)
 COPY(zgemm_copyan, copy_a, cdouble, none) COPY(zgemm_copyat, copy_a, cdouble, transposed) COPY(zgemm_copyac, copy_a, cdouble, conjugated)

@@ -1,5 +1,5 @@
-// Products with a transposed A, whose elements are summed along the depth before they meet C. The order of a sum is part
-// of the result, and it differs by operation, precision and place in C. Sums go four abreast.
+// Products with a transposed A, whose elements are summed along the depth before they meet C. The order of a sum is
+// part of the result, and it differs by operation, precision and place in C. Sums go four abreast.
 #pragma once
 #include "column_updates.h"
 #include "numeric/ordered_sum.h"
@@ -13,24 +13,29 @@ inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum)
   using enum join;
   const bool last_column = j == n - 1 && n % 2 == 1, last_row = i == m - 1 && m % 2 == 1, whole_four = i < m / 4 * 4;
   if constexpr (std::is_same_v<T, cfloat>)
-    return last_row ? sum.template operator()<sum_order{2, 1, 8, pairs, halves, leftover::second_round}>() : sum.template operator()<sum_order{2, 1, 4}>();
+    return last_row ? sum.template operator()<sum_order{2, 1, 8, pairs, halves, leftover::second_round}>()
+                    : sum.template operator()<sum_order{2, 1, 4}>();
   else if constexpr (std::is_same_v<T, cdouble>) {
-    constexpr bool four_sums = std::is_same_v<A, T> ? FormA == transposition::transposed : FormB == transposition::transposed;
+    constexpr bool four_sums =
+        std::is_same_v<A, T> ? FormA == transposition::transposed : FormB == transposition::transposed;
     if constexpr (four_sums)
       if (last_row) return sum.template operator()<sum_order{4, 1, 4, pairs, in_order}>();
     return sum.template operator()<sum_order{}>();
   } else if constexpr (std::is_same_v<T, double>) {
-    if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{2, 2, 8}>() : sum.template operator()<sum_order{2, 1, 8}>();
+    if (!last_column)
+      return j % 2 == 0 ? sum.template operator()<sum_order{2, 2, 8}>() : sum.template operator()<sum_order{2, 1, 8}>();
     return whole_four ? sum.template operator()<sum_order{2, 1, 2}>() : sum.template operator()<sum_order{2, 4, 8}>();
   } else {
-    if (!last_column) return j % 2 == 0 ? sum.template operator()<sum_order{4, 2, 8}>() : sum.template operator()<sum_order{4, 1, 8}>();
+    if (!last_column)
+      return j % 2 == 0 ? sum.template operator()<sum_order{4, 2, 8}>() : sum.template operator()<sum_order{4, 1, 8}>();
     return whole_four ? sum.template operator()<sum_order{4, 1, 4}>() : sum.template operator()<sum_order{4, 2, 8}>();
   }
 }
 
 // Real values with both operands transposed: four terms join before they meet the sum, in the last column of
 // an odd n of double precision in an order of its own.
-template<class T> constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
+template<class T>
+constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
 template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, bool last_column, const Terms& terms) {
   const int64_t groups = k / 4;
   const auto term = [&](int64_t l) { return detail::single_term(terms, l); };
@@ -40,7 +45,8 @@ template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, boo
     sum = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, Sum>(
         groups, [&](int64_t g) { return ((term(4 * g) + term(4 * g + 1)) + term(4 * g + 2)) + term(4 * g + 3); });
   else if constexpr (std::is_same_v<T, float>)
-    sum = ordered_sum<sum_order{}, Sum>(groups, [&](int64_t g) { return join_lanes<join::pairs, Sum, 4>(detail::vector_of_terms<4, Sum>(terms, 4 * g)); });
+    sum = ordered_sum<sum_order{}, Sum>(groups,
+        [&](int64_t g) { return join_lanes<join::pairs, Sum, 4>(detail::vector_of_terms<4, Sum>(terms, 4 * g)); });
   else
     for (l = 0; l + 4 <= k; l += 4) sum = join_terms<in_fours<T>, 4>(sum, [&](int s) { return term(l + s); });
   for (; l < k; ++l) sum = sum + term(l);
@@ -60,11 +66,11 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
   int64_t next = 0;                                            // from these columns of A to those that follow
 
   sum one(int64_t k) const {
-    if constexpr (sizeof(T) == 16 && N == 2) __builtin_prefetch(b[k % 2] + k + 64);                 // one row: B comes from memory
+    if constexpr (sizeof(T) == 16 && N == 2) __builtin_prefetch(b[k % 2] + k + 64);  // one row: B comes from memory
     sum p;
     for (int r = 0; r < N; ++r)
       if constexpr (sizeof(T) == 16) p.each[r] = product(a[r] + k, b[r] + k);
-      else p.each[r] = conj_if<FormA == transposition::conjugated>(a[r][k]) * b[r][k];
+      else p.each[r] = conj_if<(FormA == transposition::conjugated)>(a[r][k]) * b[r][k];
     return p;
   }
   template<int L> requires(L == lanes_per_register<T> && L > 1) lanes<sum, L> vector(int64_t k) const {
@@ -74,18 +80,20 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
     return p;
   }
 
- private:
-  template<int L> void fetch(int64_t k) const {                // a line of each in turn
+private:
+  template<int L> void fetch(int64_t k) const {  // a line of each in turn
     if constexpr (N == 4) __builtin_prefetch(a[k / L % 4] + k + next, 0, 2);
   }
   static register_of<T> product(const A* x, const T* y) {
-    if constexpr (std::is_same_v<A, T>) return multiply<T>(in_form<FormA, T>(load<register_of<T>>(x)), load<register_of<T>>(y));
+    if constexpr (std::is_same_v<A, T>)
+      return multiply<T>(in_form<FormA, T>(load<register_of<T>>(x)), load<register_of<T>>(y));
     else return load_as<T>(x) * load<register_of<T>>(y);
   }
 };
 
 // A single column of C += A' (alpha conj(B')): terms join one by one here too, but run down the columns of A.
-template<class T, class A> void update_column(int64_t m, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c) {
+template<class T, class A>
+void update_column(int64_t m, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c) {
   constexpr int64_t piece = 1024;
   T scaled[piece];
   for (int64_t l = 0; l < k; l += piece, a += piece) {
@@ -129,12 +137,13 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       int64_t done = 0;
       if (m < 4 && n >= 16) done = by_rows();
       else if constexpr (fours)
-        if (m >= 4 && (std::is_same_v<T, float> || (n >= 4 && n % 2 == 0))) done = by_fours();     // a last odd column wants A at the same time
+        if (m >= 4 && (std::is_same_v<T, float> || (n >= 4 && n % 2 == 0)))
+          done = by_fours();  // a last odd column wants A at the same time
       if (done < n) by_copied_rows(done);
     }
   }
 
- private:
+private:
   void finish(int64_t i, int64_t j, T sum) const {
     T& to = c[i + j * ldc];
     const T product = alpha * sum;
@@ -162,20 +171,23 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     for (int64_t i0 = 0; i0 < m; i0 += x.rows) {
       const int64_t rows = std::min(x.rows, m - i0);
       copy_transposed<FormA>(rows, Steps, a + i0 * lda, lda, x.at, x.rows);
-      const auto columns = [&, by, old, ld = ldc]<int Columns>(int64_t j) {      // copies stay in registers
+      const auto columns = [&, by, old, ld = ldc]<int Columns>(int64_t j) {  // copies stay in registers
         factor_of<A, T> t[Columns][Steps];
         for (int q = 0; q < Columns; ++q)
           for (int l = 0; l < Steps; ++l)
-            t[q][l] = factor_of<A, T>(conj_if<FormB == transposition::conjugated>(FormB == transposition::none ? b[l + (j + q) * ldb] : b[j + q + l * ldb]));
+            t[q][l] = factor_of<A, T>(conj_if<(FormB == transposition::conjugated)>(
+                FormB == transposition::none ? b[l + (j + q) * ldb] : b[j + q + l * ldb]));
         T* to = c + i0 + j * ld;
         const A* from = x.at;
         const int64_t next = x.rows;
-        const auto sum = [&](int q, const V (&v)[Steps]) { return join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; }); };
-        const auto result = [&](int q, V before, const V (&v)[Steps]) {
+        const auto sum = [&](int q, const V(&v)[Steps]) {
+          return join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; });
+        };
+        const auto result = [&](int q, V before, const V(&v)[Steps]) {
           const V product = by * sum(q, v);
           return Joins == joins::overwriting ? product : old * before + product;
         };
-        const asking_ahead<T, Columns> ahead(0, rows, ld);
+        const prefetcher<T, Columns> ahead(0, rows, ld);
         V v[Steps];
         int64_t i = 0;
         for (; i + L <= rows; i += L, to += L, from += L) {
@@ -190,10 +202,11 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
             if constexpr (checks) all += results[q] = load<V>(at) + sum(q, v);
             else store(at, Joins == joins::unscaled ? load<V>(at) + sum(q, v) : result(q, load<V>(at), v));
           }
-          if constexpr (checks) {                                // products by 1 + 0i show only where numbers aren't finite
+          if constexpr (checks) {  // products by 1 + 0i show only where numbers aren't finite
             const bool finite = _mm_test_all_ones((__m128i)(all - all == V{}));
 #pragma GCC unroll 4
-            for (int q = 0; q < Columns; ++q) store(to + q * ld, finite ? results[q] : result(q, load<V>(to + q * ld), v));
+            for (int q = 0; q < Columns; ++q)
+              store(to + q * ld, finite ? results[q] : result(q, load<V>(to + q * ld), v));
           }
         }
         for (; i < rows; ++i, ++to, ++from) {
@@ -208,13 +221,13 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   }
 
   // Of a matrix, the columns after the four that x begins with, line by line.
-  static void ask_for_next(const A* x, int64_t ldx, int64_t l) {
+  static void prefetch_next(const A* x, int64_t ldx, int64_t l) {
     if (l % int64_t(64 / sizeof(A)) == 0)
       for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * ldx, 0, 2);
   }
 
-  // Terms that join in fours: lanes run along the rows, squares of A's registers are transposed on their way, and the numbers of
-  // some columns of op(B) stand ready to be spread. Returns the number of columns that are done.
+  // Terms that join in fours: lanes run along the rows, squares of A's registers are transposed on their way, and the
+  // numbers of some columns of op(B) stand ready to be spread. Returns the number of columns that are done.
   int64_t by_fours() const {
     constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
     constexpr int64_t most_steps = 256, most_rows = 256;
@@ -230,7 +243,9 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           for (int64_t s = 0; s < steps; ++s)
             for (int q = 0; q < count * twice; ++q) number[s][q] = b[j + q / twice + (l + s) * ldb];
           for (int64_t r = 0; r < rows; r += L) {
-            const auto add = [&]<int Count>() { add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]); };
+            const auto add = [&]<int Count>() {
+              add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]);
+            };
             switch (count) {
               case 1: add.template operator()<1>(); break;
               case 2: add.template operator()<2>(); break;
@@ -253,13 +268,15 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     return n;
   }
   // last: of the rows that there are; it takes the place of others.
-  template<int Count, int Width> __attribute__((noinline)) void add_fours(int64_t steps, const T* x, int64_t last, const T (*number)[Width], T* sums) const {
+  template<int Count, int Width>
+  __attribute__((noinline)) void add_fours(
+      int64_t steps, const T* x, int64_t last, const T (*number)[Width], T* sums) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const T* row[L];
     for (int r = 0; r < L; ++r) row[r] = x + std::min<int64_t>(r, last) * lda;
-    const asking_ahead<T, L> ahead(0, steps, lda);
-    const int64_t further = Count <= 2 ? 2 * L * lda : 0;        // rows that are done sooner than memory answers
+    const prefetcher<T, L> ahead(0, steps, lda);
+    const int64_t further = Count <= 2 ? 2 * L * lda : 0;  // rows that are done sooner than memory answers
     detail::tile_sums<V> all;
     all.template each<Count>([&](V& sum, int q) { sum = load<V>(sums + q * L); });
     for (int64_t l = 0; l < steps; l += 4) {
@@ -273,8 +290,10 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         transpose_square<L>(v + s);
       }
       all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
-        sum = join_terms<in_fours<T>, 4>(sum, [&](int s) { return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number[l + s] + q * (8 / sizeof(T))))) * v[s]; });
-        settle(sum);
+        sum = join_terms<in_fours<T>, 4>(sum, [&](int s) {
+          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number[l + s] + q * (8 / sizeof(T))))) * v[s];
+        });
+        keep_in_register(sum);
       });
     }
     all.template each<Count>([&](const V& sum, int q) { store(sums + q * L, sum); });
@@ -287,7 +306,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     V sum[Columns][2] = {};
     int64_t l = 0;
     for (; l + 4 <= k; l += 4) {
-      ask_for_next(x, lda, l);
+      prefetch_next(x, lda, l);
       V v[2][4];
 #pragma GCC unroll 2
       for (int g = 0; g < 2; ++g)
@@ -301,7 +320,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         V number[4];
         for (int s = 0; s < 4; ++s) number[s] = broadcast(y[l + s + q * ldy]);
 #pragma GCC unroll 2
-        for (int g = 0; g < 2; ++g) sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
+        for (int g = 0; g < 2; ++g)
+          sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
       }
     }
     for (int q = 0; q < Columns; ++q)
@@ -316,17 +336,21 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   void two_last_rows(int64_t i, int64_t j, const T* y) const {
     using V = register_of<T>;
     const T* const x = a + i * lda;
-    const V sums = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, V>(k / 4, [&](int64_t g) __attribute__((always_inline)) {
-      const int64_t l = 4 * g;
-      __builtin_prefetch(x + l + (2 + g % 2) * lda, 0, 2);
-      V v[4];
+    const V sums = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, V>(
+        k / 4,
+        [&](int64_t g) __attribute__((always_inline)) {
+          const int64_t l = 4 * g;
+          __builtin_prefetch(x + l + (2 + g % 2) * lda, 0, 2);
+          V v[4];
 #pragma GCC unroll 2
-      for (int s = 0; s < 4; s += 2) {
-        v[s] = load_whole<V>(x + l + s), v[s + 1] = load_whole<V>(x + l + s + lda);
-        transpose_square<2>(v + s);
-      }
-      return ((broadcast(y[l]) * v[0] + broadcast(y[l + 1]) * v[1]) + broadcast(y[l + 2]) * v[2]) + broadcast(y[l + 3]) * v[3];
-    }, V{});
+          for (int s = 0; s < 4; s += 2) {
+            v[s] = load_whole<V>(x + l + s), v[s + 1] = load_whole<V>(x + l + s + lda);
+            transpose_square<2>(v + s);
+          }
+          return ((broadcast(y[l]) * v[0] + broadcast(y[l + 1]) * v[1]) + broadcast(y[l + 2]) * v[2]) +
+                 broadcast(y[l + 3]) * v[3];
+        },
+        V{});
     for (int r = 0; r < 2; ++r) {
       T total = sums[r];
       for (int64_t l = k / 4 * 4; l < k; ++l) total = total + x[l + r * lda] * y[l];
@@ -334,8 +358,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     }
   }
 
-  // Four rows of two real columns, or two rows of four, share what they read. The terms of every second column go to two sums
-  // in turn.
+  // Four rows of two real columns, or two rows of four, share what they read. The terms of every second column go to
+  // two sums in turn.
   template<bool TwoRows> void two_by_four(int64_t i, int64_t j, const T* y, int64_t ldy) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
@@ -349,12 +373,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     };
     int64_t l = 0;
     for (; l + 8 <= k; l += 8) {
-      ask_for_next(four, ld_four, l);
+      prefetch_next(four, ld_four, l);
 #pragma GCC unroll 4
       for (int64_t s = l; s < l + 8; s += L) {
         const T* const from = four + s;
-        detail::depth_step(*reinterpret_cast<const V*>(two + s), *reinterpret_cast<const V*>(two + s + ld_two), from, from + ld_four, from + 2 * ld_four,
-                           from + 3 * ld_four, sum);
+        detail::depth_step(*reinterpret_cast<const V*>(two + s), *reinterpret_cast<const V*>(two + s + ld_two), from,
+            from + ld_four, from + 2 * ld_four, from + 3 * ld_four, sum);
         each_other([](V& now, V& next) { std::swap(now, next); });
       }
     }
@@ -378,7 +402,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
 
   // Four rows of one or two complex columns. A conjugated number is multiplied by the parts of the other one exchanged.
   template<int Columns> void four_complex_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
-    constexpr int L = lanes_per_register<T>, block = sizeof(T) == 8 ? 4 : 1;         // terms that their order takes at a time
+    constexpr int L = lanes_per_register<T>, block = sizeof(T) == 8 ? 4 : 1;  // terms that their order takes at a time
     constexpr bool conjugated = FormA == transposition::conjugated;
     using V = register_of<T>;
     const T* const x = a + i * lda;
@@ -406,7 +430,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     for (; l + 4 * L <= k; l += 4 * L)
 #pragma GCC unroll 4
       for (int s = 0; s < 4; ++s) {
-        __builtin_prefetch(x + l + (4 + s) * lda, 0, 2);         // lines of the next rows
+        __builtin_prefetch(x + l + (4 + s) * lda, 0, 2);  // lines of the next rows
         step(l + s * L);
       }
     for (const int64_t end = k / block * block; l < end; l += L) step(l);
@@ -448,9 +472,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
     for (; i < m && j + 8 <= count; j += 8) {
       int64_t r = i;
       if constexpr (!fours && !is_complex<T>)
-        if (r + 2 <= m) two_by_four<true>(r, first + j, y + j * ldy, ldy), two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
+        if (r + 2 <= m)
+          two_by_four<true>(r, first + j, y + j * ldy, ldy),
+              two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
       // Four double complex sums for each element fill all registers with two columns.
-      constexpr bool four_sums = std::is_same_v<T, cdouble> && std::is_same_v<A, T> && FormA == transposition::transposed;
+      constexpr bool four_sums =
+          std::is_same_v<T, cdouble> && std::is_same_v<A, T> && FormA == transposition::transposed;
       for (; r < m; ++r)
         if (four_sums && r == m - 1 && m % 2 == 1)
           for (int q = 0; q < 8; q += 2) put.template operator()<2>(r, j + q, 0, 1);
@@ -473,7 +500,8 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
         for (int64_t q = j; q < j + count; ++q)
           for (int64_t i = 0; i < m; ++i)
             finish(i, q, sum(i, q, [&](int64_t l) {
-              return conj_if<FormA == transposition::conjugated>(a[l + i * lda]) * conj_if<FormB == transposition::conjugated>(b[q + l * ldb]);
+              return conj_if<(FormA == transposition::conjugated)>(a[l + i * lda]) *
+                     conj_if<(FormB == transposition::conjugated)>(b[q + l * ldb]);
             }));
         continue;
       }
@@ -491,8 +519,12 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       const int64_t count = std::min(sums.width, end - j);
       // Adds terms l, l + step, ... of `rows` rows to their sums.
       const auto add = [&]<joining J>(int64_t i, int64_t rows, int64_t l, int64_t step, int64_t terms, T* to) {
-        update<T, J>(count, rows, terms, b + j + l * ldb, step * ldb, [](register_of<T> v) { return in_form<FormB, T>(v); },
-                     [&](int64_t s, int64_t r) { return factor<A>(conj_if<FormA == transposition::conjugated>(a[l + s * step + (i + r) * lda])); }, to, sums.width);
+        update<T, J>(
+            count, rows, terms, b + j + l * ldb, step * ldb, [](register_of<T> v) { return in_form<FormB, T>(v); },
+            [&](int64_t s, int64_t r) {
+              return factor<A>(conj_if<(FormA == transposition::conjugated)>(a[l + s * step + (i + r) * lda]));
+            },
+            to, sums.width);
       };
       if constexpr (fours) {
         for (int64_t i = 0; i < m; ++i) std::fill_n(sums.at[i], count, T{});
@@ -505,7 +537,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
           by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() {
             static_assert(O.registers == 1 && (O.lanes <= 2 || O.across_lanes == join::in_order));
             int64_t l = 0;
-            const auto deal = [&](int64_t terms) {             // to the lanes in turn
+            const auto deal = [&](int64_t terms) {  // to the lanes in turn
               for (int r = 0; r < O.lanes; ++r) {
                 if (r > 0) std::fill_n(sums.at[r], count, T{});
                 add.template operator()<joining::straight>(i, 1, l + r, O.lanes, terms / O.lanes, sums.at[r]);

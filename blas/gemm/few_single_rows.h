@@ -9,7 +9,7 @@ class few_single_rows {
   using V = f32x4;
   static constexpr int mr = 4;
 
- public:
+public:
   static constexpr int64_t most_steps = 256, most_rows = 16;
   // A lone strip repays its copy only with many columns.
   static bool worthwhile(int64_t rows, int64_t columns, int64_t depth) {
@@ -17,10 +17,12 @@ class few_single_rows {
   }
 
   few_single_rows() = default;
-  few_single_rows(int64_t rows, int64_t depth, const float* a, int64_t a_stride) : strips(int(rows / mr)), depth(depth) {
+  few_single_rows(int64_t rows, int64_t depth, const float* a, int64_t a_stride)
+      : strips(int(rows / mr)), depth(depth) {
     for (int s = 0; s < strips; ++s) {
       const V* const from = reinterpret_cast<const V*>(a + s * a_stride);
-      for (int64_t l = 0; l < depth; ++l) strip[s][l] = ahead(from[l], from[l + 1 < depth ? l + 1 : 0]);     // the first step comes last
+      for (int64_t l = 0; l < depth; ++l)
+        strip[s][l] = ahead(from[l], from[l + 1 < depth ? l + 1 : 0]);     // the first step comes last
     }
   }
 
@@ -28,18 +30,20 @@ class few_single_rows {
   template<bool Add> void multiply(int columns, const float* b, int64_t ldb, float* c, int64_t ldc) const {
     int s = 0;
     for (; s + 2 <= strips; s += 2)
-      for (int j = 0; j < columns; j += 4) tile<Add, 2, 4>(s, std::min(4, columns - j), b + j * ldb, ldb, c + s * mr + j * ldc, ldc);
+      for (int j = 0; j < columns; j += 4)
+        tile<Add, 2, 4>(s, std::min(4, columns - j), b + j * ldb, ldb, c + s * mr + j * ldc, ldc);
     if (s < strips) tile<Add, 1, 8>(s, columns, b, ldb, c + s * mr, ldc);
   }
 
- private:
+private:
   int strips;
   int64_t depth;
-  alignas(64) V strip[most_rows / mr][most_steps + 4];           // or all would compete for the same lines of the cache
+  alignas(64) V strip[most_rows / mr][most_steps + 4];  // or all would compete for the same lines of the cache
 
   static V ahead(V now, V next) { return _mm_blend_ps(now, next, 0b1010); }
 
-  template<bool Add, int Strips, int Columns> void tile(int s, int columns, const float* b, int64_t ldb, float* c, int64_t ldc) const {
+  template<bool Add, int Strips, int Columns>
+  void tile(int s, int columns, const float* b, int64_t ldb, float* c, int64_t ldc) const {
     const float* number[Columns];
     for (int q = 0; q < Columns; ++q) number[q] = b + std::min(q, columns - 1) * ldb;
     const V *const first = strip[s], *const next = strip[s + Strips - 1];
@@ -51,24 +55,26 @@ class few_single_rows {
     };
     sum.each([&](V& v, int i) { v += ahead(V{}, at_ends(i)); });
     const auto step = [&](int64_t l) __attribute__((always_inline)) {
-      if constexpr (Strips == 2) tile_step(first[l], next[l], number[0] + l, number[1] + l, number[2] + l, number[3] + l, sum);
+      if constexpr (Strips == 2)
+        tile_step(first[l], next[l], number[0] + l, number[1] + l, number[2] + l, number[3] + l, sum);
       else {
         const V a = first[l];
         sum.each([&](V& v, int i) __attribute__((always_inline)) { lone_tile_part(a, number[i] + l, v); });
       }
     };
-    const asking_ahead<float, Columns> asks(0, depth, ldb);
+    const prefetcher<float, Columns> prefetches(0, depth, ldb);
     int64_t l = 0;
     for (; l + 8 < depth; l += 8) {
       for (int q = 0; q < Columns; ++q)
-        if (l % asks.line == 0) __builtin_prefetch(number[q] + asks.of(l));
+        if (l % prefetches.line == 0) __builtin_prefetch(number[q] + prefetches.of(l));
 #pragma GCC unroll 8
       for (int i = 0; i < 8; ++i) step(l + i);
     }
     for (; l + 1 < depth; ++l) step(l);
     sum.each([&](V& v, int i) { v += ahead(at_ends(i), V{}); });
     sum.each([&](V& v, int i) {
-      if (const int q = i % Columns; q < columns) put_column<float, Add>(column_of<float>(v, v), c + i / Columns * mr + q * ldc);
+      if (const int q = i % Columns; q < columns)
+        put_column<float, Add>(column_of<float>(v, v), c + i / Columns * mr + q * ldc);
     });
   }
 };
@@ -77,7 +83,7 @@ class few_single_rows {
 class eight_single_columns {
   static constexpr int64_t width = 8, most_steps = few_single_rows::most_steps;
 
- public:
+public:
   eight_single_columns(float alpha, bool, int) : alpha(alpha) {}
   template<class Value> void set(int64_t steps, const Value& value) {
     alignas(16) float panel[2][4 * most_steps];
@@ -102,7 +108,7 @@ class eight_single_columns {
     }
   }
 
- private:
+private:
   float alpha;
   int64_t depth = 0;
   few_single_rows numbers;

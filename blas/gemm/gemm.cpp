@@ -22,27 +22,30 @@ template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t 
 }
 
 template<class T>
-void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha_at, const T* a, int64_t lda,
-          const T* b, int64_t ldb, const T& beta_at, T* c, int64_t ldc) {
+void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha_at, const T* a,
+    int64_t lda, const T* b, int64_t ldb, const T& beta_at, T* c, int64_t ldc) {
   constexpr auto& p = precision<T>;
   if (m <= 0 || n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;                    // either may lie in C
-  if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from && n >= p.small_from)
+  if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from &&
+      n >= p.small_from)
     return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   if (!is_one(beta)) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   if constexpr (is_complex<T>)
     if (m <= 2 && n <= 2 && (k == 1 || k == 2))
-      return gemm_two_by_two(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, c, ldc);
+      return gemm_two_by_two(
+          transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, c, ldc);
   const T one{1};
   if (m < p.mr || n < p.nr || k < depth_step)
-    return gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
+    return gemm_unpacked(
+        transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
   gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc, 0);
 }
 
 template<class T>
-void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-                   const T* b, int64_t ldb, T* c, int64_t ldc) {
+void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, T{1}, c, ldc);
 }
 
@@ -55,30 +58,37 @@ int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, i
   return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
 }
 
-#define INSTANTIATE(p, T)                                                                                                     \
-  template void scale(int64_t, int64_t, const T&, T*, int64_t);                                                               \
-  template void gemm(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t,     \
-                     const T&, T*, int64_t);                                                                                  \
-  template void gemm_unpacked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*,     \
-                              int64_t, T*, int64_t);                                                                          \
-  template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*,       \
-                            int64_t, const T&, T*, int64_t, int);
+#define INSTANTIATE(p, T)                                                                                        \
+  template void scale(int64_t, int64_t, const T&, T*, int64_t);                                                  \
+  template void gemm(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, \
+      int64_t, const T&, T*, int64_t);                                                                           \
+  template void gemm_unpacked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,  \
+      const T*, int64_t, T*, int64_t);                                                                           \
+  template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,    \
+      const T*, int64_t, const T&, T*, int64_t, int);
 FOR_ALL(INSTANTIATE)
 
-#define EXPORTS(p, T)                                                                                                         \
-  void qor_blas_ry4_x##p##gemm(GEMM_ARGUMENTS(T)) { gemm(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); } \
-  int32_t qor_blas_ry4_x##p##gemm_par(GEMM_ARGUMENTS(T), int32_t mode, gemm_kernel_desc* desc) {                              \
-    return gemm_blocked<T>({transa, transb, *m, *n, *k, alpha, a, *lda, b, *ldb, beta, c, *ldc}, mode, *desc);                \
-  }                                                                                                                           \
-  void qor_blas_ry4_x##p##gemmger(const char* transx, const char* transy, const int64_t* m, const int64_t* n, const T* alpha, \
-                                  const T* x, const int64_t* incx, const T* y, const int64_t* incy, const T* beta, T* c, const int64_t* ldc) { \
-    rank_one(transx, transy, *m, *n, *alpha, x, *incx, y, *incy, *beta, c, *ldc);                                           \
-  }                                                                                                                           \
-  void qor_blas_ry4_##p##gemm_mscale(const int64_t* m, const int64_t* n, const T* beta, T* c, const int64_t* ldc) { scale(*m, *n, *beta, c, *ldc); }
+#define EXPORTS(p, T)                                                                                               \
+  void qor_blas_ry4_x##p##gemm(GEMM_ARGUMENTS(T)) {                                                                 \
+    gemm(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                     \
+  }                                                                                                                 \
+  int32_t qor_blas_ry4_x##p##gemm_par(GEMM_ARGUMENTS(T), int32_t mode, gemm_kernel_desc* desc) {                    \
+    return gemm_blocked<T>({transa, transb, *m, *n, *k, alpha, a, *lda, b, *ldb, beta, c, *ldc}, mode, *desc);      \
+  }                                                                                                                 \
+  void qor_blas_ry4_x##p##gemmger(const char* transx, const char* transy, const int64_t* m, const int64_t* n,       \
+      const T* alpha, const T* x, const int64_t* incx, const T* y, const int64_t* incy, const T* beta, T* c,        \
+      const int64_t* ldc) {                                                                                         \
+    rank_one(transx, transy, *m, *n, *alpha, x, *incx, y, *incy, *beta, c, *ldc);                                   \
+  }                                                                                                                 \
+  void qor_blas_ry4_##p##gemm_mscale(const int64_t* m, const int64_t* n, const T* beta, T* c, const int64_t* ldc) { \
+    scale(*m, *n, *beta, c, *ldc);                                                                                  \
+  }
 FOR_ALL(EXPORTS)
 
-template<class T> static void scaled_copy(bool plain, int64_t rows, int64_t columns, T alpha, const T* from, int64_t ld, T* to, int64_t ldto) {
-  constexpr int64_t tile = 16;                                 // of a transposed source, so that its lines are used up
+template<class T>
+static void scaled_copy(
+    bool plain, int64_t rows, int64_t columns, T alpha, const T* from, int64_t ld, T* to, int64_t ldto) {
+  constexpr int64_t tile = 16;  // of a transposed source, so that its lines are used up
   if (plain) {
     for (int64_t j = 0; j < columns; ++j)
       for (int64_t i = 0; i < rows; ++i) to[i + j * ldto] = alpha * from[i + j * ld];
@@ -89,16 +99,17 @@ template<class T> static void scaled_copy(bool plain, int64_t rows, int64_t colu
           for (int64_t i = i0; i < std::min(rows, i0 + tile); ++i) to[i + j * ldto] = alpha * from[j + i * ld];
 }
 
-#define PACK_EXPORTS(p, T)                                                                                                    \
-  int64_t qor_blas_ry4_##p##gemm_pack_get_size(const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) { \
-    constexpr auto& size = precision<T>;                                                                                      \
-    const auto padded = [](int64_t extent) { return round_up(extent, size.pack_step) + size.pack_gap; };                      \
-    return padded(same_letter(*identifier, 'A') ? *m : *n) * padded(*k) * int64_t(sizeof(T)) + 4096 + (4 << 20) + 128;        \
-  }                                                                                                                           \
-  void qor_blas_ry4_x##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n,            \
-                                    const int64_t* k, const T* alpha, const T* from, const int64_t* ld, T* to, const int64_t* ldto) { \
-    const bool is_a = same_letter(*identifier, 'A'), plain = same_letter(*trans, 'N');                                        \
-    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                                         \
+#define PACK_EXPORTS(p, T)                                                                                             \
+  int64_t qor_blas_ry4_##p##gemm_pack_get_size(                                                                        \
+      const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) {                                  \
+    constexpr auto& size = precision<T>;                                                                               \
+    const auto padded = [](int64_t extent) { return round_up(extent, size.pack_step) + size.pack_gap; };               \
+    return padded(same_letter(*identifier, 'A') ? *m : *n) * padded(*k) * int64_t(sizeof(T)) + 4096 + (4 << 20) + 128; \
+  }                                                                                                                    \
+  void qor_blas_ry4_x##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n,     \
+      const int64_t* k, const T* alpha, const T* from, const int64_t* ld, T* to, const int64_t* ldto) {                \
+    const bool is_a = same_letter(*identifier, 'A'), plain = same_letter(*trans, 'N');                                 \
+    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                                  \
   }
 FOR_REAL(PACK_EXPORTS)
 

@@ -7,19 +7,19 @@ namespace qor {
 
 // C := alpha op(A) op(B) + beta C, by whichever road fits the size: the same results as x?gemm.
 template<class T>
-void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-          const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc);
+void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc);
 
 // The same by the road without packed panels, whatever the size. beta is 1.
 template<class T>
 void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-                   int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc);
+    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc);
 
 // The blocked piece with a descriptor of its own and fresh block sizes. 0, or 1 when nothing was multiplied:
 // there is no such mode, or no memory for one whose operands are panels.
 template<class T>
 int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-                 int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode);
+    int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode);
 
 // Zeros for n neighbours. Seeing a zero, the compiler would call a library routine, which short columns don't repay.
 template<class T> inline void clear(int64_t n, T* c) {

@@ -37,12 +37,16 @@ template<class T> struct columns_by_register {
   }
   template<sum_order O, int Rows, int Registers> void multiply(int64_t depth, const T* a, int i, int j) const {
     using group = lane_group<V, Rows * Registers>;
-    const group sum = ordered_sum<O, group>(depth, [&](int64_t l) {
-      group products;
+    const group sum = ordered_sum<O, group>(
+        depth,
+        [&](int64_t l) {
+          group products;
 #pragma GCC unroll 4
-      for (int p = 0; p < Rows * Registers; ++p) products.at[p] = broadcast(a[l * precision<T>.mr + i + p % Rows]) * (*this)(l, j + p / Rows * L);
-      return products;
-    }, group{});
+          for (int p = 0; p < Rows * Registers; ++p)
+            products.at[p] = broadcast(a[l * precision<T>.mr + i + p % Rows]) * (*this)(l, j + p / Rows * L);
+          return products;
+        },
+        group{});
     for (int p = 0; p < Rows * Registers; ++p) put(i + p % Rows, j + p / Rows * L, sum.at[p]);
   }
 };
@@ -68,7 +72,8 @@ template<class T, int Rows, int Columns> struct products_by_depth {
   template<int L> requires(L == lanes_per_register<T>) auto vector(int64_t l) const {
     abreast<raw<T>, Rows * Columns> products;
 #pragma GCC unroll 12
-    for (int p = 0; p < Rows * Columns; ++p) products.each[p] = load<raw<T>>(a[p % Rows] + l) * load<raw<T>>(b[p / Rows] + l);
+    for (int p = 0; p < Rows * Columns; ++p)
+      products.each[p] = load<raw<T>>(a[p % Rows] + l) * load<raw<T>>(b[p / Rows] + l);
     return products;
   }
 };
@@ -91,9 +96,7 @@ template<class T> struct columns_by_depth {
 
 // Single precision: both parts take each step's products at once.
 inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_register<cfloat>& b) {
-  const auto step = [&](f32x4 sum, int64_t l, int j) {
-    return factor<cfloat>(a[2 * l]).add_by_parts(sum, b(l, j));
-  };
+  const auto step = [&](f32x4 sum, int64_t l, int j) { return factor<cfloat>(a[2 * l]).add_by_parts(sum, b(l, j)); };
   if (b.to.s.columns == 4) {
     f32x4 left{}, right{};
     for (int64_t l = 0; l < depth; ++l) left = step(left, l, 0), right = step(right, l, 2);
@@ -110,12 +113,12 @@ inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_regis
     }
 }
 
-// The same with whole groups of four columns of a plain matrix, which lie along the depth: two steps of two columns are a square.
-// Its two additions a step make a sum wait, so that eight columns go side by side.
+// The same with whole groups of four columns of a plain matrix, which lie along the depth: two steps of two columns are
+// a square. Its two additions a step make a sum wait, so that eight columns go side by side.
 class odd_complex_row {
   using V = f32x4;
 
- public:
+public:
   static constexpr int64_t most_steps = 256;
 
   odd_complex_row(int64_t depth, const cfloat* a) : depth(depth) {
@@ -136,7 +139,9 @@ class odd_complex_row {
       }
 #pragma GCC unroll 4
     for (int q = 0; q < pairs; ++q) {
-      if (l < depth) sum[q] = value[l].add_by_parts(sum[q], V(_mm_unpacklo_pd((f64x2)load_one(b + l + 2 * q * ldb), (f64x2)load_one(b + l + (2 * q + 1) * ldb))));
+      if (l < depth)
+        sum[q] = value[l].add_by_parts(sum[q],
+            V(_mm_unpacklo_pd((f64x2)load_one(b + l + 2 * q * ldb), (f64x2)load_one(b + l + (2 * q + 1) * ldb))));
       for (int i = 0; i < 2; ++i) {
         cfloat& to = c[(2 * q + i) * ldc];
         const cfloat all = lane<cfloat, 2>(sum[q], i);
@@ -145,24 +150,28 @@ class odd_complex_row {
     }
   }
 
- private:
+private:
   int64_t depth;
   factor<cfloat> value[most_steps];
 };
 
-template<class T, template<class> class Columns> void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
+template<class T, template<class> class Columns>
+void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
   constexpr int L = b.L;
   constexpr bool single = std::is_same_v<T, float>;
-  const auto sums = [&]<sum_order O, int Rows, int Registers>(int i, int j) { b.template multiply<O, Rows, Registers>(depth, a, i, j); };
+  const auto sums = [&]<sum_order O, int Rows, int Registers>(
+                        int i, int j) { b.template multiply<O, Rows, Registers>(depth, a, i, j); };
   const int columns = b.to.s.columns;
   if (columns >= 4) {
     const auto all = [&]<int Rows, int Registers>(int i) {
-      for (int j = 0; j < columns; j += Registers * L) sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(i, j);
+      for (int j = 0; j < columns; j += Registers * L)
+        sums.template operator()<single ? sum_order{4, 1, 4} : sum_order{2, 1, 2}, Rows, Registers>(i, j);
     };
     const bool together = single && rows == 3 && Columns<T>::three_rows;
     if (together) all.template operator()<3, 1>(0);
     else if (single && rows > 1) all.template operator()<2, 1>(0);
-    if (rows % 2 == 1 && !together) columns == 8 ? all.template operator()<1, 8 / L>(rows - 1) : all.template operator()<1, 4 / L>(rows - 1);
+    if (rows % 2 == 1 && !together)
+      columns == 8 ? all.template operator()<1, 8 / L>(rows - 1) : all.template operator()<1, 4 / L>(rows - 1);
   } else if (single && rows == 3) sums.template operator()<sum_order{4, 1, 8}, 3, 1>(0, 0);
   else
     for (int i = 0; i < rows; ++i)

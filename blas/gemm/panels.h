@@ -11,7 +11,10 @@ namespace qor {
 
 // The columns of a panel of B: whole strips, then narrower ones back to back. A strip of real columns is
 // 8, 4 or 2 wide, with a zero column where one is missing; complex ones are as wide as they need.
-struct column_strip { int64_t first, offset; int columns, width; };
+struct column_strip {
+  int64_t first, offset;
+  int columns, width;
+};
 template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stride, int64_t depth, const Each& each) {
   constexpr int nr = precision<T>.nr;
   int64_t j = 0, offset = 0;
@@ -21,16 +24,16 @@ template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stri
   if (const int left = n - j; left > 0) each(column_strip{j, offset, left, is_complex<T> ? left : left == 3 ? 4 : 2});
 }
 
-// A register on its way into a square that is transposed: compilers would rather load its halves apart, in twice as many loads.
+// A register on its way into a square that is transposed: compilers would rather load its halves apart, in twice as
+// many loads.
 template<class V> inline V load_whole(const void* from) {
   V v = load<V>(from);
-  settle(v);
+  keep_in_register(v);
   return v;
 }
 
 // One strip of op(B), depth steps k .. round_up(k) - 1 zero.
-template<class T, transposition Op>
-void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
+template<class T, transposition Op> void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to) {
   constexpr bool conjugate = Op == transposition::conjugated;
   constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
@@ -39,7 +42,8 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
     constexpr int w = decltype(columns)::value;
     if constexpr (Op != transposition::none)
       for (; l < k; ++l)
-        for (int q = 0; q < w; q += L) store(to + l * w + q, conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
+        for (int q = 0; q < w; q += L)
+          store(to + l * w + q, conj_register<T, conjugate>(load<V>(b + s.first + q + l * ldb)));
     else
       for (; l + L <= k; l += L)
         for (int q = 0; q < w; q += L) {
@@ -53,12 +57,17 @@ void pack_strip(const column_strip& s, int64_t k, const T* b, int64_t ldb, T* to
   else if (s.columns == 4) whole(std::integral_constant<int, 4>());
   for (; l < k; ++l)
     for (int q = 0; q < s.width; ++q)
-      to[l * s.width + q] = q >= s.columns ? T{} : conj_if<conjugate>(Op == transposition::none ? b[l + (s.first + q) * ldb] : b[s.first + q + l * ldb]);
+      to[l * s.width + q] = q >= s.columns ? T{}
+                                           : conj_if<conjugate>(Op == transposition::none ? b[l + (s.first + q) * ldb]
+                                                                                          : b[s.first + q + l * ldb]);
   for (int64_t i = k * s.width; i < round_up(k, depth_step) * s.width; ++i) to[i] = T{};
 }
 
-template<class T, transposition Op> void pack_b(int64_t k, int64_t n, const T* b, int64_t ldb, T* panel, int64_t stride) {
-  if (k > 0) for_each_strip<T>(n, stride, round_up(k, depth_step), [&](const column_strip& s) { pack_strip<T, Op>(s, k, b, ldb, panel + s.offset); });
+template<class T, transposition Op>
+void pack_b(int64_t k, int64_t n, const T* b, int64_t ldb, T* panel, int64_t stride) {
+  if (k > 0)
+    for_each_strip<T>(n, stride, round_up(k, depth_step),
+        [&](const column_strip& s) { pack_strip<T, Op>(s, k, b, ldb, panel + s.offset); });
 }
 
 // op(A), each value times alpha. A whole group of four single-precision rows stands in the order 0, 2, 1, 3;
@@ -66,7 +75,8 @@ template<class T, transposition Op> void pack_b(int64_t k, int64_t n, const T* b
 struct unscaled {                             // in the place of alpha: values are copied
   template<class V> friend V operator*(unscaled, V v) { return v; }
 };
-template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t stride, const Alpha& alpha) {
+template<class T, transposition Op, class Alpha>
+void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t stride, const Alpha& alpha) {
   constexpr bool conjugate = Op == transposition::conjugated, plain = Op == transposition::none;
   constexpr int mr = precision<T>.mr;
   using V = register_of<T>;
@@ -124,9 +134,15 @@ template<class T, transposition Op, class Alpha> void pack_a(int64_t m, int64_t 
     std::fill_n(to, (depth - k) * mr, T{});
   };
   switch (m % mr) {
-    case 1: if constexpr (mr > 1) last_group(std::integral_constant<int, 1>()); break;
-    case 2: if constexpr (mr > 2) last_group(std::integral_constant<int, 2>()); break;
-    case 3: if constexpr (mr > 3) last_group(std::integral_constant<int, 3>()); break;
+    case 1:
+      if constexpr (mr > 1) last_group(std::integral_constant<int, 1>());
+      break;
+    case 2:
+      if constexpr (mr > 2) last_group(std::integral_constant<int, 2>());
+      break;
+    case 3:
+      if constexpr (mr > 3) last_group(std::integral_constant<int, 3>());
+      break;
   }
 }
 

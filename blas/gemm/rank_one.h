@@ -9,8 +9,8 @@ namespace qor {
 // C := alpha x y' + beta C. Elements are x[i * incx], whatever the sign of the increment. For complex values
 // letters other than N and T conjugate their vector; for real ones they aren't read.
 template<class T>
-void rank_one(const char* transx, const char* transy, int64_t m, int64_t n, const T& alpha_at, const T* x, int64_t incx, const T* y, int64_t incy,
-              const T& beta_at, T* c, int64_t ldc) {
+void rank_one(const char* transx, const char* transy, int64_t m, int64_t n, const T& alpha_at, const T* x, int64_t incx,
+    const T* y, int64_t incy, const T& beta_at, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>;
   using V = register_of<T>;
   if (m <= 0 || n <= 0) return;
@@ -19,7 +19,9 @@ void rank_one(const char* transx, const char* transy, int64_t m, int64_t n, cons
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
     return;
   }
-  const auto conjugates = [](const char* letter) { return is_complex<T> && transposition_of(*letter) == transposition::conjugated; };
+  const auto conjugates = [](const char* letter) {
+    return is_complex<T> && transposition_of(*letter) == transposition::conjugated;
+  };
   const bool conj_x = conjugates(transx), conj_y = conjugates(transy);
   const auto update = [&](const auto& joined) {                // with what stood in C
     for (int64_t j = 0; j < n; ++j) {
@@ -31,8 +33,11 @@ void rank_one(const char* transx, const char* transy, int64_t m, int64_t n, cons
       };
       int64_t i = 0;
       if (incx == 1)
-        for (; i + L <= m; i += L) store(to + i, joined(to + i, product(load<V>(x + i)), [](const T* from) { return load<V>(from); }));
-      for (; i < m; ++i) store_one(to + i, joined(to + i, product(load_one(x + i * incx)), [](const T* from) { return load_one(from); }));
+        for (; i + L <= m; i += L)
+          store(to + i, joined(to + i, product(load<V>(x + i)), [](const T* from) { return load<V>(from); }));
+      for (; i < m; ++i)
+        store_one(
+            to + i, joined(to + i, product(load_one(x + i * incx)), [](const T* from) { return load_one(from); }));
     }
   };
   const factor<T> old(beta);

@@ -48,7 +48,7 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   const T* b = p.b;
   T* c = p.c + i;
   for (int64_t j = 0; j < p.n; ++j, b += plain_b ? p.ldb : 1, c += p.ldc) {
-    const auto value = [&](int l) { return conj_if<FormB == transposition::conjugated>(b[plain_b ? l : l * p.ldb]); };
+    const auto value = [&](int l) { return conj_if<(FormB == transposition::conjugated)>(b[plain_b ? l : l * p.ldb]); };
     const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
     V sum = load_first<Count>(c);
     if (unit) {
@@ -85,27 +85,31 @@ template<class T, int K, transposition FormB> void multiply_small(const small_pr
 }  // namespace
 
 template<class T>
-void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+    const T* b, int64_t ldb, T* c, int64_t ldc) {
   if (is_zero(alpha)) return;
   const auto form = [](char letter) {
-    return same_letter(letter, 'N') ? transposition::none : is_complex<T> && same_letter(letter, 'C') ? transposition::conjugated : transposition::transposed;
+    return same_letter(letter, 'N')                    ? transposition::none
+           : is_complex<T> && same_letter(letter, 'C') ? transposition::conjugated
+                                                       : transposition::transposed;
   };
   using product = void(const small_product<T>&);
   static constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
     constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
-    return std::array<std::array<product*, 3>, small_limit>{
-        {{multiply_small<T, K + 1, transposition::none>, multiply_small<T, K + 1, transposition::transposed>, multiply_small<T, K + 1, conjugated>}...}};
+    return std::array<std::array<product*, 3>, small_limit>{{{multiply_small<T, K + 1, transposition::none>,
+        multiply_small<T, K + 1, transposition::transposed>, multiply_small<T, K + 1, conjugated>}...}};
   }(std::make_integer_sequence<int, small_limit>());
   const transposition tb = form(transb);
   by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
 }
 
 template<class T>
-void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b,
-                     int64_t ldb, T* c, int64_t ldc) {
+void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   using enum transposition;
   using V = register_of<T>;
-  const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb, along_b = tb == none ? ldb : 1;
+  const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb,
+                along_b = tb == none ? ldb : 1;
   const bool joins_c = ta == none || (ta == transposed && tb == conjugated);
   const factor<T> by(alpha), one(T{1});
   const auto multiply_by = [&]<int K, bool Joins>() {
@@ -131,13 +135,15 @@ void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, i
   else k == 1 ? multiply_by.template operator()<1, false>() : multiply_by.template operator()<2, false>();
 }
 
-#define INSTANTIATE(p, T) \
-  template void gemm_two_by_two(transposition, transposition, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
+#define INSTANTIATE(p, T)                                                                                             \
+  template void gemm_two_by_two(transposition, transposition, int64_t, int64_t, int64_t, const T&, const T*, int64_t, \
+      const T*, int64_t, T*, int64_t);
 FOR_COMPLEX(INSTANTIATE)
 #undef INSTANTIATE
 
-#define INSTANTIATE(p, T) \
-  template void gemm_small(char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
+#define INSTANTIATE(p, T)   \
+  template void gemm_small( \
+      char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
 FOR_ALL(INSTANTIATE)
 
 }  // namespace qor

@@ -12,16 +12,19 @@
 namespace qor {
 namespace {
 
-template<class R> using split_fn = void(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum);
+template<class R>
+using split_fn = void(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column,
+    R* re, R* im, R* sum);
 
 // A block of op(X) as three real matrices without gaps.
 template<class R, transposition Op>
-void split(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum) {
+void split(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re,
+    R* im, R* sum) {
   constexpr bool plain = Op == transposition::none;
   x += plain ? row + column * ld : column + row * ld;
   for (int64_t j = 0; j < columns; ++j)
     for (int64_t i = 0; i < rows; ++i, ++re, ++im, ++sum) {
-      const auto value = conj_if<Op == transposition::conjugated>(plain ? x[i + j * ld] : x[j + i * ld]);
+      const auto value = conj_if<(Op == transposition::conjugated)>(plain ? x[i + j * ld] : x[j + i * ld]);
       *re = value.re, *im = value.im, *sum = value.re + value.im;
     }
 }
@@ -34,8 +37,9 @@ template<class R> struct parts {                       // three real matrices of
 };
 
 template<class R>
-void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const complex_value<R>& alpha_at, const complex_value<R>* a,
-                   int64_t lda, const complex_value<R>* b, int64_t ldb, const complex_value<R>& beta_at, complex_value<R>* c, int64_t ldc, const char* name) {
+void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k,
+    const complex_value<R>& alpha_at, const complex_value<R>* a, int64_t lda, const complex_value<R>* b, int64_t ldb,
+    const complex_value<R>& beta_at, complex_value<R>* c, int64_t ldc, const char* name) {
   if (m <= 0 || n <= 0) return;
   const complex_value<R> alpha = alpha_at, beta = beta_at;
   if (k == 0 || is_zero(alpha)) return scale(m, n, beta, c, ldc);
@@ -44,9 +48,12 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
 
   using enum transposition;
   const auto splitter = [](char letter) -> split_fn<R>* {
-    return same_letter(letter, 'N') ? split<R, none> : same_letter(letter, 'T') ? split<R, transposed> : same_letter(letter, 'C') ? split<R, conjugated> : nullptr;
+    return same_letter(letter, 'N')   ? split<R, none>
+           : same_letter(letter, 'T') ? split<R, transposed>
+           : same_letter(letter, 'C') ? split<R, conjugated>
+                                      : nullptr;
   };
-  split_fn<R> *const split_a = splitter(*transa), *const split_b = splitter(*transb);
+  split_fn<R>*const split_a = splitter(*transa), *const split_b = splitter(*transb);
   if (!split_a || !split_b) return;
   const auto in_parts = [&] {
     const int64_t strip = std::min(m, block), layer = std::min(k, depth);
@@ -64,7 +71,8 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
           const int64_t columns = std::min(block, n - j);
           split_b(steps, columns, b, ldb, l, j, y.of[0], y.of[1], y.of[2]);
           for (int p = 0; p < 3; ++p)
-            gemm("n", "n", rows, columns, steps, R(1), x.of[p], rows, y.of[p], steps, R(l > 0), t.of[p] + rows * j, rows);
+            gemm("n", "n", rows, columns, steps, R(1), x.of[p], rows, y.of[p], steps, R(l > 0), t.of[p] + rows * j,
+                rows);
         }
       }
       const bool fresh = is_zero(beta);
@@ -88,14 +96,20 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
 
 }  // namespace
 
-#define SPLIT(name, R, op)                                                                                                    \
-  void qor_blas_ry4_##name(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, int64_t column, R* re, R* im, R* sum) { \
-    split<R, transposition::op>(rows, columns, x, ld, row, column, re, im, sum);                                              \
+#define SPLIT(name, R, op)                                                                                    \
+  void qor_blas_ry4_##name(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, \
+      int64_t column, R* re, R* im, R* sum) {                                                                 \
+    split<R, transposition::op>(rows, columns, x, ld, row, column, re, im, sum);                              \
   }
-#define THREE_PRODUCTS(p, T, R, name)                                                                                         \
-  void qor_blas_ry4_x##p##gemm3m(GEMM_ARGUMENTS(T)) { gemm_by_three<R>(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc, name); } \
-  SPLIT(p##gemm3m_copyan, R, none) SPLIT(p##gemm3m_copyat, R, transposed) SPLIT(p##gemm3m_copyac, R, conjugated)              \
+#define THREE_PRODUCTS(p, T, R, name)                                                             \
+  void qor_blas_ry4_x##p##gemm3m(GEMM_ARGUMENTS(T)) {                                             \
+    gemm_by_three<R>(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc, name); \
+  }                                                                                               \
+  SPLIT(p##gemm3m_copyan, R, none)                                                                \
+  SPLIT(p##gemm3m_copyat, R, transposed)                                                          \
+  SPLIT(p##gemm3m_copyac, R, conjugated)                                                          \
   SPLIT(p##gemm3m_copybn, R, none) SPLIT(p##gemm3m_copybt, R, transposed) SPLIT(p##gemm3m_copybc, R, conjugated)
+// clang-format off
 THREE_PRODUCTS(c, cfloat, float, "CGEMM3M") THREE_PRODUCTS(z, cdouble, double, "ZGEMM3M")
 
 }  // namespace qor

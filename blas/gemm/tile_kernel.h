@@ -2,7 +2,7 @@
 // strips meet four real numbers of B at a time, each spread over a register: eight sums that need no shuffling.
 // Complex numbers of B come as their two parts, and only part ways when the sums are written back.
 #pragma once
-#include "blas/asking_ahead.h"
+#include "blas/prefetch.h"
 #include "panels.h"
 
 namespace qor {
@@ -28,9 +28,12 @@ template<class T, bool Transposed, int Count = 4> struct plain_numbers {
   static constexpr bool spread = std::is_same_v<R, double>;
   const R* number[Count];                     // of the first depth step
   int64_t step;                               // to the next one's, in reals
-  asking_ahead<T, Count / parts<T>> ahead;
-  plain_numbers(const T* b, int64_t ldb, int columns, int64_t depth) : step(Transposed ? ldb * parts<T> : parts<T>), ahead(0, depth, ldb) {
-    for (int i = 0; i < Count; ++i) number[i] = reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
+  prefetcher<T, Count / parts<T>> ahead;
+  plain_numbers(const T* b, int64_t ldb, int columns, int64_t depth)
+      : step(Transposed ? ldb * parts<T> : parts<T>), ahead(0, depth, ldb) {
+    for (int i = 0; i < Count; ++i)
+      number[i] =
+          reinterpret_cast<const R*>(b + std::min(i / parts<T>, columns - 1) * (Transposed ? 1 : ldb)) + i % parts<T>;
   }
   const R* at(int64_t l, int i) const { return number[i] + l * (Transposed ? step : parts<T>); }
   void fetch(int64_t l) const {               // for eight steps
@@ -64,22 +67,23 @@ template<class V> struct tile_sums {
   }
 };
 
-// A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more than four cycles.
-// It has two loads a cycle to spare and is slow to copy what it has just loaded: two numbers are rather loaded twice.
-// Compilers order the sums so that it takes half as long again.
-#define TILE_NUMBER(load, again, p, i)                                                                                        \
-  load(i, x) again(i, y)                                                                                                      \
-  "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p " %[y], %[t" #i "]\n"
-#define TILE_STEP(name, R, V, p, load, again)                                                                                 \
-  inline void name(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) {        \
-    V e, f, x, y;                                                                                                             \
-    asm("movup" p " %[a], %[e]\n movup" p " %[next], %[f]\n" TILE_NUMBER(load, again, p, 0) TILE_NUMBER(load, again, p, 1)     \
-        TILE_NUMBER(load, COPIED, p, 2)                                                                                       \
-        load(3, x) "mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"               \
-        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
-          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
-        : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),            \
-          [b3] "m"(*(const V*)b3));                                                                                           \
+// A depth step of the tile: 25 instructions for 16 operations, which the processor starts in little more than four
+// cycles. It has two loads a cycle to spare and is slow to copy what it has just loaded: two numbers are rather loaded
+// twice. Compilers order the sums so that it takes half as long again.
+#define TILE_NUMBER(load, again, p, i)                                                                       \
+  load(i, x) again(i, y) "mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n addp" p " %[x], %[s" #i "]\n addp" p \
+                         " %[y], %[t" #i "]\n"
+#define TILE_STEP(name, R, V, p, load, again)                                                                          \
+  inline void name(const V& a, const V& next, const R* b0, const R* b1, const R* b2, const R* b3, tile_sums<V>& sum) { \
+    V e, f, x, y;                                                                                                      \
+    asm("movup" p " %[a], %[e]\n movup" p " %[next], %[f]\n" TILE_NUMBER(load, again, p, 0)                            \
+            TILE_NUMBER(load, again, p, 1) TILE_NUMBER(load, COPIED, p, 2) load(                                       \
+                3, x) "mulp" p " %[x], %[e]\n mulp" p " %[x], %[f]\n addp" p " %[e], %[s3]\n addp" p " %[f], %[t3]"    \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0),               \
+        [t1] "+x"(sum.t1), [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x),             \
+        [y] "=&x"(y)                                                                                                   \
+        : [a] "m"(a), [next] "m"(next), [b0] "m"(*(const V*)b0), [b1] "m"(*(const V*)b1), [b2] "m"(*(const V*)b2),     \
+        [b3] "m"(*(const V*)b3));                                                                                      \
   }
 #define EIGHT_BYTES(i, to) "movddup %[b" #i "], %[" #to "]\n"
 #define ONE_FLOAT(i, to) "movss %[b" #i "], %[" #to "]\n shufps $0, %[" #to "], %[" #to "]\n"
@@ -93,6 +97,7 @@ TILE_STEP(depth_step, double, f64x2, "d", SIXTEEN_BYTES, SIXTEEN_BYTES)
 TILE_STEP(depth_step, float, f32x4, "s", SIXTEEN_BYTES, SIXTEEN_BYTES)
 
 // One number's share of such a step, for tiles of other widths. The last one may use up the values of A.
+// clang-format off
 #define TILE_PART(V, p)                                                                                                       \
   inline void tile_part(const V& a, const V& next, const void* b, V& s, V& t) {                                               \
     V x, y;                                                                                                                   \
@@ -108,6 +113,7 @@ TILE_STEP(depth_step, float, f32x4, "s", SIXTEEN_BYTES, SIXTEEN_BYTES)
     V x;                                                                                                                      \
     asm("movddup %[b], %[x]\n mulp" p " %[a], %[x]\n addp" p " %[x], %[s]" : [s] "+x"(s), [x] "=&x"(x) : [a] "x"(a), [b] "m"(*(const double*)b)); \
   }
+// clang-format on
 TILE_PART(f64x2, "d")
 TILE_PART(f32x4, "s")
 #undef TILE_PART
@@ -118,7 +124,8 @@ TILE_PART(f32x4, "s")
 #undef ONE_FLOAT
 #undef COPIED
 
-template<int Steps, class V, class Numbers> inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, tile_sums<V>& sum) {
+template<int Steps, class V, class Numbers>
+inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, tile_sums<V>& sum) {
 #pragma GCC unroll 8
   for (int64_t q = l; q < l + Steps; ++q)
     if constexpr (Numbers::spread) tile_step(a[q], next[q], b.at(q, 0), b.at(q, 1), b.at(q, 2), b.at(q, 3), sum);
@@ -128,14 +135,15 @@ template<int Steps, class V, class Numbers> inline void tile_steps(int64_t l, co
 // The rows of one strip in a column of C, from the sums with the first and the last part of its numbers in B.
 template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
   if constexpr (std::is_same_v<T, double>) return first;
-  else if constexpr (std::is_same_v<T, float>) return __builtin_shuffle(first, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
+  else if constexpr (std::is_same_v<T, float>)
+    return __builtin_shuffle(first, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
   else return subtract_add(first, swap_parts(last));
 }
 
 template<class T, bool Add> inline void put_column(raw<T> sum, T* to) { store(to, Add ? sum + load<raw<T>>(to) : sum); }
 
-// Single complex numbers straight from a matrix are cheapest as they lie, both parts in turn: they meet a strip of A as it is
-// and with its parts exchanged, and the sums hold the same products in other places.
+// Single complex numbers straight from a matrix are cheapest as they lie, both parts in turn: they meet a strip of A as
+// it is and with its parts exchanged, and the sums hold the same products in other places.
 template<class T, class Numbers> inline constexpr bool by_pairs = std::is_same_v<T, cfloat> && !Numbers::spread;
 
 // Tiles of other shapes: one or two numbers a depth step for as many more strips of A, or eight for a single one.
@@ -146,7 +154,8 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
   const int64_t strips = m / mr;
   for (int64_t first = 0; first < strips; first += abreast) {
     const V* from[abreast];
-    for (int s = 0; s < abreast; ++s) from[s] = reinterpret_cast<const V*>(a + std::min(first + s, strips - 1) * a_stride);
+    for (int s = 0; s < abreast; ++s)
+      from[s] = reinterpret_cast<const V*>(a + std::min(first + s, strips - 1) * a_stride);
     V sum[abreast][Count] = {};
     for (int64_t l = 0; l < depth; ++l) {
       if (l % 8 == 0) fetch(b, l);
@@ -169,11 +178,13 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
       for (auto& of_strip : sum)
         for (int q = 0; q < Count; q += 2) {
           const V products = of_strip[q], others = of_strip[q + 1];
-          of_strip[q] = V{products[0], others[0], products[2], others[2]}, of_strip[q + 1] = V{others[1], products[1], others[3], products[3]};
+          of_strip[q] = V{products[0], others[0], products[2], others[2]},
+          of_strip[q + 1] = V{others[1], products[1], others[3], products[3]};
         }
     for (int s = 0; s < abreast && first + s < strips; ++s)
       for (int j = 0; j < Count / parts<T>; ++j)
-        put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + (first + s) * mr + j * ldc);
+        put_column<T, Add>(
+            column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + (first + s) * mr + j * ldc);
   }
 }
 
@@ -185,7 +196,7 @@ void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b,
   V number[Columns * parts][Depth];
   for (int q = 0; q < Columns * parts; ++q)
     for (int l = 0; l < Depth; ++l) number[q][l] = spread_number(b, l, first * parts + q);
-  const asking_ahead<T, Columns> ahead(0, m, ldc);
+  const prefetcher<T, Columns> ahead(0, m, ldc);
   const auto strip = [&](T* to) __attribute__((always_inline)) {
     const V* const x = reinterpret_cast<const V*>(a);
 #pragma GCC unroll 2
@@ -213,7 +224,8 @@ void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b,
 
 // All whole strips of A times a tile's columns.
 template<class T, bool Add, class Numbers>
-void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, int columns, T* c, int64_t ldc) {
+void multiply_columns(
+    int64_t m, int64_t depth, const T* a, int64_t a_stride, const Numbers& b, int columns, T* c, int64_t ldc) {
   using V = raw<T>;
   constexpr int mr = precision<T>.mr;
   if (columns * parts<T> == 2) return multiply_narrow<T, Add, 2>(m, depth, a, a_stride, b, c, ldc);
@@ -237,7 +249,7 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
   // A shallow product waits for C: it comes from memory where columns are long.
   const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
   for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
-    const int strips = i + 2 * mr <= m ? 2 : 1;                  // a single one is taken twice
+    const int strips = i + 2 * mr <= m ? 2 : 1;  // a single one is taken twice
     if (ahead > 0)
       for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + ahead + j * ldc, 1);
     const V *first = strip(i), *next = strip(i + (strips - 1) * mr);
@@ -249,7 +261,8 @@ void multiply_columns(int64_t m, int64_t depth, const T* a, int64_t a_stride, co
     const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
     for (int j = 0; j < columns; ++j)
       for (int s = 0; s < strips; ++s)
-        put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + i + s * mr + j * ldc);
+        put_column<T, Add>(
+            column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + i + s * mr + j * ldc);
   }
 }
 

@@ -10,18 +10,21 @@ namespace {
 using namespace unpacked;
 
 template<class T, class A, transposition FormA, transposition FormB>
-void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
+void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb,
+    const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   constexpr bool plain = FormA == none;
   if constexpr (plain || (is_complex<T> && FormA == transposed && FormB == conjugated)) {
     constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
     const auto factors = [&](int64_t l, int64_t j) {
-      return factor_of<A, T>(alpha * conj_if<FormB == conjugated>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
+      return factor_of<A, T>(alpha * conj_if<(FormB == conjugated)>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
     if constexpr (plain && !is_complex<T>)
       if (m >= 64 && n >= 3 && n < 8 && k >= 4)
-        return update_few_columns(m, n, k, a, lda, [&](int64_t l, int64_t j) { return alpha * (FormB == none ? b[l + j * ldb] : b[j + l * ldb]); }, c, ldc);
+        return update_few_columns(
+            m, n, k, a, lda,
+            [&](int64_t l, int64_t j) { return alpha * (FormB == none ? b[l + j * ldb] : b[j + l * ldb]); }, c, ldc);
     if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
     else if (!plain && m >= 4 && n == 1) update_column(m, k, alpha, a, lda, b, ldb, c);
     else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);
@@ -33,7 +36,8 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
         if (!is_complex<T> && is_one(alpha)) add(0, n, c, ldc, std::false_type());
         else if (!is_complex<T> || k < 32) add(0, n, c, ldc, std::true_type());
         else if constexpr (is_complex<T>)
-          update_few_rows<1, Rows>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
+          update_few_rows<1, Rows>(m, n, k, alpha, c, ldc,
+              [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
       };
       m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
     } else {                                                     // B's columns lie as those of C
@@ -42,12 +46,14 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
       if constexpr (plain && !is_complex<T>)
         if (m == 3 && n >= 64 && k >= 4 && is_one(alpha))
           return update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto) {
-            update_few_columns(columns, m, k, b + j, ldb, [&](int64_t l, int64_t i) { return a[i + l * lda]; }, rows, width);
+            update_few_columns(
+                columns, m, k, b + j, ldb, [&](int64_t l, int64_t i) { return a[i + l * lda]; }, rows, width);
           });
       update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
         const scaled_form<FormB, T, decltype(scaled)::value> change{by};
-        update<T, J>(columns, m, k, b + j, ldb, change, [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); },
-                     rows, width);
+        update<T, J>(
+            columns, m, k, b + j, ldb, change,
+            [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); }, rows, width);
       });
     }
   } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
@@ -56,12 +62,14 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
 }  // namespace
 
 template<class A, class T>
-void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b,
-                   int64_t ldb, const T& beta, T* c, int64_t ldc) {
+void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
+    int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   if (m <= 0 || n <= 0) return;
   const T by = alpha, old = beta;                              // either may lie in C
-  const auto with = [&]<transposition FormA, transposition FormB>() { multiply_forms<T, A, FormA, FormB>(m, n, k, by, a, lda, b, ldb, old, c, ldc); };
+  const auto with = [&]<transposition FormA, transposition FormB>() {
+    multiply_forms<T, A, FormA, FormB>(m, n, k, by, a, lda, b, ldb, old, c, ldc);
+  };
   const auto with_b = [&]<transposition FormA>() {
     if (tb == none) with.template operator()<FormA, none>();
     else if (!is_complex<T> || tb == transposed) with.template operator()<FormA, transposed>();
@@ -72,8 +80,10 @@ void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int
   else if constexpr (is_complex<A>) with_b.template operator()<conjugated>();
 }
 
-#define INSTANTIATE(A, T)                                                                                                    \
-  template void gemm_unpacked(transposition, transposition, int64_t, int64_t, int64_t, const T&, const A*, int64_t, const T*, int64_t, const T&, T*, int64_t);
+#define INSTANTIATE(A, T)                                                                                           \
+  template void gemm_unpacked(transposition, transposition, int64_t, int64_t, int64_t, const T&, const A*, int64_t, \
+      const T*, int64_t, const T&, T*, int64_t);
+// clang-format off
 INSTANTIATE(float, float) INSTANTIATE(double, double) INSTANTIATE(cfloat, cfloat) INSTANTIATE(cdouble, cdouble)
 INSTANTIATE(float, cfloat) INSTANTIATE(double, cdouble)
 

@@ -13,7 +13,7 @@ namespace {
 
 // The compiler would rather load a register twice than copy it, which is slower.
 template<class V> V loaded_once(V v) {
-  settle(v);
+  keep_in_register(v);
   return v;
 }
 
@@ -26,7 +26,8 @@ template<class T> int64_t elements_to_alignment(const T* y) {
 // op(x, y) on every pair of elements, in registers that hold several of them or one. It may change both; what
 // is const is not stored. With an increment of 0 each step sees what the one before it stored.
 template<class X, class Y, class Op>
-inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
+inline __attribute__((always_inline)) void for_each_pair(
+    int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
   constexpr int L = lanes_per_register<Y>;
   const auto step = [&op]<int N>(std::integral_constant<int, N>, X* x, Y* y) {       // N neighbours
     register_of<Y> u = load_first<N, Y>(x), v = load_first<N>(y);
@@ -46,17 +47,21 @@ inline __attribute__((always_inline)) void for_each_pair(int64_t n, X* x, int64_
   }
   if (n >= 128)                                        // aligned stores pay from here on
     for (int64_t lead = elements_to_alignment(y); lead > 0; --lead, --n) step(one, x++, y++);
-  // Rounds of two short steps crowd the instruction cache of some processors; rounds of four long ones look less far ahead.
+  // Rounds of two short steps crowd the instruction cache of some processors; rounds of four long ones look less far
+  // ahead.
   constexpr int round = std::is_same_v<Y, cfloat> ? 2 * L : 4 * L;
   const int64_t in_rounds = n & -round, in_twos = n & -2 * L;          // registers
   for (int64_t k = 0; k < in_rounds; k += round)
     for (int i = 0; i < round; i += L) step(whole, x + k + i, y + k + i);
   if (in_rounds < in_twos) step(whole, x + in_rounds, y + in_rounds), step(whole, x + in_rounds + L, y + in_rounds + L);
-  if (n & L) [[likely]] step(whole, x + in_twos, y + in_twos);
+  if (n & L) [[likely]]
+    step(whole, x + in_twos, y + in_twos);
   if constexpr (L == 4)
-    if (n & 2) [[likely]] step(std::integral_constant<int, 2>{}, x + (n & -4), y + (n & -4));
+    if (n & 2) [[likely]]
+      step(std::integral_constant<int, 2>{}, x + (n & -4), y + (n & -4));
   if constexpr (L > 1)
-    if (n & 1) [[likely]] step(one, x + n - 1, y + n - 1);
+    if (n & 1) [[likely]]
+      step(one, x + n - 1, y + n - 1);
 }
 
 }  // namespace
@@ -66,7 +71,7 @@ template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, 
   const factor<T> a(alpha);
   if constexpr (!is_complex<T>) for_each_pair(n, x, incx, y, incy, [a](auto x, auto& y) { y = y + a * x; });
   else {
-    const int64_t last = std::is_same_v<T, cfloat> && incx == 1 && incy == 1 ? n & 1 : 0;      // forms its product first
+    const int64_t last = std::is_same_v<T, cfloat> && incx == 1 && incy == 1 ? n & 1 : 0;  // forms its product first
     for_each_pair(n - last, x, incx, y, incy, [a](auto x, auto& y) { y = a.add_by_parts(y, x); });
     if (last) store_one(y + n - 1, load_one(y + n - 1) + a * load_one(x + n - 1));
   }
@@ -126,7 +131,7 @@ template<class T, class S> void rotate(int64_t n, T* x, int64_t incx, T* y, int6
       x = s.add_by_parts(c * x, y);
       y = subtract_add(c * y - s.re * old, s.im * swap_parts(old));
     });
-  } else {                                             // here the products with si come first in imaginary parts
+  } else {  // here the products with si come first in imaginary parts
     const f32x4 s = {sine.re, sine.im, sine.re, sine.im}, s_swapped = swap_parts(s);
     for_each_pair(n, x, incx, y, incy, [c, s, s_swapped](auto& x, auto& y) {
       const auto old = x;
@@ -140,7 +145,8 @@ template<class R> void rotate_modified(int64_t n, R* x, int64_t incx, R* y, int6
   const R flag = param[0];
   if (flag == -2) return;
   if (flag < 0) {
-    const auto h11 = broadcast(param[1]), h21 = broadcast(param[2]), h12 = broadcast(param[3]), h22 = broadcast(param[4]);
+    const auto h11 = broadcast(param[1]), h21 = broadcast(param[2]), h12 = broadcast(param[3]),
+               h22 = broadcast(param[4]);
     for_each_pair(n, x, incx, y, incy, [=](auto& x, auto& y) {
       const auto old = x;
       x = h11 * x + h12 * y;
@@ -165,40 +171,45 @@ template<class R> void rotate_modified(int64_t n, R* x, int64_t incx, R* y, int6
 
 }  // namespace
 
-#define VECTOR_UPDATES(p, T)                                                                                                 \
-  template void axpy(int64_t, T, const T*, int64_t, T*, int64_t);                                                            \
-  template void axpby(int64_t, T, const T*, int64_t, T, T*, int64_t);                                                        \
-  template void scal(int64_t, T, T*, int64_t);                                                                               \
-  template void copy(int64_t, const T*, int64_t, T*, int64_t);                                                               \
-  template void swap(int64_t, T*, int64_t, T*, int64_t);                                                                     \
-  QOR_KERNEL void qor_blas_ry4_x##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, const int64_t* incy) { \
-    if (*n > 0) axpy(*n, *alpha, x, *incx, y, *incy);                                                                        \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_x##p##axpby(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) { \
-    if (*n > 0) axpby(*n, *alpha, x, *incx, *beta, y, *incy);                                                                \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_x##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx) {                     \
-    if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_x##p##copy(const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy) {    \
-    copy(*n, x, *incx, y, *incy);                                                                                            \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {          \
-    swap(*n, x, *incx, y, *incy);                                                                                            \
+#define VECTOR_UPDATES(p, T)                                                                                         \
+  template void axpy(int64_t, T, const T*, int64_t, T*, int64_t);                                                    \
+  template void axpby(int64_t, T, const T*, int64_t, T, T*, int64_t);                                                \
+  template void scal(int64_t, T, T*, int64_t);                                                                       \
+  template void copy(int64_t, const T*, int64_t, T*, int64_t);                                                       \
+  template void swap(int64_t, T*, int64_t, T*, int64_t);                                                             \
+  QOR_KERNEL void qor_blas_ry4_x##p##axpy(                                                                           \
+      const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, const int64_t* incy) {                \
+    if (*n > 0) axpy(*n, *alpha, x, *incx, y, *incy);                                                                \
+  }                                                                                                                  \
+  QOR_KERNEL void qor_blas_ry4_x##p##axpby(                                                                          \
+      const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) { \
+    if (*n > 0) axpby(*n, *alpha, x, *incx, *beta, y, *incy);                                                        \
+  }                                                                                                                  \
+  QOR_KERNEL void qor_blas_ry4_x##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx) {             \
+    if (*n > 0) scal(*n, *alpha, x, *incx);                                                                          \
+  }                                                                                                                  \
+  QOR_KERNEL void qor_blas_ry4_x##p##copy(                                                                           \
+      const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy) {                                \
+    copy(*n, x, *incx, y, *incy);                                                                                    \
+  }                                                                                                                  \
+  QOR_KERNEL void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {  \
+    swap(*n, x, *incx, y, *incy);                                                                                    \
   }
 FOR_ALL(VECTOR_UPDATES)
 
-#define SCALE_BY_REAL(name, R)                                                                                               \
-  template void scal(int64_t, R, complex_value<R>*, int64_t);                                                                \
-  QOR_KERNEL void qor_blas_ry4_x##name##scal(const int64_t* n, const R* alpha, complex_value<R>* x, const int64_t* incx) {   \
-    if (*n > 0) scal(*n, *alpha, x, *incx);                                                                                  \
+#define SCALE_BY_REAL(name, R)                                                      \
+  template void scal(int64_t, R, complex_value<R>*, int64_t);                       \
+  QOR_KERNEL void qor_blas_ry4_x##name##scal(                                       \
+      const int64_t* n, const R* alpha, complex_value<R>* x, const int64_t* incx) { \
+    if (*n > 0) scal(*n, *alpha, x, *incx);                                         \
   }
 SCALE_BY_REAL(cs, float)
 SCALE_BY_REAL(zd, double)
 
-#define ROTATE(name, T, R, S)                                                                                                \
-  QOR_KERNEL void qor_blas_ry4_x##name##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, const S* s) { \
-    if (*n > 0) rotate(*n, x, *incx, y, *incy, *c, *s);                                                                      \
+#define ROTATE(name, T, R, S)                                                                           \
+  QOR_KERNEL void qor_blas_ry4_x##name##rot(                                                            \
+      const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, const S* s) { \
+    if (*n > 0) rotate(*n, x, *incx, y, *incy, *c, *s);                                                 \
   }
 ROTATE(s, float, float, float)
 ROTATE(d, double, double, double)
@@ -207,9 +218,10 @@ ROTATE(zd, cdouble, double, double)
 ROTATE(c, cfloat, float, cfloat)
 ROTATE(z, cdouble, double, cdouble)
 
-#define ROTATE_MODIFIED(p, R)                                                                                                \
-  QOR_KERNEL void qor_blas_ry4_x##p##rotm(const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
-    if (*n > 0) rotate_modified(*n, x, *incx, y, *incy, param);                                                              \
+#define ROTATE_MODIFIED(p, R)                                                                   \
+  QOR_KERNEL void qor_blas_ry4_x##p##rotm(                                                      \
+      const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
+    if (*n > 0) rotate_modified(*n, x, *incx, y, *incy, param);                                 \
   }
 FOR_REAL(ROTATE_MODIFIED)
 

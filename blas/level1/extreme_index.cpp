@@ -38,7 +38,8 @@ template<bool Largest, class T, class V = register_of<real_of<T>>> V extreme_of(
   nans = unordered(most, most);
   int64_t k = 0;
   for (; k < n - 4 * L; k += 4 * L) {
-    const V a = magnitudes(x + k), b = magnitudes(x + k + L), c = magnitudes(x + k + 2 * L), d = magnitudes(x + k + 3 * L);
+    const V a = magnitudes(x + k), b = magnitudes(x + k + L), c = magnitudes(x + k + 2 * L),
+            d = magnitudes(x + k + 3 * L);
     most = extreme<Largest>(most, extreme<Largest>(extreme<Largest>(a, b), extreme<Largest>(c, d)));
     nans = either(nans, either(unordered(a, b), unordered(c, d)));
   }
@@ -59,7 +60,7 @@ template<bool Largest, class T> int64_t search_one_by_one(int64_t n, const T* x,
   for (int64_t k = 1; k < n; ++k) {
     const auto v = abs1(x[k * inc]);
     if (v != v) [[unlikely]] {
-      asm volatile("comiss %0, %0" : : "x"(NAN) : "cc");         // raises invalid: callers may look whether there was a NaN
+      asm volatile("comiss %0, %0" : : "x"(NAN) : "cc");  // raises invalid: callers may look whether there was a NaN
       return best != best ? 1 : k + 1;
     }
     if (better<Largest>(v, best)) best = v, at = k;
@@ -73,7 +74,7 @@ template<bool Largest, class T> __attribute__((noinline)) int64_t search_in_regi
   using V = register_of<R>;
   constexpr int L = lanes_per_register<R>, block = 32 * L;
   R best = Largest ? -1 : INFINITY;
-  int64_t at = 0;                                      // the best is in the block that begins there
+  int64_t at = 0;  // the best is in the block that begins there
   for (int64_t k = 0, length; k < n; k += length) {
     length = n - k < 2 * block ? n - k : block;
     V nans;
@@ -88,7 +89,7 @@ template<bool Largest, class T> __attribute__((noinline)) int64_t search_in_regi
 }
 
 template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int64_t inc) {
-  constexpr int fewest = !is_complex<T> ? 7 : sizeof(T) == 8 ? 10 : 44;                  // for registers to pay; measured
+  constexpr int fewest = !is_complex<T> ? 7 : sizeof(T) == 8 ? 10 : 44;  // for registers to pay; measured
   if (n <= 1 || inc <= 0) return n == 1 && inc > 0;
   if (inc == 1 && n >= fewest) return search_in_registers<Largest>(n, x);
   return search_one_by_one<Largest>(n, x, inc);
@@ -96,9 +97,13 @@ template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int
 
 }  // namespace
 
-#define EXTREME_INDEX(p, T)                                                                                                            \
-  QOR_KERNEL int64_t qor_blas_ry4_xi##p##amax(const int64_t* n, const T* x, const int64_t* incx) { return extreme_index<true>(*n, x, *incx); } \
-  QOR_KERNEL int64_t qor_blas_ry4_xi##p##amin(const int64_t* n, const T* x, const int64_t* incx) { return extreme_index<false>(*n, x, *incx); }
+#define EXTREME_INDEX(p, T)                                                                        \
+  QOR_KERNEL int64_t qor_blas_ry4_xi##p##amax(const int64_t* n, const T* x, const int64_t* incx) { \
+    return extreme_index<true>(*n, x, *incx);                                                      \
+  }                                                                                                \
+  QOR_KERNEL int64_t qor_blas_ry4_xi##p##amin(const int64_t* n, const T* x, const int64_t* incx) { \
+    return extreme_index<false>(*n, x, *incx);                                                     \
+  }
 FOR_ALL(EXTREME_INDEX)
 
 }  // namespace qor

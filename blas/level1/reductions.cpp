@@ -33,13 +33,16 @@ template<sum_order O, class T, class Terms> T contiguous_sum(int64_t n, const Te
   }
 #pragma GCC unroll 4
   for (int i = 0; i < L - 1; ++i)
-    if (whole + i < n) [[likely]] sum = sum + terms.one(whole + i);
+    if (whole + i < n) [[likely]]
+      sum = sum + terms.one(whole + i);
   return sum;
 }
 
 // --- dot products ---
 
-template<class T> constexpr sum_order contiguous_products{lanes_per_register<T>, 4, 16 * lanes_per_register<T>, pairs, pairs, first_register};
+template<class T>
+constexpr sum_order contiguous_products{
+    lanes_per_register<T>, 4, 16 * lanes_per_register<T>, pairs, pairs, first_register};
 
 template<class T> T real_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
   if (incx == 1 && incy == 1) return contiguous_sum<contiguous_products<T>, T>(n, products<T>{x, y});
@@ -82,7 +85,7 @@ template<class T> struct part_sums {
   using V = register_of<T>;
   V straight = {}, crossed = {};
   void add(V x, V y) {
-    settle(y);                                         // or y is loaded twice
+    keep_in_register(y);                                         // or y is loaded twice
     straight = straight + x * y, crossed = crossed + swap_parts(x) * y;
   }
 };
@@ -100,7 +103,8 @@ template<bool Conjugate, class T> T contiguous_complex_dot(int64_t n, const T* x
   }
   for (int64_t k = blocks; k < whole; k += L) first.add(load<V>(x + k), load<V>(y + k));
   if (whole < n) first.add(load_one(x + whole), load_one(y + whole));
-  const T straight = join_lanes<halves, T, L>(first.straight + second.straight), crossed = join_lanes<halves, T, L>(first.crossed + second.crossed);
+  const T straight = join_lanes<halves, T, L>(first.straight + second.straight),
+          crossed = join_lanes<halves, T, L>(first.crossed + second.crossed);
   if constexpr (Conjugate) return {0 + (straight.re + straight.im), 0 - (crossed.re - crossed.im)};
   else return {0 + (straight.re - straight.im), 0 + (crossed.re + crossed.im)};
 }
@@ -114,7 +118,7 @@ template<bool Conjugate, class T> T complex_dot(int64_t n, const T* x, int64_t i
     sum = subtract_add(sum + real_twice(a) * b, Conjugate ? -crossed : crossed);
   }
   T result = lane<T, lanes_per_register<T>>(sum, 0);
-  settle(result.re);                                   // or the compiler keeps the sum in the memory of the result
+  keep_in_register(result.re);  // or the compiler keeps the sum in the memory of the result
   return result;
 }
 
@@ -138,7 +142,7 @@ f64x2 parts(cfloat x) { return f64x2{x.re, x.im}; }
 // Squares of single-precision values neither overflow nor vanish in double, and are exact there. Terms go to
 // `Sums` registers in turn, what is left then to half as many, and so on.
 template<int Sums> class sum_of_squares {
- public:
+public:
   template<class Terms> void add(int64_t n, const Terms& terms) {
     const int64_t whole = n & -Sums;
     for (int64_t k = 0; k < whole; k += Sums) add_group<Sums>(terms, k);
@@ -149,7 +153,7 @@ template<int Sums> class sum_of_squares {
   }
   float root() { return float(std::sqrt(join_registers<sum_order{2, Sums, 2 * Sums, pairs, pairs}, double>(sums))); }
 
- private:
+private:
   template<int Width, class Terms> void add_group(const Terms& terms, int64_t k) {
 #pragma GCC unroll 8
     for (int i = 0; i < Width; ++i) {
@@ -169,7 +173,7 @@ template<int Sums> float norm(int64_t n, const float* x) {
   sum_of_squares<Sums> sum;
   const auto single = [&](int64_t k) { return parts(load<float>(x + k)); };
   const auto address = reinterpret_cast<uintptr_t>(x);
-  const int64_t lead = address % 4 ? n : std::min<int64_t>(n, -address % 16 / 4);    // the first ones, up to 16 bytes
+  const int64_t lead = address % 4 ? n : std::min<int64_t>(n, -address % 16 / 4);  // the first ones, up to 16 bytes
   sum.add_to_first(lead, single);
   x += lead, n -= lead;
   sum.add(n >> 1, [=](int64_t k) { return widened(x + 2 * k); });
@@ -192,7 +196,7 @@ template<int Sums> float norm(int64_t n, const cfloat* x) {
 
 // scale^2 ssq is the sum of squares so far; scale is the largest magnitude, so that nothing overflows.
 class scaled_sum_of_squares {
- public:
+public:
   void add(double v) {
     const double a = std::abs(v);
     if (a == 0) return;
@@ -218,22 +222,24 @@ class scaled_sum_of_squares {
       if (sum > 0) ssq = sum;
       else
         for (int k = 0; k < block; k += 2) add(load<f64x2>(x + k));
-      quickly = ssq > 32 * std::abs(ssq - before);     // else most blocks would be in doubt
+      quickly = ssq > 32 * std::abs(ssq - before);  // else most blocks would be in doubt
     }
     for (; n >= 2; x += 2, n -= 2) add(load<f64x2>(x));
     if (n > 0) add(*x);
   }
   double root() const { return scale * std::sqrt(ssq); }
 
- private:
+private:
   static constexpr int block = 256;
 
   // Between two powers of two every sum is rounded to the same places. So sums that begin at the lower power can take
   // turns, and what they gain adds up exactly to what one running sum would gain. Squares of quotients are found
   // by multiplication, which errs a little: both bounds are added, and unless they agree the result is 0.
-  __attribute__((noinline)) static double with_block(const double* x, double scale, double ssq) {      // the loop needs all registers
+  __attribute__((noinline)) static double with_block(
+      const double* x, double scale, double ssq) {  // the loop needs all registers
     constexpr double error = 0x1.8p-50;
-    const double power = std::bit_cast<double>(std::bit_cast<uint64_t>(ssq) & 0x7FF0000000000000), one = 1 / (scale * scale);
+    const double power = std::bit_cast<double>(std::bit_cast<uint64_t>(ssq) & 0x7FF0000000000000),
+                 one = 1 / (scale * scale);
     const f64x2 lower = broadcast(one * (1 - error)), upper = broadcast(one * (1 + error)), start = broadcast(power);
     f64x2 least[4] = {start, start, start, start}, most[4] = {start, start, start, start}, largest = {};
     for (int k = 0; k < block; k += 8)
@@ -266,7 +272,8 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
   constexpr int L = lanes_per_register<R>;
   if constexpr (is_complex<T>) {
     if (incx == 1) return asum(2 * n, &x->re, 1);
-  } else if (incx == 1) return contiguous_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, contiguous_magnitudes<R>{x});
+  } else if (incx == 1)
+    return contiguous_sum<sum_order{L, 4, 8 * L, pairs, pairs, first_register}, R>(n, contiguous_magnitudes<R>{x});
   const auto v = standard_walk(x, n, incx);
   return ordered_sum<strided_magnitudes<T>, R>(n, [=](int64_t k) { return abs1(v[k]); });
 }
@@ -274,7 +281,7 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx) {
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {
   if (n <= 0) return 0;
   if constexpr (std::is_same_v<real_of<T>, float>) {
-    const auto bytes = n * sizeof *x;                  // short vectors fill few of the eight sums
+    const auto bytes = n * sizeof *x;  // short vectors fill few of the eight sums
     if (incx == 1 || incx == -1) return bytes < 32 ? norm<2>(n, x) : bytes < 64 ? norm<4>(n, x) : norm<8>(n, x);
     sum_of_squares<4> sum;
     const auto v = standard_walk(x, n, incx);
@@ -295,36 +302,44 @@ template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx) {
   }
 }
 
-#define REDUCTIONS(p, T, name, R)                                                                                            \
-  template R asum(int64_t, const T*, int64_t);                                                                               \
-  template R nrm2(int64_t, const T*, int64_t);                                                                               \
-  QOR_KERNEL R qor_blas_ry4_x##name##asum(const int64_t* n, const T* x, const int64_t* incx) { return asum(*n, x, *incx); }  \
-  QOR_KERNEL R qor_blas_ry4_x##name##nrm2(const int64_t* n, const T* x, const int64_t* incx) { return nrm2(*n, x, *incx); }
+#define REDUCTIONS(p, T, name, R)                                                              \
+  template R asum(int64_t, const T*, int64_t);                                                 \
+  template R nrm2(int64_t, const T*, int64_t);                                                 \
+  QOR_KERNEL R qor_blas_ry4_x##name##asum(const int64_t* n, const T* x, const int64_t* incx) { \
+    return asum(*n, x, *incx);                                                                 \
+  }                                                                                            \
+  QOR_KERNEL R qor_blas_ry4_x##name##nrm2(const int64_t* n, const T* x, const int64_t* incx) { \
+    return nrm2(*n, x, *incx);                                                                 \
+  }
 REDUCTIONS(s, float, s, float)
 REDUCTIONS(d, double, d, double)
 REDUCTIONS(c, cfloat, sc, float)
 REDUCTIONS(z, cdouble, dz, double)
 
-#define REAL_DOT(p, T)                                                                                                       \
-  template T dot<false>(int64_t, const T*, int64_t, const T*, int64_t);                                                      \
-  template T dot<true>(int64_t, const T*, int64_t, const T*, int64_t);                                                       \
-  QOR_KERNEL T qor_blas_ry4_x##p##dot(const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) {  \
-    return dot(*n, x, *incx, y, *incy);                                                                                      \
+#define REAL_DOT(p, T)                                                                      \
+  template T dot<false>(int64_t, const T*, int64_t, const T*, int64_t);                     \
+  template T dot<true>(int64_t, const T*, int64_t, const T*, int64_t);                      \
+  QOR_KERNEL T qor_blas_ry4_x##p##dot(                                                      \
+      const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
+    return dot(*n, x, *incx, y, *incy);                                                     \
   }
 FOR_REAL(REAL_DOT)
 
-#define COMPLEX_DOT(p, T, letter, conjugate)                                                                                 \
-  template T dot<conjugate>(int64_t, const T*, int64_t, const T*, int64_t);                                                  \
-  QOR_KERNEL void qor_blas_ry4_x##p##dot##letter(T* result, const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
-    *result = dot<conjugate>(*n, x, *incx, y, *incy);                                                                        \
+#define COMPLEX_DOT(p, T, letter, conjugate)                                                           \
+  template T dot<conjugate>(int64_t, const T*, int64_t, const T*, int64_t);                            \
+  QOR_KERNEL void qor_blas_ry4_x##p##dot##letter(                                                      \
+      T* result, const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
+    *result = dot<conjugate>(*n, x, *incx, y, *incy);                                                  \
   }
 #define COMPLEX_DOTS(p, T) COMPLEX_DOT(p, T, c, true) COMPLEX_DOT(p, T, u, false)
 FOR_COMPLEX(COMPLEX_DOTS)
 
-QOR_KERNEL float qor_blas_ry4_xsdsdot(const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
+QOR_KERNEL float qor_blas_ry4_xsdsdot(
+    const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
   return float(double_dot(*n, *sb, x, *incx, y, *incy));
 }
-QOR_KERNEL double qor_blas_ry4_xdsdot(const int64_t* n, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
+QOR_KERNEL double qor_blas_ry4_xdsdot(
+    const int64_t* n, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {
   return double_dot(*n, 0, x, *incx, y, *incy);
 }
 

@@ -32,7 +32,8 @@ template<class R> void generate(complex_value<R>& a, complex_value<R> b, R& c, c
     return;
   }
   const R scale = std::sqrt(square(b.re) + square(b.im)) + length;
-  const R norm = scale * std::sqrt(square(a.re / scale) + square(a.im / scale) + square(b.re / scale) + square(b.im / scale));
+  const R norm =
+      scale * std::sqrt(square(a.re / scale) + square(a.im / scale) + square(b.re / scale) + square(b.im / scale));
   const complex_value<R> direction = {a.re / length, a.im / length};
   c = length / norm;
   s = {(b.re * direction.re + b.im * direction.im) / norm, (b.re * direction.im - b.im * direction.re) / norm};
@@ -109,9 +110,11 @@ template<class R> void generate_modified(R& d1, R& d2, R& x1, R y1, R* param) {
 
 }  // namespace
 
-#define GENERATORS(p, R)                                                                                                     \
-  QOR_EXPORT void qor_blas_ry4_##p##rotg(R* a, R* b, R* c, R* s) { generate(*a, *b, *c, *s); }                               \
-  QOR_EXPORT void qor_blas_ry4_##p##rotmg(R* d1, R* d2, R* x1, const R* y1, R* param) { generate_modified(*d1, *d2, *x1, *y1, param); }
+#define GENERATORS(p, R)                                                                       \
+  QOR_EXPORT void qor_blas_ry4_##p##rotg(R* a, R* b, R* c, R* s) { generate(*a, *b, *c, *s); } \
+  QOR_EXPORT void qor_blas_ry4_##p##rotmg(R* d1, R* d2, R* x1, const R* y1, R* param) {        \
+    generate_modified(*d1, *d2, *x1, *y1, param);                                              \
+  }
 FOR_REAL(GENERATORS)
 
 QOR_EXPORT void qor_blas_ry4_crotg(cfloat* a, const cfloat* b, float* c, cfloat* s) { generate(*a, *b, *c, *s); }

@@ -11,7 +11,8 @@ using enum join;
 using enum leftover;
 
 // op(x_k, y_(k)) for each value in turn.
-template<class X, class Y, class Op> inline void for_each_value(int64_t nz, X* x, const int64_t* index, Y* y, const Op& op) {
+template<class X, class Y, class Op>
+inline void for_each_value(int64_t nz, X* x, const int64_t* index, Y* y, const Op& op) {
 #pragma GCC unroll 4
   for (int64_t k = 0; k < nz; ++k) op(x[k], y[index[k] - 1]);
 }
@@ -32,7 +33,8 @@ template<class T, bool Conjugate> struct gathered_products {
     return multiply<T>(u, v);
   }
 };
-template<sum_order Order, bool Conjugate = false, class T> T sparse_dot(int64_t nz, const T* x, const int64_t* index, const T* y) {
+template<sum_order Order, bool Conjugate = false, class T>
+T sparse_dot(int64_t nz, const T* x, const int64_t* index, const T* y) {
   return ordered_sum<Order, T>(nz, gathered_products<T, Conjugate>{x, index, y});
 }
 
@@ -42,6 +44,7 @@ constexpr sum_order zdotci{2, 1, 4}, zdotui{4, 1, 4, pairs, in_order};
 
 }  // namespace
 
+// clang-format off
 #define VALUES(p, T)                                                                                                         \
   QOR_KERNEL void qor_blas_ry4_##p##axpyi(const int64_t* nz, const T* alpha, const T* x, const int64_t* indx, T* y) {        \
     if (*nz > 0 && !is_zero(*alpha)) for_each_value(*nz, x, indx, y, [a = *alpha](T x, T& y) { y = y + a * x; });            \
@@ -55,28 +58,29 @@ constexpr sum_order zdotci{2, 1, 4}, zdotui{4, 1, 4, pairs, in_order};
   QOR_KERNEL void qor_blas_ry4_##p##sctr(const int64_t* nz, const T* x, const int64_t* indx, T* y) {                         \
     for_each_value(*nz, x, indx, y, [](const T& x, T& y) { y = x; });                                                        \
   }
+// clang-format on
 FOR_ALL(VALUES)
 
-#define REAL_VALUES(p, T)                                                                                                    \
-  QOR_KERNEL T qor_blas_ry4_##p##doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y) {                      \
-    return sparse_dot<p##doti>(*nz, x, indx, y);                                                                             \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_##p##roti(const int64_t* nz, T* x, const int64_t* indx, T* y, const T* c, const T* s) {       \
-    if (*nz <= 0 || (*c == 1 && *s == 0)) return;                                                                            \
-    for_each_value(*nz, x, indx, y, [c = *c, s = *s](T& x, T& y) {                                                           \
-      const T u = x, w = y;                                                                                                  \
-      x = u * c + s * w;                                                                                                     \
-      y = w * c - u * s;                                                                                                     \
-    });                                                                                                                      \
+#define REAL_VALUES(p, T)                                                                                              \
+  QOR_KERNEL T qor_blas_ry4_##p##doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y) {                \
+    return sparse_dot<p##doti>(*nz, x, indx, y);                                                                       \
+  }                                                                                                                    \
+  QOR_KERNEL void qor_blas_ry4_##p##roti(const int64_t* nz, T* x, const int64_t* indx, T* y, const T* c, const T* s) { \
+    if (*nz <= 0 || (*c == 1 && *s == 0)) return;                                                                      \
+    for_each_value(*nz, x, indx, y, [c = *c, s = *s](T& x, T& y) {                                                     \
+      const T u = x, w = y;                                                                                            \
+      x = u * c + s * w;                                                                                               \
+      y = w * c - u * s;                                                                                               \
+    });                                                                                                                \
   }
 FOR_REAL(REAL_VALUES)
 
-#define COMPLEX_VALUES(p, T)                                                                                                 \
-  QOR_KERNEL void qor_blas_ry4_##p##dotci(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
-    *result = sparse_dot<p##dotci, true>(*nz, x, indx, y);                                                                   \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_##p##dotui(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) {       \
-    *result = sparse_dot<p##dotui>(*nz, x, indx, y);                                                                         \
+#define COMPLEX_VALUES(p, T)                                                                                           \
+  QOR_KERNEL void qor_blas_ry4_##p##dotci(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) { \
+    *result = sparse_dot<p##dotci, true>(*nz, x, indx, y);                                                             \
+  }                                                                                                                    \
+  QOR_KERNEL void qor_blas_ry4_##p##dotui(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) { \
+    *result = sparse_dot<p##dotui>(*nz, x, indx, y);                                                                   \
   }
 FOR_COMPLEX(COMPLEX_VALUES)
 

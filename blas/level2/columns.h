@@ -12,7 +12,8 @@ struct triangular_options {
   triangle stored;
   transposition op;
   bool unit;
-  triangular_options(char uplo, char trans, char diag) : stored(triangle_of(uplo)), op(transposition_of(trans)), unit(!same_letter(diag, 'N')) {}
+  triangular_options(char uplo, char trans, char diag)
+      : stored(triangle_of(uplo)), op(transposition_of(trans)), unit(!same_letter(diag, 'N')) {}
 };
 
 template<class T> struct full_columns {
@@ -28,14 +29,18 @@ template<class T> struct packed_columns {
   T* a;
   int64_t n;
   triangle stored;
-  T* operator()(int64_t j) const { return a + (stored == triangle::upper ? j * (j + 1) >> 1 : j * (2 * n - j - 1) >> 1); }
+  T* operator()(int64_t j) const {
+    return a + (stored == triangle::upper ? j * (j + 1) >> 1 : j * (2 * n - j - 1) >> 1);
+  }
   int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
   int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
 };
 
 // From one column's element in some row to the next column's.
 template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
-template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) { return a.stored == triangle::upper ? j + 1 : a.n - 1 - j; }
+template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) {
+  return a.stored == triangle::upper ? j + 1 : a.n - 1 - j;
+}
 
 // `below` and `above` diagonals beside the main one; a triangular band has none on one side.
 template<class T> struct band_columns {
@@ -46,25 +51,26 @@ template<class T> struct band_columns {
   int64_t end(int64_t j) const { return std::min(rows, j + below + 1); }
 };
 
-// The columns of a band that no cache holds are too short for the processor to foresee the next ones, least of all when a sweep
-// goes back. Whoever reads one of these asks for the same rows of a column `ahead`: up to five times as fast.
-template<class T> struct asking_column {
+// The columns of a band that no cache holds are too short for the processor to predict the next ones, least of all when
+// a sweep goes back. Whoever reads one of these asks for the same rows of a column `ahead`: up to five times as fast.
+template<class T> struct prefetching_column {
   const T* at;
   int64_t ahead;
   const T& operator[](int64_t k) const { return at[k]; }
   // A loop that goes by whole lines needs no test.
-  void ask(int64_t k) const {
+  void prefetch(int64_t k) const {
     if (k % (64 / int64_t(sizeof(T))) == 0) __builtin_prefetch(at + k + ahead);
   }
 };
 
-// Makes such columns of pointers, for a sweep that takes one or two at a time, upwards (way 1) or downwards (-1). What comes from a
-// cache stays as it is.
-template<bool Far, class Columns> inline auto asking(const Columns& a, int way) {
-  if constexpr (Far) {
+// Makes such columns of pointers, for a sweep that takes one or two at a time, upwards (way 1) or downwards (-1). What
+// comes from a cache stays as it is.
+template<bool FromMemory, class Columns> inline auto prefetching(const Columns& a, int way) {
+  if constexpr (FromMemory) {
     using T = std::decay_t<decltype(*a.a)>;
     constexpr int64_t least = 8192 / sizeof(T);
-    return [ahead = way * a.lda * std::max<int64_t>(2, (least - 1) / a.lda + 1)](const T* rows) { return asking_column<T>{rows, ahead}; };
+    return [ahead = way * a.lda * std::max<int64_t>(2, (least - 1) / a.lda + 1)](
+               const T* rows) { return prefetching_column<T>{rows, ahead}; };
   } else return [](auto* rows) { return rows; };
 }
 

@@ -14,17 +14,22 @@ namespace {
 
 // Calls work(j, K) for groups of K columns from j on: as many of the first size as there are, then of the next.
 template<int K, int... Smaller, class Work, int Before = 0>
-inline __attribute__((always_inline)) void in_groups(int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
+inline __attribute__((always_inline)) void in_groups(
+    int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
   constexpr std::integral_constant<int, K> size;
   for (; j + K <= n; j += K) {
     work(j, size);
-    if constexpr (Before == 2 * K) { j += K; break; }            // there was at most one: it takes no loop
+    if constexpr (Before == 2 * K) {
+      j += K;
+      break;
+    }            // there was at most one: it takes no loop
   }
   if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
 }
 
 // As many columns as fill groups of K, then rest(j) for the others from j on.
-template<int K, class Work, class Rest> inline __attribute__((always_inline)) void in_whole_groups(int64_t n, const Work& work, const Rest& rest) {
+template<int K, class Work, class Rest>
+inline __attribute__((always_inline)) void in_whole_groups(int64_t n, const Work& work, const Rest& rest) {
   const int64_t done = n / K * K;
   in_groups<K>(0, done, work);
   if (done < n) rest(done);
@@ -32,12 +37,14 @@ template<int K, class Work, class Rest> inline __attribute__((always_inline)) vo
 
 // y += alpha A x; x and y are contiguous here and in the next functions. Fewer than 8 columns, a small product or what
 // is left of a large one, are an instance of their own, which costs less to enter.
-template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+template<manner How, bool Many, class T>
+void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     T t[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
+    for (int c = 0; c < k; ++c)
+      columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
     update<How>(m, columns, t, contiguous<T>{y});
   };
   if constexpr (Many)
@@ -48,7 +55,8 @@ template<manner How, bool Many, class T> void add_columns(int64_t m, int64_t n, 
 }
 
 // y += alpha A^T x, or A^H: open sums, multiplied by alpha before their lanes are joined or, if complex, after.
-template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+template<bool Conjugate, manner How, bool Many, class T>
+void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
@@ -57,7 +65,8 @@ template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m
     sums<How>(m, columns, contiguous<const T>{x}, sum);
     if constexpr (is_complex<T>)
       for (int c = 0; c < k; ++c) {
-        const auto crossed = swap_parts(sum[c].by_im), both = Conjugate ? conj_parts(sum[c].by_re) + crossed : subtract_add(sum[c].by_re, crossed);
+        const auto crossed = swap_parts(sum[c].by_im),
+                   both = Conjugate ? conj_parts(sum[c].by_re) + crossed : subtract_add(sum[c].by_re, crossed);
         store_one(y + j + c, by_alpha * (is_wide<T> ? both : both + upper_half(both)) + load_one(y + j + c));
       }
     else if constexpr (k == 1) y[j] = join_lanes<join::halves, T, 2>(by_alpha * sum[0].lanes) + y[j];
@@ -68,16 +77,16 @@ template<bool Conjugate, manner How, bool Many, class T> void add_sums(int64_t m
       }
   };
   if constexpr (Many)
-    in_whole_groups<is_complex<T> ? 4 : 8>(n, group, [=](int64_t j) {
-      add_sums<Conjugate, manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, y + j);
-    });
+    in_whole_groups<is_complex<T> ? 4 : 8>(n, group,
+        [=](int64_t j) { add_sums<Conjugate, manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, y + j); });
   else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
 }
 
-// The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and lane
-// r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would straddle two
-// lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
-template<manner How, int K, class X, class Y> inline __attribute__((always_inline)) void add_dots_of(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
+// The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and
+// lane r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would
+// straddle two lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
+template<manner How, int K, class X, class Y>
+inline __attribute__((always_inline)) void add_dots_of(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
   const auto row = [&](int g, int64_t i) { return f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]}; };
   f32x4 dots[K / 4];
   int64_t i = 1;
@@ -87,7 +96,8 @@ template<manner How, int K, class X, class Y> inline __attribute__((always_inlin
     open_sum<float> sum[K];
     for (int c = 0; c < K; ++c) {
       const f32x4 first = x0 * load<f32x4>(a[c]);
-      sum[c].lanes = (f32x4)_mm_insert_ps(first, first, 0x1d) + (f32x4)_mm_blend_ps(first, f32x4{}, 1);      // (0, first[0], 0, 0) + (0, first[1], ...)
+      sum[c].lanes = (f32x4)_mm_insert_ps(first, first, 0x1d) +
+                     (f32x4)_mm_blend_ps(first, f32x4{}, 1);      // (0, first[0], 0, 0) + (0, first[1], ...)
       below[c] = a[c] + 4;
     }
     i = (m - 1) / 4 * 4 + 1;
@@ -110,7 +120,8 @@ void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X 
     add_dots_of<How>(m, alpha, columns, x, from(y, j));
   };
   if constexpr (Many)
-    in_whole_groups<8>(n, group, [=](int64_t j) { add_dots<manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, from(y, j)); });
+    in_whole_groups<8>(
+        n, group, [=](int64_t j) { add_dots<manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, from(y, j)); });
   else {
     const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
       const float* columns[k];
@@ -121,113 +132,124 @@ void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X 
     };
     int64_t j = 0;
     if (n >= 4) group(0, std::integral_constant<int, 4>{}), j = 4;
-    if (step(y) == 1 && j + 2 <= n) beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
+    if (step(y) == 1 && j + 2 <= n)
+      beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
     for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
   }
 }
 
 template<bool Conjugate, manner How, bool Many, class T>
 void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
-  if constexpr (std::is_same_v<T, float>) add_dots<How, Many>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
+  if constexpr (std::is_same_v<T, float>)
+    add_dots<How, Many>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
   else add_sums<Conjugate, How, Many>(m, n, alpha, a, lda, x, y);
 }
 
 template<class T>
-inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
-                                                       T* y, bool far) {
-  far = far || is_far<T>(m * n);
-  const auto run = [&](auto few, auto from_memory, auto from_cache) __attribute__((always_inline)) {
-    (n < 8 ? few : far ? from_memory : from_cache)(m, n, load_one(&alpha), a, lda, x, y);
+inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha,
+    const T* a, int64_t lda, const T* x, T* y, bool from_memory) {
+  from_memory = from_memory || beyond_caches<T>(m * n);
+  const auto run = [&](auto few, auto streamed, auto cached) __attribute__((always_inline)) {
+    (n < 8 ? few : from_memory ? streamed : cached)(m, n, load_one(&alpha), a, lda, x, y);
   };
   if (op == transposition::none) {
     const auto by_columns = [&]<bool Aligned>() __attribute__((always_inline)) {
-      constexpr manner how{.apart = is_wide<T>}, in_long_columns{.apart = is_wide<T>, .long_columns = !is_wide<T>, .aligned = Aligned};
-      constexpr manner ahead{.apart = is_wide<T>, .far = 1, .long_columns = !is_complex<T>, .aligned = Aligned};
+      constexpr manner how{.apart = is_wide<T>},
+          in_long_columns{.apart = is_wide<T>, .long_columns = !is_wide<T>, .aligned = Aligned};
+      constexpr manner ahead{.apart = is_wide<T>, .from_memory = 1, .long_columns = !is_complex<T>, .aligned = Aligned};
       run(add_columns<how, false, T>, add_columns<ahead, true, T>,
           m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
     };
     if (is_aligned(a, lda)) by_columns.template operator()<std::is_same_v<T, cfloat>>();
     else by_columns.template operator()<false>();
   } else {
-    constexpr manner how{}, ahead{.far = 1};
+    constexpr manner how{}, ahead{.from_memory = 1};
     constexpr bool complex = is_complex<T>;
     if (complex && op == transposition::conjugated)
-      run(add_transposed<complex, how, false, T>, add_transposed<complex, ahead, true, T>, add_transposed<complex, how, true, T>);
-    else run(add_transposed<false, how, false, T>, add_transposed<false, ahead, true, T>, add_transposed<false, how, true, T>);
+      run(add_transposed<complex, how, false, T>, add_transposed<complex, ahead, true, T>,
+          add_transposed<complex, how, true, T>);
+    else
+      run(add_transposed<false, how, false, T>, add_transposed<false, ahead, true, T>,
+          add_transposed<false, how, true, T>);
   }
 }
 
-// A vector with another increment than 1 is copied, some rows or columns at a time: a transposed product of more rows adds
-// a sum for each part of them. In single precision it has one sum, and reads x where it stands.
+// A vector with another increment than 1 is copied, some rows or columns at a time: a transposed product of more rows
+// adds a sum for each part of them. In single precision it has one sum, and reads x where it stands.
 template<class T>
-__attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-                                           T* y, int64_t incy, bool far) {
+__attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t n, const T& alpha, const T* a,
+    int64_t lda, const T* x, int64_t incx, T* y, int64_t incy, bool from_memory) {
   const bool transposed = op != transposition::none;
   const strided<const T> from_x = standard_walk(x, transposed ? m : n, incx);
   const strided<T> to_y = standard_walk(y, transposed ? n : m, incy);
-  far = far || is_far<T>(m * n);                       // what a part of it alone wouldn't show
+  from_memory = from_memory || beyond_caches<T>(m * n);  // what a part of it alone wouldn't show
   if constexpr (std::is_same_v<T, float>)
     if (transposed) {
-      constexpr manner ahead{.far = 1};
-      return (far ? add_dots<ahead, true, strided<const T>, strided<T>> : add_dots<manner{}, true, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
+      constexpr manner ahead{.from_memory = 1};
+      return (from_memory ? add_dots<ahead, true, strided<const T>, strided<T>>
+                          : add_dots<manner{}, true, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
     }
   constexpr int64_t most_rows = 1000, most_columns = 128;
   T x_part[most_rows], y_part[most_rows];
   for (int64_t j = 0; j < n; j += most_columns)
     for (int64_t i = 0; i < m; i += most_rows) {
-      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j), results = transposed ? columns : rows;
+      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j),
+                    results = transposed ? columns : rows;
       const strided<const T> factors = from(from_x, transposed ? i : j);
       const strided<T> sums = from(to_y, transposed ? j : i);
       if (incx != 1) gather(rows + columns - results, factors, x_part);
       if (incy != 1) gather(results, sums, y_part);
-      add_product(op, rows, columns, alpha, a + i + j * lda, lda, incx == 1 ? &factors[0] : x_part, incy == 1 ? &sums[0] : y_part, far);
+      add_product(op, rows, columns, alpha, a + i + j * lda, lda, incx == 1 ? &factors[0] : x_part,
+          incy == 1 ? &sums[0] : y_part, from_memory);
       if (incy != 1) scatter(results, y_part, sums);
     }
 }
 
-// y += alpha A x for a band: columns share a pass over the rows that all of them hold. From memory two at a time do best, but four
-// if they are long.
-template<bool Far, bool Long = false, class T, class X, class Y> void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+// y += alpha A x for a band: columns share a pass over the rows that all of them hold. From memory two at a time do
+// best, but four if they are long.
+template<bool FromMemory, bool Long = false, class T, class X, class Y>
+void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
-  if constexpr (Far && !Long && unit_stride && !is_complex<T>)
-    if (a.lda >= int64_t(4096 / sizeof(T))) return add_band<Far, true>(n, alpha, a, x, y);
-  const auto asked = asking<Far && !Long>(a, 1);
+  if constexpr (FromMemory && !Long && unit_stride && !is_complex<T>)
+    if (a.lda >= int64_t(4096 / sizeof(T))) return add_band<FromMemory, true>(n, alpha, a, x, y);
+  const auto prefetched = prefetching < FromMemory && !Long > (a, 1);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t first = a.first(j + k - 1), end = a.end(j);
-    decltype(asked(a(j))) columns[k];
+    decltype(prefetched(a(j))) columns[k];
     T t[k];
     const auto rows_of_one = [&](int c, int64_t first, int64_t end) __attribute__((always_inline)) {
-      if (first < end) update(end - first, {asked(a(j + c) + first)}, {t[c]}, from(y, first));
+      if (first < end) update(end - first, {prefetched(a(j + c) + first)}, {t[c]}, from(y, first));
     };
-    for (int c = 0; c < k; ++c) columns[c] = asked(a(j + c) + first), t[c] = x[j + c] * alpha;
+    for (int c = 0; c < k; ++c) columns[c] = prefetched(a(j + c) + first), t[c] = x[j + c] * alpha;
     if (end - first < lanes_per_register<T>)
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
-      update<manner{.far = Long, .twice = unit_stride}>(end - first, columns, t, from(y, first));
+      update<manner{.from_memory = Long, .twice = unit_stride}>(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };
-  if constexpr (is_complex<T> || (Far && !Long)) in_groups<2, 1>(0, n, group);
+  if constexpr (is_complex<T> || (FromMemory && !Long)) in_groups<2, 1>(0, n, group);
   else in_groups<4, 1>(0, n, group);
 }
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
 // that hold the whole band, and the rest.
-template<bool Conjugate, bool Far, class T, class X, class Y>
+template<bool Conjugate, bool FromMemory, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
-  const auto asked = asking<Far>(a, 1);
+  const auto prefetched = prefetching<FromMemory>(a, 1);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
-  const auto sum_up = [=]<sum_order... O, int K, class A>(int64_t rows, const A (&columns)[K], X from_x, T (&dots)[K]) __attribute__((always_inline)) {
-    if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
-    else sums_here<how, O...>(rows, columns, from_x, dots);
-  };
+  const auto sum_up = [=]<sum_order... O, int K, class A>(int64_t rows, const A(&columns)[K], X from_x, T(&dots)[K])
+                          __attribute__((always_inline)) {
+                            if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
+                            else sums_here<how, O...>(rows, columns, from_x, dots);
+                          };
   const auto single = [=](int64_t j) {
     const int64_t first = a.first(j);
     T dot[1] = {};
-    sum_up.template operator()<lone>(a.end(j) - first, {asked(a(j) + first)}, from(x, first), dot);
+    sum_up.template operator()<lone>(a.end(j) - first, {prefetched(a(j) + first)}, from(x, first), dot);
     y[j] = dot[0] * alpha + y[j];
   };
   // Contiguous vectors: two columns share a pass. The row above it belongs to the first, the row below to the second.
@@ -236,14 +258,15 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
     const T *const one = a(j) + first, *const two = one + a.lda - 1, *const from_x = &x[first];
     T dots[2] = {};
     if (j >= a.above && rows >= 0) dots[0] = conj_if<Conjugate>(one[-1]) * from_x[-1];
-    sum_up.template operator()<leading<T>, trailing<T>>(rows, {asked(one), asked(two)}, from(x, first), dots);
+    sum_up.template operator()<leading<T>, trailing<T>>(rows, {prefetched(one), prefetched(two)}, from(x, first), dots);
     if (end < a.rows) dots[1] += conj_if<Conjugate>(two[rows]) * from_x[rows];
     for (int c = 0; c < 2; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
   // Strided ones: a column that holds the whole band adds its products in twos first.
   const auto in_twos = [=](int64_t j) {
     const int64_t first = a.first(j), rows = a.end(j) - first;
-    T dot = ordered_sum<leading<T>, T>(rows / 2, [=](int64_t k) { return product(first + 2 * k, j) + product(first + 2 * k + 1, j); });
+    T dot = ordered_sum<leading<T>, T>(
+        rows / 2, [=](int64_t k) { return product(first + 2 * k, j) + product(first + 2 * k + 1, j); });
     if (rows % 2) dot += product(first + rows - 1, j);
     y[j] = dot * alpha + y[j];
   };
@@ -254,29 +277,33 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
       for (; j + 2 <= end; j += 2) pair(j);
       for (; j < end; ++j) single(j);
     } else
-      for (; j < end; ++j) j >= whole && j < rest ? in_twos(j) : single(j);
+      for (; j < end; ++j) j >= whole&& j < rest ? in_twos(j) : single(j);
   }
 }
 
 // What an export is given. The functions behind it take the same, so that it only has to jump to one of them.
-#define BAND_ARGUMENTS \
-  [[maybe_unused]] const char *trans, const int64_t *rows, const int64_t *columns, const int64_t *below, const int64_t *above, const T *alpha, const T *a, \
-      const int64_t *lda, const T *x, const int64_t *incx, const T *beta, T *y, const int64_t *incy
+#define BAND_ARGUMENTS                                                                                       \
+  [[maybe_unused]] const char *trans, const int64_t *rows, const int64_t *columns, const int64_t *below,     \
+      const int64_t *above, const T *alpha, const T *a, const int64_t *lda, const T *x, const int64_t *incx, \
+      const T *beta, T *y, const int64_t *incy
 #define AS_GIVEN trans, rows, columns, below, above, alpha, a, lda, x, incx, beta, y, incy
 
-template<transposition Op, class T, bool Far = false> void add_any_band(BAND_ARGUMENTS);
+template<transposition Op, class T, bool FromMemory = false> void add_any_band(BAND_ARGUMENTS);
 
-// Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none is stored
-// and loaded again. Where no column has rows enough for a round, a transposed product's sums run from row to row as well. There
-// the first column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
+// Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none
+// is stored and loaded again. Where no column has rows enough for a round, a transposed product's sums run from row to
+// row as well. There the first column of a pair takes its first product as it is, the others begin at 0, which only the
+// sign of a zero can tell.
 template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
   if (*incx != 1 || *incy != 1 || *(transposed ? rows : columns) <= 0) return add_any_band<Op>(AS_GIVEN);
   scale(*(transposed ? columns : rows), *beta, contiguous<T>{y});
   if (is_zero(*alpha)) return;
   using V = std::conditional_t<is_complex<T>, register_of<T>, T>;
-  const int64_t next_column = *lda, next_term = transposed ? 1 : next_column - 1, next_result = transposed ? next_column - 1 : 1;
-  const int64_t terms = *(transposed ? rows : columns), before = *(transposed ? above : below), behind = *(transposed ? below : above);
+  const int64_t next_column = *lda, next_term = transposed ? 1 : next_column - 1,
+                next_result = transposed ? next_column - 1 : 1;
+  const int64_t terms = *(transposed ? rows : columns), before = *(transposed ? above : below),
+                behind = *(transposed ? below : above);
   int64_t results = *(transposed ? columns : rows);
   const factor<T> by_alpha(*alpha);
   a += *above;
@@ -288,30 +315,34 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
     if constexpr (is_complex<T>) return by_alpha * v;
     else return by_alpha.value[0] * v;
   };
-  const auto factor_at = [&](int64_t k) __attribute__((always_inline)) { return transposed ? at(x + k) : times_alpha(at(x + k)); };
+  const auto factor_at = [&](int64_t k)
+                             __attribute__((always_inline)) { return transposed ? at(x + k) : times_alpha(at(x + k)); };
   const auto result = [&](V sum, const auto& each_term) __attribute__((always_inline)) {
     if constexpr (!transposed) sum = at(y);
     each_term([&](int64_t k, V x_k) __attribute__((always_inline)) {
-      if constexpr (is_complex<T>) sum = sum + row_factor<T, Op == transposition::conjugated>(x_k) * load_column<1>(a, k * next_term);
+      if constexpr (is_complex<T>)
+        sum = sum + row_factor < T, Op == transposition::conjugated > (x_k)*load_column<1>(a, k * next_term);
       else sum = sum + x_k * a[k * next_term];
     });
-    settle(sum);                                       // several results at a time would have to be prepared
+    keep_in_register(sum);  // several results at a time would have to be prepared
     if constexpr (transposed) sum = times_alpha(sum) + at(y);
     if constexpr (is_complex<T>) store_one(y, sum);
     else *y = sum;
     ++y, --results;
   };
   constexpr bool keeps = !transposed && Diagonals > 0;
-  V factors[Diagonals + 1];                            // of a whole result, which leaves all but the first to the next one
+  V factors[Diagonals + 1];  // of a whole result, which leaves all but the first to the next one
   const auto cut_short = [&](V start, int64_t count) __attribute__((always_inline)) {
     result(start, [&](const auto& add) __attribute__((always_inline)) {
-      up_to<Diagonals ? Diagonals : 7>(count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
+      up_to<Diagonals ? Diagonals : 7>(
+          count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
     });
   };
   const auto leave_first = [&] __attribute__((always_inline)) {
     for (int k = 1; k < Diagonals; ++k) {
       V next = factors[k];
-      if constexpr (!is_complex<T>) settle(next);      // or the compiler moves several as one, which takes it longer
+      if constexpr (!is_complex<T>)
+        keep_in_register(next);  // or the compiler moves several as one, which takes it longer
       factors[k - 1] = next;
     }
   };
@@ -324,9 +355,11 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
     a += next_column, ++x;
   };
   const V zero{}, as_it_is = -zero;
-  if constexpr (keeps) up_to<Diagonals - 1>(terms, [&](int k) __attribute__((always_inline)) { factors[k] = factor_at(k); });
-  for (int64_t r = 0; r < before && results > 0; ++r) cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
-  int64_t left = terms;                                // from the first term of a result on
+  if constexpr (keeps)
+    up_to<Diagonals - 1>(terms, [&](int k) __attribute__((always_inline)) { factors[k] = factor_at(k); });
+  for (int64_t r = 0; r < before && results > 0; ++r)
+    cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
+  int64_t left = terms;  // from the first term of a result on
   if constexpr (Diagonals > 0) {
     int64_t count = transposed ? std::min(results, left - before) - behind : std::min(results, left - before - behind);
     if (!keeps && count > 0)
@@ -342,13 +375,15 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
 
 // With fewer diagonals bands go result by result. More gain nothing by it, or are summed up in rounds if transposed.
 template<transposition Op, class T>
-inline constexpr int narrow = is_complex<T> ? Op == transposition::none || is_wide<T> ? 8 : 4 : Op == transposition::none ? 14 : 8;
+inline constexpr int narrow = is_complex<T>               ? Op == transposition::none || is_wide<T> ? 8 : 4
+                              : Op == transposition::none ? 14
+                                                          : 8;
 
-template<transposition Op, class T, bool Far> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
+template<transposition Op, class T, bool FromMemory> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
   const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
-  if (!Far && is_far<T>(n * *lda)) return add_any_band<Op, T, true>(AS_GIVEN);
+  if (!FromMemory && beyond_caches<T>(n * *lda)) return add_any_band<Op, T, true>(AS_GIVEN);
   if constexpr (transposed || !is_complex<T>)
     if (terms < std::min(narrow<Op, T>, 8) && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
   if (*incy == 1) scale(results, *beta, contiguous<T>{y});
@@ -356,13 +391,13 @@ template<transposition Op, class T, bool Far> __attribute__((noinline)) void add
   if (is_zero(*alpha)) return;
   const band_columns<const T> band{a, *lda, m, *below, *above};
   with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
-    if constexpr (!transposed) add_band<Far>(n, alpha, band, x, y);
-    else add_band_dots<is_complex<T> && Op == transposition::conjugated, Far>(n, alpha, band, x, y);
+    if constexpr (!transposed) add_band<FromMemory>(n, alpha, band, x, y);
+    else add_band_dots<is_complex<T> && Op == transposition::conjugated, FromMemory>(n, alpha, band, x, y);
   });
 }
 
-// One table for all, and a place in it that is found without a branch, so not by transposition_of: only then does the compiler leave
-// the arguments where they are.
+// One table for all, and a place in it that is found without a branch, so not by transposition_of: only then does the
+// compiler leave the arguments where they are.
 constexpr int most_diagonals = 14;
 template<class T> using band_product = void (*)(BAND_ARGUMENTS);
 template<int Diagonals, transposition Op, class T> constexpr band_product<T> product_of_band() {
@@ -371,15 +406,17 @@ template<int Diagonals, transposition Op, class T> constexpr band_product<T> pro
 }
 template<class T, int... Diagonals> constexpr auto products_of_bands(std::integer_sequence<int, Diagonals...>) {
   constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
-  return std::array{product_of_band<Diagonals, transposition::none, T>()..., product_of_band<Diagonals, transposition::transposed, T>()...,
-                    product_of_band<Diagonals, conjugated, T>()...};
+  return std::array{product_of_band<Diagonals, transposition::none, T>()...,
+      product_of_band<Diagonals, transposition::transposed, T>()..., product_of_band<Diagonals, conjugated, T>()...};
 }
-template<class T> constexpr auto band_products = products_of_bands<T>(std::make_integer_sequence<int, most_diagonals + 1>{});
+template<class T>
+constexpr auto band_products = products_of_bands<T>(std::make_integer_sequence<int, most_diagonals + 1>{});
 
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
-template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
+template<bool FromMemory, class T, class X, class Y>
+void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
-    constexpr manner how{.conjugate = true, .far = Far};
+    constexpr manner how{.conjugate = true, .from_memory = FromMemory};
     const T* columns[k];
     T t[k], dots[k] = {};
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = x1[j + c] * alpha;
@@ -395,14 +432,15 @@ template<bool Far, class T, class X, class Y> void add_both_products(int64_t m, 
   else in_groups<4, 1>(0, n, group);
 }
 
-// Two complex columns where each counts as an AXPY and a dot product: elements and sums take their terms as those would.
+// Two complex columns where each counts as an AXPY and a dot product: elements and sums take their terms as those
+// would.
 template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)[2], const T* x, T* y, T (&dots)[2]) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
   const T* const columns[] = {a, a + lda};
   const factor<T> factors[] = {factor<T>(t[0]), factor<T>(t[1])};
-  const asking_ahead<T, 2> ahead(0, m, lda);
-  dot_in_parts<T> sums[2][2];                          // registers of rows go to two sums in turn, those after the last block to the first
+  const prefetcher<T, 2> ahead(0, m, lda);
+  dot_in_parts<T> sums[2][2];  // registers of rows go to two sums in turn, those after the last block to the first
   const auto add = [&](int64_t k, int turn) __attribute__((always_inline)) {
     const V x_k = load<V>(x + k);
     V y_k = load<V>(y + k);
@@ -422,7 +460,7 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
   }
   for (; k + L <= m; k += L) add(k, 0);
   for (int c = 0; c < 2; ++c) {
-    if (k < m) {                                       // a last single value's product is formed first
+    if (k < m) {  // a last single value's product is formed first
       const V column = load_one(columns[c] + k);
       store_one(y + k, load_one(y + k) + factors[c] * column);
       sums[c][0].add(column, load_one(x + k));
@@ -432,8 +470,8 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
 }
 
 template<class T>
-void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x1, int64_t incx1, const T* x2, int64_t incx2, const T& beta,
-           T* y1, int64_t incy1, T* y2, int64_t incy2) {
+void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x1, int64_t incx1, const T* x2,
+    int64_t incx2, const T& beta, T* y1, int64_t incy1, T* y2, int64_t incy2) {
   if (m <= 0 || n <= 0) return;
   const auto from_x1 = standard_walk(x1, n, incx1);
   const auto to_y1 = standard_walk(y1, m, incy1), to_y2 = standard_walk(y2, n, incy2);
@@ -442,12 +480,13 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
   const bool all_contiguous = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
   if constexpr (!is_wide<T>)
     if (all_contiguous && (!is_complex<T> || n < 200)) {
-      const auto products = is_far<T>(m * n) ? add_both_products<true, T, contiguous<const T>, contiguous<T>>
-                                             : add_both_products<false, T, contiguous<const T>, contiguous<T>>;
+      const auto products = beyond_caches<T>(m * n) ? add_both_products<true, T, contiguous<const T>, contiguous<T>>
+                                                    : add_both_products<false, T, contiguous<const T>, contiguous<T>>;
       return products(m, n, alpha, a, lda, {x1}, {x2}, {y1}, {y2});
     }
   if constexpr (is_complex<T> && !is_wide<T>)
-    if (n < 200) return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
+    if (n < 200)
+      return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
   // Everything else goes column by column, the second product finding it in cache, or two complex ones at a time.
   const auto add_column = [&](int64_t j) {
     axpy(m, from_x1[j] * alpha, a + j * lda, 1, y1, incy1);
@@ -458,7 +497,7 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
     if (incx2 == 1 && incy1 == 1)
       for (; j + 2 <= n; j += 2) {
         const T t[] = {from_x1[j] * alpha, from_x1[j + 1] * alpha};
-        if (is_zero(t[0]) || is_zero(t[1])) add_column(j), add_column(j + 1);       // AXPY leaves a column out
+        if (is_zero(t[0]) || is_zero(t[1])) add_column(j), add_column(j + 1);  // AXPY leaves a column out
         else {
           T dots[2];
           add_pair(m, a + j * lda, lda, t, x2, y1, dots);
@@ -471,46 +510,49 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
 }  // namespace
 
 template<class T>
-__attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
-          int64_t incy, bool far) {
+__attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda,
+    const T* x, int64_t incx, const T& beta, T* y, int64_t incy, bool from_memory) {
   if (m <= 0 || n <= 0) return;
   const int64_t length = op == transposition::none ? m : n;
   if (incy == 1) scale(length, beta, contiguous<T>{y});
   else scale(length, beta, standard_walk(y, length, incy));
   if (is_zero(alpha)) return;
-  if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, far);
-  else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, far);
+  if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
+  else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
 }
 
 // The usual case goes straight to its kernel: a small product takes no longer than its entry.
 template<class T>
-inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx, const T& beta, T* y,
-                       int64_t incy) {
-  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha)) add_product(op, m, n, alpha, a, lda, x, y, false);
+inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
+    int64_t incx, const T& beta, T* y, int64_t incy) {
+  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha))
+    add_product(op, m, n, alpha, a, lda, x, y, false);
   else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
-#define GENERAL(p, T)                                                                                                               \
-  template void gemv(transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t, bool); \
-  void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
-                               const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                         \
-    enter_gemv(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                              \
-  }                                                                                                                                 \
-  void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,          \
-                              const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
-                              const int64_t* incy) {                                                                                \
-    const bool plain = same_letter(*trans, 'N');                                                                                    \
-    const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));                                                  \
-    const uint64_t diagonals = std::min<uint64_t>(*kl + *ku + 1, most_diagonals);                                                   \
-    band_products<T>[row * (most_diagonals + 1) + diagonals](trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);            \
+#define GENERAL(p, T)                                                                                                \
+  template void gemv(                                                                                                \
+      transposition, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, const T&, T*, int64_t, bool); \
+  void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,    \
+      const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {               \
+    enter_gemv(transposition_of(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                        \
+  }                                                                                                                  \
+  void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl,              \
+      const int64_t* ku, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,            \
+      const T* beta, T* y, const int64_t* incy) {                                                                    \
+    const bool plain = same_letter(*trans, 'N');                                                                     \
+    const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));                                   \
+    const uint64_t diagonals = std::min<uint64_t>(*kl + *ku + 1, most_diagonals);                                    \
+    band_products<T>[row * (most_diagonals + 1) + diagonals](                                                        \
+        trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);                                                 \
   }
 FOR_ALL(GENERAL)
 
-#define GEM2V(name, T)                                                                                                              \
-  void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x1,         \
-                           const int64_t* incx1, const T* x2, const int64_t* incx2, const T* beta, T* y1, const int64_t* incy1,     \
-                           T* y2, const int64_t* incy2) {                                                                           \
-    gem2v(*m, *n, *alpha, a, *lda, x1, *incx1, x2, *incx2, *beta, y1, *incy1, y2, *incy2);                                          \
+#define GEM2V(name, T)                                                                                         \
+  void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
+      const T* x1, const int64_t* incx1, const T* x2, const int64_t* incx2, const T* beta, T* y1,              \
+      const int64_t* incy1, T* y2, const int64_t* incy2) {                                                     \
+    gem2v(*m, *n, *alpha, a, *lda, x1, *incx1, x2, *incx2, *beta, y1, *incy1, y2, *incy2);                     \
   }
 GEM2V(sgem2vu, float)
 GEM2V(dgem2vu, double)

@@ -11,7 +11,7 @@
 #pragma once
 #include <array>
 
-#include "blas/asking_ahead.h"
+#include "blas/prefetch.h"
 #include "columns.h"
 #include "numeric/ordered_sum.h"
 #include "vectors.h"
@@ -22,17 +22,18 @@ struct manner {
   bool minus = false;          // every finished product is subtracted: solves
   bool conjugate = false;      // the sums take conj(A); the update never does
   bool terms_first = false;    // a row adds up its products first and joins y last
-  bool apart = false;          // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
-  int far = 0;                 // the columns come from memory, see is_far; the next pass takes those behind them (1) or before them (-1)
-  bool long_columns = false;   // an update takes four registers of rows abreast
-  bool twice = false;          // two registers of rows at a time, see near_or_far
-  int shift = 0;               // each sum begins so many rows of x behind that of the column before it
-  bool aligned = false;        // every column begins on 16 bytes, which single complex ones make use of
+  bool apart = false;  // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
+  int from_memory = 0;  // the columns come from memory, see beyond_caches; the next pass takes those behind them (1) or
+                        // before them (-1)
+  bool long_columns = false;  // an update takes four registers of rows abreast
+  bool twice = false;  // two registers of rows at a time, see near_or_far
+  int shift = 0;  // each sum begins so many rows of x behind that of the column before it
+  bool aligned = false;  // every column begins on 16 bytes, which single complex ones make use of
 };
 
-// Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there and
-// costs 10 % in cache.
-template<class T> inline bool is_far(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
+// Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there
+// and costs 10 % in cache.
+template<class T> inline bool beyond_caches(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
 
 // Whether all columns of single complex values begin on 16 bytes.
 template<class T> inline bool is_aligned(const T* a, int64_t lda) {
@@ -40,15 +41,19 @@ template<class T> inline bool is_aligned(const T* a, int64_t lda) {
 }
 
 // The orders of the long sums, by the company in which a column is summed.
-template<class T> inline constexpr bool is_wide = sizeof(T) == 16;                       // one element fills a register
+template<class T> inline constexpr bool is_wide = sizeof(T) == 16;  // one element fills a register
 inline constexpr sum_order running{};
-template<class T> inline constexpr sum_order of_four{lanes_per_register<T>, 1, lanes_per_register<T>};   // one of four columns
-template<class T> inline constexpr sum_order leading =                                    // the first of a pair; also a lone symmetric column
+template<class T>
+inline constexpr sum_order of_four{lanes_per_register<T>, 1, lanes_per_register<T>};  // one of four columns
+template<class T>
+inline constexpr sum_order leading =  // the first of a pair; also a lone symmetric column
     is_wide<T> ? running : sum_order{lanes_per_register<T>, is_complex<T> ? 1 : 2, is_complex<T> ? 4 : 8};
-template<class T> inline constexpr sum_order trailing =                                   // the second of a pair
+template<class T>
+inline constexpr sum_order trailing =  // the second of a pair
     is_wide<T> ? running : sum_order{lanes_per_register<T>, 1, is_complex<T> ? 4 : 8};
-template<class T> inline constexpr sum_order alone =                                      // a column beside such pairs
-    is_wide<T> ? sum_order{1, 4, 4, join::in_order}
+template<class T>
+inline constexpr sum_order alone =  // a column beside such pairs
+    is_wide<T>      ? sum_order{1, 4, 4, join::in_order}
     : is_complex<T> ? sum_order{lanes_per_register<T>, 1, 8, join::pairs, join::halves, leftover::second_round}
                     : sum_order{lanes_per_register<T>, 8 / lanes_per_register<T>, 8};
 
@@ -63,8 +68,8 @@ template<class R> struct open_sum<complex_value<R>> {
 
 // What the passes are made of, for loops that are none.
 
-// A register of complex values with either part twice: a load doubles it for nothing, while a shuffle takes the place of an
-// addition. Two single complex values must stand on 16 bytes for that: `Aligned`.
+// A register of complex values with either part twice: a load doubles it for nothing, while a shuffle takes the place
+// of an addition. Two single complex values must stand on 16 bytes for that: `Aligned`.
 template<class V> struct parts_twice {
   V re, im;
 };
@@ -81,8 +86,12 @@ template<int L, bool Aligned = false, class A> inline auto load_column(const A& 
   }
 }
 
-template<int L, class T> inline auto load_rows(const asking_column<T>& a, int64_t k) { return a.ask(k), load_rows<L>(a.at, k); }
-template<int L, bool Aligned = false, class T> inline auto load_column(const asking_column<T>& a, int64_t k) { return a.ask(k), load_column<L, Aligned>(a.at, k); }
+template<int L, class T> inline auto load_rows(const prefetching_column<T>& a, int64_t k) {
+  return a.prefetch(k), load_rows<L>(a.at, k);
+}
+template<int L, bool Aligned = false, class T> inline auto load_column(const prefetching_column<T>& a, int64_t k) {
+  return a.prefetch(k), load_column<L, Aligned>(a.at, k);
+}
 
 // One register of x, split once for all columns: the product of it and a register of a column, or of its conjugate.
 template<class T, bool Conjugate, bool InParts = comes_in_parts<T>> struct row_factor {
@@ -131,7 +140,7 @@ template<class V> inline V load_again(const void* from) {
   return v;
 }
 
-template<class V> inline void settle(parts_twice<V>& v) { settle(v.re), settle(v.im); }
+template<class V> inline void keep_in_register(parts_twice<V>& v) { keep_in_register(v.re), keep_in_register(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
   if constexpr (Minus) sum = sum - term;
@@ -140,13 +149,15 @@ template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
 
 // work(0) .. work(N-1), the numbers being constants.
 template<int N, class Work> inline __attribute__((always_inline)) void repeat(const Work& work) {
-  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); };
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>)
+                       __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); };
   all(std::make_integer_sequence<int, N>{});
 }
 
 // work(0) .. work(count-1), at most N of them: a short loop takes longer to set up than to run.
 template<int N, class Work> inline __attribute__((always_inline)) void up_to(int64_t count, const Work& work) {
-  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { static_cast<void>(((I < count && (work(I), true)) && ...)); };
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>)
+                       __attribute__((always_inline)) { static_cast<void>(((I < count && (work(I), true)) && ...)); };
   all(std::make_integer_sequence<int, N>{});
 }
 
@@ -163,11 +174,11 @@ template<class T> struct dot_in_parts {
   using V = register_of<T>;
   V like = {}, unlike = {};
   void add(const V& a, V x) {
-    settle(x);                                         // or x is loaded twice
+    keep_in_register(x);  // or x is loaded twice
     accumulate<false>(like, a * x), accumulate<false>(unlike, swap_parts(a) * x);
   }
-  template<bool Conjugate> V joined() const {          // in the first lane
-    V left, right;                                     // what came with re(a) and im(a): (like, unlike) each
+  template<bool Conjugate> V joined() const {  // in the first lane
+    V left, right;  // what came with re(a) and im(a): (like, unlike) each
     if constexpr (sizeof(T) == 16) left = _mm_unpacklo_pd(like, unlike), right = _mm_unpackhi_pd(like, unlike);
     else {
       const V both = (V)_mm_movelh_ps(like, unlike) + (V)_mm_movehl_ps(unlike, like);
@@ -175,32 +186,35 @@ template<class T> struct dot_in_parts {
     }
     return V{} + (Conjugate ? conj_parts(left) + right : subtract_add(left, right));
   }
-  friend dot_in_parts operator+(const dot_in_parts& a, const dot_in_parts& b) { return {a.like + b.like, a.unlike + b.unlike}; }
+  friend dot_in_parts operator+(const dot_in_parts& a, const dot_in_parts& b) {
+    return {a.like + b.like, a.unlike + b.unlike};
+  }
 };
 
 namespace detail {
 
 template<class V> inline V loaded(V v) {
-  settle(v);
+  keep_in_register(v);
   return v;
 }
 
 template<class Factor> inline const Factor& of_column(const Factor& x, int) { return x; }
 template<class Factor, size_t K> inline const Factor& of_column(const std::array<Factor, K>& x, int c) { return x[c]; }
 
-struct nothing {};                                   // in place of y: a pass without an update; of x: one without sums
+struct nothing {};  // in place of y: a pass without an update; of x: one without sums
 struct no_factor {
   template<class T> explicit no_factor(T) {}
 };
 
-template<manner M, class T, class Factor, class Column, int K> inline void update_row(register_of<T>& y, const Factor (&t)[K], const Column (&a)[K]) {
+template<manner M, class T, class Factor, class Column, int K>
+inline void update_row(register_of<T>& y, const Factor (&t)[K], const Column (&a)[K]) {
   using V = register_of<T>;
   if constexpr (M.apart) {
     V by_re = a[0] * t[0].re, by_im = a[0] * conj_parts(t[0].im);
 #pragma GCC unroll 8
     for (int c = 1; c < K; ++c) {
       V re = a[c] * t[c].re, im = a[c] * conj_parts(t[c].im);
-      settle(re), settle(im);                          // or the sums are copied from register to register
+      keep_in_register(re), keep_in_register(im);  // or the sums are copied from register to register
       by_re = by_re + re, by_im = by_im + im;
     }
     by_im = swap_parts(by_im);
@@ -216,14 +230,15 @@ template<manner M, class T, class Factor, class Column, int K> inline void updat
   }
 }
 
-// Zeros behind x. The instruction that the compiler takes for it would wait for what its target held before: the last sum.
+// Zeros behind x. The instruction that the compiler takes for it would wait for what its target held before: the last
+// sum.
 template<class T> inline register_of<T> first_lane(T x) {
   if constexpr (sizeof(T) == 16) return f64x2{x.re, x.im};
   else if constexpr (sizeof(T) == 8) return (register_of<T>)f64x2{std::bit_cast<double>(x)};
   else return (f32x4)_mm_and_ps(broadcast(x), (f32x4)_mm_set_epi32(0, 0, 0, -1));
 }
 
-template<class T> inline register_of<T> next_lane(const register_of<T>& v) {       // in the first lane
+template<class T> inline register_of<T> next_lane(const register_of<T>& v) {  // in the first lane
   if constexpr (sizeof(T) == 4) return __builtin_shuffle(v, (int __attribute__((vector_size(16)))){1, 2, 3, 0});
   else return upper_half(v);
 }
@@ -238,61 +253,69 @@ template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
 }
 
 template<manner M, sum_order... O, int K, int... C, class T, class A, class Y, class X, class Sum>
-inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>, int64_t rows, const A (&a)[K], const T* t, Y y, X x, Sum* sums) {
+inline __attribute__((always_inline)) void pass(
+    std::integer_sequence<int, C...>, int64_t rows, const A (&a)[K], const T* t, Y y, X x, Sum* sums) {
   using V = register_of<T>;
-  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>, open = std::is_same_v<Sum, open_sum<T>>;
+  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>,
+                 open = std::is_same_v<Sum, open_sum<T>>;
   constexpr int W = lanes_per_register<T>;
   constexpr sum_order given[] = {O..., sum_order{W}};
   constexpr sum_order order[K] = {given[sizeof...(O) == K ? C : 0]...};
-  constexpr int L = order[0].lanes, block = adds && !open ? order[0].block : L, most = std::max({order[C].registers...});
-  static_assert((L == 1 || L == W) && ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
-                "the columns of a pass share its rounds");
+  constexpr int L = order[0].lanes, block = adds && !open ? order[0].block : L,
+                most = std::max({order[C].registers...});
+  static_assert(
+      (L == 1 || L == W) &&
+          ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
+      "the columns of a pass share its rounds");
   static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
 
-  constexpr bool in_parts = M.apart || (open && is_complex<T>);      // either part of a factor takes the column as it is
-  using factor_or_none = std::conditional_t<!updates, no_factor, std::conditional_t<M.apart, factor<T>, column_factor<T, comes_in_parts<T, M.aligned>>>>;
+  constexpr bool in_parts = M.apart || (open && is_complex<T>);  // either part of a factor takes the column as it is
+  using factor_or_none = std::conditional_t<!updates, no_factor,
+      std::conditional_t<M.apart, factor<T>, column_factor<T, comes_in_parts<T, M.aligned>>>>;
   using column_or_rows = std::conditional_t<in_parts, V, column_register<T, M.aligned>>;
   const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
-  const A columns[K] = {a[C]...};                    // a copy that no store to y can change: it stays in registers
+  const A columns[K] = {a[C]...};  // a copy that no store to y can change: it stays in registers
 
-  constexpr bool asks = M.far != 0 && K > 1;
-  [[maybe_unused]] asking_ahead<T, K> ahead;
-  if constexpr (asks) ahead = {0, rows, M.far * std::abs(columns[1] - columns[0])};
-  const auto ask_ahead = [&](auto k) __attribute__((always_inline)) {
+  constexpr bool prefetches = M.from_memory != 0 && K > 1;
+  [[maybe_unused]] prefetcher<T, K> ahead;
+  if constexpr (prefetches) ahead = {0, rows, M.from_memory * std::abs(columns[1] - columns[0])};
+  const auto prefetch = [&](auto k) __attribute__((always_inline)) {
     if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
   };
 
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in
   // the first lane of its register; what the other lanes hold never counts.
-  const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect) __attribute__((always_inline)) {
-    if constexpr (asks) ask_ahead(k);
-    const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
-      if constexpr (in_parts) return loaded(load_rows<Rows>(a, k));
-      else return load_column<Rows, M.aligned>(a, k);
-    };
-    const column_or_rows column[K] = {rows_of(columns[C])...};
-    if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
-    else if constexpr (adds) {
-      using by = row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>;
-      if constexpr (M.shift != 0) collect(std::array{by(load_rows<Rows>(x, k + C * M.shift))...}, column);
-      else collect(by(load_rows<Rows>(x, k)), column);
-    }
-    if constexpr (updates) {
-      V row = load_rows<Rows>(y, k);
-      update_row<M, T>(row, factors, column);
-      store_rows<Rows>(y, k, row);
-    }
-  };
+  const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect)
+                           __attribute__((always_inline)) {
+                             if constexpr (prefetches) prefetch(k);
+                             const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
+                               if constexpr (in_parts) return loaded(load_rows<Rows>(a, k));
+                               else return load_column<Rows, M.aligned>(a, k);
+                             };
+                             const column_or_rows column[K] = {rows_of(columns[C])...};
+                             if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
+                             else if constexpr (adds) {
+                               using by = row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>;
+                               if constexpr (M.shift != 0)
+                                 collect(std::array{by(load_rows<Rows>(x, k + C * M.shift))...}, column);
+                               else collect(by(load_rows<Rows>(x, k)), column);
+                             }
+                             if constexpr (updates) {
+                               V row = load_rows<Rows>(y, k);
+                               update_row<M, T>(row, factors, column);
+                               store_rows<Rows>(y, k, row);
+                             }
+                           };
   constexpr std::integral_constant<int, L> whole;
   constexpr std::integral_constant<int, 1> single;
   int64_t k = 0;
 
   if constexpr (!adds) {
-    if constexpr (M.long_columns) {                    // column by column: the additions to one row wait for each other
+    if constexpr (M.long_columns) {  // column by column: the additions to one row wait for each other
       static_assert(!M.apart && !M.terms_first);
       constexpr int R = 4;
       for (; k + R * W <= rows; k += R * W) {
-        if constexpr (asks) ask_ahead(k);
+        if constexpr (prefetches) prefetch(k);
         V row[R];
 #pragma GCC unroll 4
         for (int r = 0; r < R; ++r) row[r] = load_rows<W>(y, k + r * W);
@@ -301,7 +324,7 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
 #pragma GCC unroll 4
           for (int r = 0; r < R; ++r) {
             accumulate<M.minus>(row[r], factors[c] * load_column<W, M.aligned>(columns[c], k + r * W));
-            settle(row[r]);
+            keep_in_register(row[r]);
           }
 #pragma GCC unroll 4
         for (int r = 0; r < R; ++r) store_rows<W>(y, k + r * W, row[r]);
@@ -312,18 +335,22 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     if constexpr (M.twice)
       for (; k + 2 * W <= rows; k += 2 * W) rows_at(k, whole_register, ignore), rows_at(k + W, whole_register, ignore);
     for (; k + W <= rows; k += W) rows_at(k, whole_register, ignore);
-    if constexpr (W > 1) for (; k < rows; ++k) rows_at(k, single, ignore);
+    if constexpr (W > 1)
+      for (; k < rows; ++k) rows_at(k, single, ignore);
   } else if constexpr (open) {
     open_sum<T> total[K] = {sums[C]...};
-    const auto collect = [&](const V& x, const V (&column)[K]) __attribute__((always_inline)) {
+    const auto collect = [&](const V& x, const V(&column)[K]) __attribute__((always_inline)) {
 #pragma GCC unroll 8
       for (int c = 0; c < K; ++c) {
-        if constexpr (is_complex<T>) accumulate<M.minus>(total[c].by_re, real_twice(x) * column[c]), accumulate<M.minus>(total[c].by_im, imag_twice(x) * column[c]);
+        if constexpr (is_complex<T>)
+          accumulate<M.minus>(total[c].by_re, real_twice(x) * column[c]),
+              accumulate<M.minus>(total[c].by_im, imag_twice(x) * column[c]);
         else accumulate<M.minus>(total[c].lanes, x * column[c]);
       }
     };
     for (; k + L <= rows; k += L) rows_at(k, whole, collect);
-    if constexpr (L > 1) for (; k < rows; ++k) rows_at(k, single, collect);
+    if constexpr (L > 1)
+      for (; k < rows; ++k) rows_at(k, single, collect);
     ((sums[C] = total[C]), ...);
   } else {
     V total[K] = {first_lane(sums[C])...};
@@ -333,9 +360,10 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
       const auto rounds_of = [&](auto rows) __attribute__((always_inline)) {
         for (; k + rows <= end; k += rows)
           repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
-            rows_at(k + v * L, whole, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
-              (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
-            });
+            rows_at(
+                k + v * L, whole, [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
+                  (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
+                });
           });
       };
       if constexpr (M.twice && size == L) rounds_of(std::integral_constant<int, 2 * size>{});
@@ -349,12 +377,16 @@ inline __attribute__((always_inline)) void pass(std::integer_sequence<int, C...>
     // stored these rows as single values, for which a register would wait.
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
-        rows_at(k, std::integral_constant<int, W>{}, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) {
-          V products[K] = {of_column(x, C) * column[C]...};
-          for (int i = 0; i < W; ++i) ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
-        });
+        rows_at(k, std::integral_constant<int, W>{},
+            [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
+              V products[K] = {of_column(x, C) * column[C]...};
+              for (int i = 0; i < W; ++i)
+                ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
+            });
     for (; k < rows; ++k)
-      rows_at(k, single, [&](const auto& x, const column_or_rows (&column)[K]) __attribute__((always_inline)) { (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...); });
+      rows_at(k, single, [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
+        (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
+      });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 }
@@ -368,27 +400,35 @@ template<class T> inline __attribute__((always_inline)) register_of<T> joined_ea
     const auto halves = [](const V& a, const V& b) { return (V)_mm_movelh_ps(a, b) + (V)_mm_movehl_ps(b, a); };
     const V a = halves(v[0], v[1]), b = halves(v[2], v[3]);
     return (V)_mm_shuffle_ps(a, b, 0x88) + (V)_mm_shuffle_ps(a, b, 0xdd);
-  } else if constexpr (lanes_per_register<T> == 2) return (V)_mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]) + (V)_mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]);
+  } else if constexpr (lanes_per_register<T> == 2)
+    return (V)_mm_unpacklo_pd((f64x2)v[0], (f64x2)v[1]) + (V)_mm_unpackhi_pd((f64x2)v[0], (f64x2)v[1]);
   else return v[0];
 }
 
-template<manner M = manner{}, int K, class A, class T, class Y> inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
+template<manner M = manner{}, int K, class A, class T, class Y>
+inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
   detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
 }
 
-template<manner M, sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
-  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+template<manner M, sum_order... O, int K, class A, class X, class T>
+inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+  detail::pass<M, O...>(
+      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
 }
-template<sum_order... O, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+template<sum_order... O, int K, class A, class X, class T>
+inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
   sums<manner{}, O...>(rows, a, x, s);
 }
 // The same without a call, for few rows: sums would wait on their way through memory.
 template<manner M, sum_order... O, int K, class A, class X, class T>
 inline __attribute__((always_inline)) void sums_here(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
-  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+  detail::pass<M, O...>(
+      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
 }
-template<manner M = manner{}, int K, class A, class X, class T> inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
-  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+template<manner M = manner{}, int K, class A, class X, class T>
+inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
+  detail::pass<M>(
+      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
 }
 
 template<manner M, sum_order... O, int K, class A, class T, class Y, class X, class Sum>

@@ -1,14 +1,14 @@
-// Four columns of a symmetric or Hermitian matrix at once, for products with vectors: the square on the diagonal stands in
-// registers, and one pass over the rows outside it serves all four. Storage is any of columns.h. How a block adds up, which
-// decides the last bits, is written down in words.
+// Four columns of a symmetric or Hermitian matrix at once, for products with vectors: the square on the diagonal stands
+// in registers, and one pass over the rows outside it serves all four. Storage is any of columns.h. How a block adds
+// up, which decides the last bits, is written down in words.
 #pragma once
 #include "columns.h"
 #include "passes.h"
 
 namespace qor {
 
-// Four sums that go abreast, one for each row or column of a block: a word lists the terms of each from left to right, a
-// letter each. A blank adds nothing.
+// Four sums that go abreast, one for each row or column of a block: a word lists the terms of each from left to right,
+// a letter each. A blank adds nothing.
 struct four_sums {
   char terms[4][10];
   constexpr int length() const { return position(0); }
@@ -19,19 +19,21 @@ struct four_sums {
   }
 };
 
-// How a block of four columns adds up. Of a row, y is the old value, d the term on the diagonal, a digit that of another column
-// of the block, s the finished sum of the row that mirrors it. Of that sum, a digit is the term of another row of the block,
-// s what the rows outside add to `starts`, z zero. Where columns go by pairs, two terms may be added up first: p those of the
-// other pair, m that on the diagonal and that of the pair's first column.
+// How a block of four columns adds up. Of a row, y is the old value, d the term on the diagonal, a digit that of
+// another column of the block, s the finished sum of the row that mirrors it. Of that sum, a digit is the term of
+// another row of the block, s what the rows outside add to `starts`, z zero. Where columns go by pairs, two terms may
+// be added up first: p those of the other pair, m that on the diagonal and that of the pair's first column.
 struct block_rule {
   four_sums rows, starts, sums;
-  sum_order order;                                      // of the rows outside
-  enum { fill_registers, any, pairs, one } outside;     // how many there are, or who takes them
-  bool terms_first = false, last_terms_first = false;   // a row adds up its terms before they join y; one that fills no register does
-  int turn[4] = {0, 1, 2, 3};                           // of the columns in the rows outside
+  sum_order order;  // of the rows outside
+  enum { fill_registers, any, pairs, one } outside;  // how many there are, or who takes them
+  bool terms_first = false,
+       last_terms_first = false;  // a row adds up its terms before they join y; one that fills no register does
+  int turn[4] = {0, 1, 2, 3};  // of the columns in the rows outside
 };
 
-template<triangle Stored, manner M, class T, class Columns, class X, class Y> struct symmetric_fours {     // M says where A stands
+template<triangle Stored, manner M, class T, class Columns, class X, class Y>
+struct symmetric_fours {  // M says where A stands
   static constexpr bool upper = Stored == triangle::upper, unit_stride = std::is_same_v<X, contiguous<const T>>;
   Columns column;
   T alpha;
@@ -56,10 +58,12 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     else return v;
   }
   // Lane N of v(0), v(1), .. in those lanes of `other` that `Lanes` names.
-  template<int N, unsigned Lanes, class Registers> static __attribute__((always_inline)) V across(const Registers& v, V other) {
+  template<int N, unsigned Lanes, class Registers>
+  static __attribute__((always_inline)) V across(const Registers& v, V other) {
     if constexpr (L == 1) return v(0);
     else if constexpr (L == 2) {
-      const V both = N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
+      const V both =
+          N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
       return chosen<Lanes>(both, other);
     } else {
       repeat<L>([&](auto q) __attribute__((always_inline)) {
@@ -72,9 +76,10 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     repeat<registers>([&](auto i) __attribute__((always_inline)) { sum[i] = joined_each<T>(by_lanes + i * L); });
   }
 
-  // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter stands for
-  // into these lanes of `others`.
-  template<four_sums S, int I, int First, int End, class Term> static __attribute__((always_inline)) void add_terms(V& total, const Term& term) {
+  // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter
+  // stands for into these lanes of `others`.
+  template<four_sums S, int I, int First, int End, class Term>
+  static __attribute__((always_inline)) void add_terms(V& total, const Term& term) {
     repeat<End - First>([&](auto step) __attribute__((always_inline)) {
       constexpr int at = First + step;
       constexpr auto lanes_of = [](char what) {
@@ -83,7 +88,7 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
         return lanes;
       };
       constexpr unsigned all = (1 << L) - 1;
-      V next = (V)broadcast(real_of<T>(-0.));                 // changes no sum
+      V next = (V)broadcast(real_of<T>(-0.));  // changes no sum
       repeat<L>([&](auto q) __attribute__((always_inline)) {
         constexpr char what = S.terms[I * L + q][at];
         constexpr unsigned lanes = lanes_of(what);
@@ -94,13 +99,13 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     });
   }
 
-  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the other
-  // triangle is never chosen.
+  // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the
+  // other triangle is never chosen.
   template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
     const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
-    if constexpr (M.far)                               // the next block begins with its square
+    if constexpr (M.from_memory)  // the next block begins with its square
       for (int c = 4; c < 8; ++c) __builtin_prefetch(column(j + c) + j + 4);
     column_register<T> a[4][registers];
     V products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
@@ -124,11 +129,13 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
         if constexpr (is_wide<T>) diagonal = a[I][I].re;
         else {
           diagonal = a[I * L][I];
-          repeat<L>([&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
+          repeat<L>(
+              [&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
           if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
         }
         term = diagonal * own_t[I];
-        if constexpr (What == 'm') term = term + (L == 4 ? chosen<0b1100>(of_column(2), of_column(0)) : of_column(I * L));
+        if constexpr (What == 'm')
+          term = term + (L == 4 ? chosen<0b1100>(of_column(2), of_column(0)) : of_column(I * L));
       } else if constexpr (What == 'p') term = upper ? of_column(2) + of_column(3) : of_column(0) + of_column(1);
       else term = of_column(What - '0');
       return chosen<Lanes>(term, others);
@@ -138,7 +145,8 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
       else if constexpr (What == 'z') return chosen<Lanes>(V{}, others);
       else {
         constexpr int row = What - '0';
-        return across<row % L, Lanes>([&](int q) __attribute__((always_inline)) { return products[I * L + q][row / L]; }, others);
+        return across<row % L, Lanes>(
+            [&](int q) __attribute__((always_inline)) { return products[I * L + q][row / L]; }, others);
       }
     };
     constexpr int rows_wait = B.rows.position('s'), sums_wait = B.sums.position('s');
@@ -160,30 +168,35 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     });
   }
 
-  // Whole registers of rows in four columns, and their sums by lanes. A column gives two products. For the second one it is copied
-  // from register to register, but a copy holds the arithmetic up: two columns are loaded again instead, up to 8 % faster. Only
-  // where most loads of single values cross a cache line, in packed triangles, that takes longer.
+  // Whole registers of rows in four columns, and their sums by lanes. A column gives two products. For the second one
+  // it is copied from register to register, but a copy holds the arithmetic up: two columns are loaded again instead,
+  // up to 8 % faster. Only where most loads of single values cross a cache line, in packed triangles, that takes
+  // longer.
   template<block_rule B>
-  __attribute__((always_inline)) void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    constexpr bool in_parts = comes_in_parts<T, M.aligned>, again = !is_complex<T> && (L == 2 || std::is_same_v<Columns, full_columns<const T>>);
+  __attribute__((always_inline)) void whole_rows(
+      int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    constexpr bool in_parts = comes_in_parts<T, M.aligned>,
+                   again = !is_complex<T> && (L == 2 || std::is_same_v<Columns, full_columns<const T>>);
     using factor = column_factor<T, in_parts>;
     const factor by_t[4] = {factor(t[0]), factor(t[1]), factor(t[2]), factor(t[3])};
-    const T* const columns[4] = {a[0], a[1], a[2], a[3]};      // copies that no store to y can change: they stay in registers
+    const T* const columns[4] = {
+        a[0], a[1], a[2], a[3]};  // copies that no store to y can change: they stay in registers
     V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
     const X own_x = from(x, first);
     const Y own_y = from(y, first);
-    asking_ahead<T, 4> ahead;
-    if (M.far) ahead = {0, rows, a[1] - a[0]};
+    prefetcher<T, 4> ahead;
+    if (M.from_memory) ahead = {0, rows, a[1] - a[0]};
     for (int64_t k = 0; k < rows; k += L) {
-      if constexpr (M.far)
-        if (k % (64 / int(sizeof(T))) == 0) for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
+      if constexpr (M.from_memory)
+        if (k % (64 / int(sizeof(T))) == 0)
+          for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
       const row_factor<T, is_complex<T>, in_parts> by_x(load_rows<L>(own_x, k));
       const V old = load_rows<L>(own_y, k);
       V row = old;
       repeat<4>([&](auto turn) __attribute__((always_inline)) {
         constexpr int c = B.turn[turn];
         auto own = load_column<L, M.aligned>(columns[c], k);
-        settle(own);
+        keep_in_register(own);
         if constexpr (again && turn < 2) lanes[c] = lanes[c] + by_x * load_again<V>(columns[c] + k);
         else lanes[c] = lanes[c] + by_x * own;
         row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
@@ -194,45 +207,52 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
   }
   // Long columns keep the registers to themselves.
   template<block_rule B>
-  __attribute__((noinline)) void long_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+  __attribute__((noinline)) void long_rows(
+      int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
     whole_rows<B>(first, rows, a, t, sums);
   }
   template<block_rule B>
-  __attribute__((always_inline)) void rows_outside(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
-    if constexpr (M.far) long_rows<B>(first, rows, a, t, sums);
+  __attribute__((always_inline)) void rows_outside(
+      int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+    if constexpr (M.from_memory) long_rows<B>(first, rows, a, t, sums);
     else whole_rows<B>(first, rows, a, t, sums);
   }
 
   // Rows that fill no register join the sums one by one. They begin with row r, k rows below the first one of a.
   template<block_rule B, int Rows>
-  __attribute__((always_inline)) void last_rows(int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
-    const auto rows_of = [](const T* v) __attribute__((always_inline)) { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
+  __attribute__((always_inline)) void last_rows(
+      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+    const auto rows_of = [](const T* v)
+                             __attribute__((always_inline)) { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
     const row_factor<T, is_complex<T>> by_x(rows_of(&x[r]));
-    V old = load_one(&y[r]), terms[4], products[4];             // these rows may just have been stored one by one
+    V old = load_one(&y[r]), terms[4], products[4];  // these rows may just have been stored one by one
     repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
     for (int c = 0; c < 4; ++c) {
       const V own = rows_of(a[c] + k);
       terms[c] = factor<T>(t[c]) * own, products[c] = by_x * own;
     }
     const V rows = B.outside >= B.pairs ? ((terms[0] + terms[1]) + old) + (terms[2] + terms[3])
-                 : B.last_terms_first   ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
+                   : B.last_terms_first ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
                                         : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3];
     if constexpr (Rows > 1) store(&y[r], ((f64x2)rows)[0]);
     if constexpr (Rows != 2) store_one(&y[r + Rows - 1], Rows == 1 ? rows : upper_half(rows));
     repeat<Rows>([&](auto row) __attribute__((always_inline)) {
       repeat<registers>([&](auto i) __attribute__((always_inline)) {
-        s[i] = s[i] + across<row, (1 << L) - 1>([&](int q) __attribute__((always_inline)) { return products[i * L + q]; }, V{});
+        s[i] = s[i] + across<row, (1 << L) - 1>(
+                          [&](int q) __attribute__((always_inline)) { return products[i * L + q]; }, V{});
       });
     });
   }
 
   // Rows first .. end-1 of four columns, their sums running on from s.
   template<block_rule B>
-  __attribute__((always_inline)) void outside_in_fours(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
-    if constexpr (B.order.lanes < L) {                  // strided vectors, row by row
+  __attribute__((always_inline)) void outside_in_fours(
+      int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+    if constexpr (B.order.lanes < L) {  // strided vectors, row by row
       T sums[4];
       repeat<4>([&](auto c) __attribute__((always_inline)) { sums[c] = lane<T, L>(s[c / L], c % L); });
-      update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(end - first, a, t, from(y, first), from(x, first), sums);
+      update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(
+          end - first, a, t, from(y, first), from(x, first), sums);
       repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(s[c / L], c % L, sums[c]); });
       return;
     }
@@ -253,14 +273,15 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     }
   }
 
-  // Columns a, b, c, d of a packed real triangle: two pairs that share the pass over the rows beside both. On the rows of the
-  // other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
+  // Columns a, b, c, d of a packed real triangle: two pairs that share the pass over the rows beside both. On the rows
+  // of the other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
   template<block_rule B>
-  __attribute__((always_inline)) void outside_in_pairs(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4],
-                                                       const V (&own)[4][registers], V (&s)[registers]) const {
+  __attribute__((always_inline)) void outside_in_pairs(int64_t first, int64_t end, const T* const (&a)[4],
+      const T (&t)[4], const V (&own)[4][registers], V (&s)[registers]) const {
     constexpr int last = registers - 1;
     const V starts[2] = {s[0], s[last]}, zeros{};
-    V lanes[4] = {zeros, upper ? alone<1>(starts[0]) : zeros, upper ? zeros : alone<2 % L>(starts[1]), upper ? alone<1>(starts[1]) : zeros};
+    V lanes[4] = {zeros, upper ? alone<1>(starts[0]) : zeros, upper ? zeros : alone<2 % L>(starts[1]),
+        upper ? alone<1>(starts[1]) : zeros};
     if constexpr (upper) {
       if (first < end) rows_outside<B>(first, end, a, t, lanes);
       lanes[2] = lanes[2] + own[2][0], lanes[3] = lanes[3] + own[3][0];
@@ -276,7 +297,8 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
     } else {
       // The first pair's registers begin with row c: here its sums stand two lanes further on, and join the same.
       const int64_t left = end - first, whole = (left - 2) & -4;
-      lanes[0] = (V)_mm_insert_ps(starts[0], starts[0], 0b00101011) + chosen<0b1100>(own[0][0], zeros), lanes[1] = chosen<0b1100>(own[1][0], zeros);
+      lanes[0] = (V)_mm_insert_ps(starts[0], starts[0], 0b00101011) + chosen<0b1100>(own[0][0], zeros),
+      lanes[1] = chosen<0b1100>(own[1][0], zeros);
       if (whole > 0) rows_outside<B>(first, whole, a, t, lanes);
       // Of the next rows, four or two, one pair takes the last two one by one, the other none.
       const auto next_rows = [&]<int Rows>() __attribute__((always_inline)) {
@@ -286,10 +308,13 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
         repeat<4>([&](auto c) __attribute__((always_inline)) {
           const V column_rows = load_up_to(a[c] + whole, Rows);
           terms[c] = factor<T>(t[c]) * column_rows, products[c] = column_rows * x_rows;
-          lanes[c] = lanes[c] + (Rows == 4 && c < 2 ? chosen<0b0011>(products[c], zeros) : Rows == 2 && c >= 2 ? zeros : products[c]);
+          lanes[c] = lanes[c] + (Rows == 4 && c < 2       ? chosen<0b0011>(products[c], zeros)
+                                    : Rows == 2 && c >= 2 ? zeros
+                                                          : products[c]);
         });
         const V in_turn = (old + terms[1]) + terms[0];
-        if constexpr (Rows == 4) store(own_y, (chosen<0b0011>(in_turn, old + (terms[1] + terms[0])) + terms[3]) + terms[2]);
+        if constexpr (Rows == 4)
+          store(own_y, (chosen<0b0011>(in_turn, old + (terms[1] + terms[0])) + terms[3]) + terms[2]);
         else store(own_y, ((f64x2)(in_turn + (terms[3] + terms[2])))[0]);
         join_four(lanes, s);
         if (left < 4) s[0] = chosen<0b0011>(s[0], starts[0]);
@@ -308,36 +333,46 @@ template<triangle Stored, manner M, class T, class Columns, class X, class Y> st
   static constexpr four_sums below{"123", " 23", "  3", "  z"}, as_they_are{"s", "s", "s", "s"};
   static constexpr sum_order in_full = unit_stride || is_complex<T> ? of_four<T> : running;
 
-  template<bool Aligned> static constexpr block_rule full{
+  template<bool Aligned>
+  static constexpr block_rule full{
       upper ? four_sums{"yd123s", "yd 23s", "yd  3s", "yd   s"} : four_sums{"yd   s", "yd0  s", "yd01 s", "yd012s"},
       upper ? four_sums{"z  ", "0  ", "01 ", "012"} : below, as_they_are, in_full,
       in_full.lanes == 1 || Aligned ? block_rule::fill_registers : block_rule::any};
 
   static constexpr block_rule packed_hermitian = []() -> block_rule {
     constexpr auto fill_registers = block_rule::fill_registers;
-    constexpr four_sums none{"z", "z", "z", "z"}, sums = unit_stride ? four_sums{"   s", "0  s", "10 s", "120s"} : four_sums{"  s ", "  s0", "1 s0", "12s0"};
+    constexpr four_sums none{"z", "z", "z", "z"},
+        sums = unit_stride ? four_sums{"   s", "0  s", "10 s", "120s"} : four_sums{"  s ", "  s0", "1 s0", "12s0"};
     if (upper && is_wide<T>) {
       if (unit_stride) return {{"y123sd", "yd23s ", "yd 3s ", "yd  s "}, none, sums, running, fill_registers, true};
       return {{"y   sd123", "yd23s    ", "yd 3s    ", "yd  s    "}, none, sums, running, fill_registers, true};
     } else if (upper) {
       if (unit_stride) return {{"y123ds", "yd23 s", "yd 3 s", "yd   s"}, none, sums, of_four<T>, fill_registers};
       return {{"yd  s123", "yd23s   ", "yd 3s   ", "yd  s   "}, none, sums, running, fill_registers, true};
-    } else if (is_wide<T>) return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, fill_registers, false, false, {1, 0, 2, 3}};
-    if (unit_stride) return {{"yd   s", "0dy  s", "01dy s", "012dys"}, below, as_they_are, of_four<T>, block_rule::any, false, true};
+    } else if (is_wide<T>)
+      return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, fill_registers, false, false,
+          {1, 0, 2, 3}};
+    if (unit_stride)
+      return {{"yd   s", "0dy  s", "01dy s", "012dys"}, below, as_they_are, of_four<T>, block_rule::any, false, true};
     return {{"yd   s", "y0d  s", "y01d s", "y012ds"}, below, as_they_are, running, fill_registers};
   }();
 
   // Below the diagonal a last block has no register of rows beside it.
-  template<bool Last> static constexpr block_rule packed_real = []() -> block_rule {
+  template<bool Last>
+  static constexpr block_rule packed_real = []() -> block_rule {
     constexpr four_sums pairs{"z", "0", "z", "2"};
-    if (upper && L == 4) return {{"yd1sp", "yd sp", "yd3s ", "yd s "}, pairs, {"s  ", "s  ", "s01", "s01"}, of_four<T>, block_rule::fill_registers};
+    if (upper && L == 4)
+      return {{"yd1sp", "yd sp", "yd3s ", "yd s "}, pairs, {"s  ", "s  ", "s01", "s01"}, of_four<T>,
+          block_rule::fill_registers};
     if (upper) return {{"yd1s23", "yd s23", "yd3s  ", "yd s  "}, pairs, as_they_are, of_four<T>, block_rule::pairs};
-    if (Last) return {{"y ds", "y ms", "ypds", "ypms"}, {"123", "z23", "  3", "  z"}, as_they_are, of_four<T>, block_rule::one};
-    return {{"y  ds", "y  ms", "y10ds", "y10ms"}, {"1", "z", "3", "z"}, as_they_are, of_four<T>, block_rule::pairs, false, false, {1, 0, 3, 2}};
+    if (Last)
+      return {{"y ds", "y ms", "ypds", "ypms"}, {"123", "z23", "  3", "  z"}, as_they_are, of_four<T>, block_rule::one};
+    return {{"y  ds", "y  ms", "y10ds", "y10ms"}, {"1", "z", "3", "z"}, as_they_are, of_four<T>, block_rule::pairs,
+        false, false, {1, 0, 3, 2}};
   }();
 
-  // The blocks from column j on; what follows them is returned. Above those of an upper triangle stand whole registers if the
-  // first one is aligned.
+  // The blocks from column j on; what follows them is returned. Above those of an upper triangle stand whole registers
+  // if the first one is aligned.
   template<bool Aligned = upper> __attribute__((always_inline)) int64_t blocks_of_full(int64_t j, int64_t end) const {
     for (; j + 4 <= end; j += 4) four<full<Aligned>>(j);
     return j;

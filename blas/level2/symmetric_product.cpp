@@ -14,13 +14,15 @@ template<class T> inline T on_diagonal(T a, T t) {
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
 constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
 
-template<triangle Stored, manner Where, class T, class Columns, class X, class Y> struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
+template<triangle Stored, manner Where, class T, class Columns, class X, class Y>
+struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   using fours = symmetric_fours<Stored, Where, T, Columns, X, Y>;
   using fours::upper, fours::unit_stride, fours::column, fours::alpha, fours::x, fours::y;
   static constexpr bool in_band = std::is_same_v<Columns, band_columns<const T>>;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
 
-  const decltype(asking<Where.far && in_band>(column, 1)) asked = asking<Where.far && in_band>(column, 1);
+  const decltype(prefetching < Where.from_memory &&
+                 in_band > (column, 1)) prefetched = prefetching < Where.from_memory && in_band > (column, 1);
 
   static T mirror(T a, T v) { return conj(a) * v; }
 
@@ -28,9 +30,13 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
   template<sum_order O, manner M = mirrored<T>, int K, class Sum>
   void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], Sum (&s)[K]) const {
     if (end <= first) return;
-    decltype(asked(column(0))) a[K];
-    for (int c = 0; c < K; ++c) a[c] = asked(column(j[c]) + first);
-    constexpr manner how = [] { manner m = M; m.far = in_band ? 0 : Where.far; return m; }();
+    decltype(prefetched(column(0))) a[K];
+    for (int c = 0; c < K; ++c) a[c] = prefetched(column(j[c]) + first);
+    constexpr manner how = [] {
+      manner m = M;
+      m.from_memory = in_band ? 0 : Where.from_memory;
+      return m;
+    }();
     update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
@@ -52,8 +58,8 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
     for (int64_t j = fours::template blocks_of_full<Aligned>(first, last); j < last; ++j) one(j);
   }
 
-  // The columns of a packed real triangle that make no four: the rows above them fill registers, below two of them there is one
-  // at most. The last one below the diagonal has no sum, not even zero times an infinite alpha.
+  // The columns of a packed real triangle that make no four: the rows above them fill registers, below two of them
+  // there is one at most. The last one below the diagonal has no sum, not even zero times an infinite alpha.
   void last_packed(int64_t j, int64_t n) const {
     if (const int64_t k = j + 1; k < n) {
       const int64_t both[2] = {j, k};
@@ -65,7 +71,8 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
         y[j] = ((a[j] * t[0] + y[j]) + b[j] * t[1]) + alpha * s[0];
       } else {
         T s[2] = {x[k] * a[k], T{}};
-        if (const int64_t r = k + 1; r < n) y[r] = (b[r] * t[1] + a[r] * t[0]) + y[r], s[0] = s[0] + a[r] * x[r], s[1] = s[1] + b[r] * x[r];
+        if (const int64_t r = k + 1; r < n)
+          y[r] = (b[r] * t[1] + a[r] * t[0]) + y[r], s[0] = s[0] + a[r] * x[r], s[1] = s[1] + b[r] * x[r];
         y[k] = ((b[k] * t[1] + a[k] * t[0]) + y[k]) + alpha * s[1];
         y[j] = (a[j] * t[0] + y[j]) + alpha * s[0];
       }
@@ -150,7 +157,8 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
 
   // Double complex: eight sums in turn, the leftover rows from the far end.
   void one_of_eight(int64_t j) const {
-    const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j), whole = first + ((end - first) & -8);
+    const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j),
+                  whole = first + ((end - first) & -8);
     const int64_t only[1] = {j};
     const T t[1] = {alpha * x[j]};
     T s[1] = {};
@@ -168,7 +176,7 @@ template<triangle Stored, manner Where, class T, class Columns, class X, class Y
   }
 };
 
-constexpr manner far_away{.far = 1};
+constexpr manner far_away{.from_memory = 1};
 
 enum class storage_kind { full, packed, banded };
 
@@ -195,7 +203,8 @@ __attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, 
 }
 
 template<triangle Stored, storage_kind S, class T, class Columns>
-inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const Columns& columns, const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
+inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const Columns& columns,
+    const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
   if (n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;
   if (is_zero(alpha) && is_one(beta)) return;
@@ -204,12 +213,16 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
     if constexpr (unit_stride) {
-      const bool far = is_far<T>(n * (S == storage_kind::banded ? k : n / 2));
+      const bool from_memory = beyond_caches<T>(n * (S == storage_kind::banded ? k : n / 2));
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (n >= 48 && is_aligned(columns.a, columns.lda))
-          return (far ? add_product_apart<Stored, S, manner{.far = 1, .aligned = true}, T, Columns, decltype(from), decltype(to)>
-                      : add_product_apart<Stored, S, manner{.aligned = true}, T, Columns, decltype(from), decltype(to)>)(n, k, alpha, columns, from, to);
-      if (far) return add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, to);
+          return (
+              from_memory
+                  ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}, T, Columns, decltype(from),
+                        decltype(to)>
+                  : add_product_apart<Stored, S, manner{.aligned = true}, T, Columns, decltype(from), decltype(to)>)(n,
+              k, alpha, columns, from, to);
+      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, to);
     }
     add_product<Stored, S, manner{}>(n, k, alpha, columns, from, to);
   });
@@ -217,56 +230,69 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
 
 // A function for each triangle. It takes the arguments as they come, so that an export only has to jump.
 template<triangle Stored, class T>
-__attribute__((noinline)) void full(const char*, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,
-                                    const int64_t* incy) {
-  multiply<Stored, storage_kind::full>(*n, 0, *alpha, full_columns<const T>{a, *lda, *n, Stored}, x, *incx, *beta, y, *incy);
+__attribute__((noinline)) void full(const char*, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,
+    const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
+  multiply<Stored, storage_kind::full>(
+      *n, 0, *alpha, full_columns<const T>{a, *lda, *n, Stored}, x, *incx, *beta, y, *incy);
 }
 template<triangle Stored, class T>
-__attribute__((noinline)) void packed(const char*, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
-  multiply<Stored, storage_kind::packed>(*n, 0, *alpha, packed_columns<const T>{ap, *n, Stored}, x, *incx, *beta, y, *incy);
+__attribute__((noinline)) void packed(const char*, const int64_t* n, const T* alpha, const T* ap, const T* x,
+    const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
+  multiply<Stored, storage_kind::packed>(
+      *n, 0, *alpha, packed_columns<const T>{ap, *n, Stored}, x, *incx, *beta, y, *incy);
 }
 template<triangle Stored, class T>
-__attribute__((noinline)) void banded(const char*, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,
-                                      const T* beta, T* y, const int64_t* incy) {
-  multiply<Stored, storage_kind::banded>(*n, *k, *alpha, triangular_band(a, *lda, *n, *k, Stored), x, *incx, *beta, y, *incy);
+__attribute__((noinline)) void banded(const char*, const int64_t* n, const int64_t* k, const T* alpha, const T* a,
+    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
+  multiply<Stored, storage_kind::banded>(
+      *n, *k, *alpha, triangular_band(a, *lda, *n, *k, Stored), x, *incx, *beta, y, *incy);
 }
 
 // Columns first .. last, from 1, of a product whose y no other thread writes.
 template<triangle Stored, class T>
-void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* clear, T* y) {
+void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a,
+    const int64_t* lda, const T* x, const int64_t* clear, T* y) {
   if (*clear == 1) {
     if (Stored == triangle::upper) std::fill_n(y, std::max<int64_t>(*last, 0), T{});
     else std::fill(y + std::min(*first - 1, *n), y + *n, T{});
   }
   const full_columns<const T> columns{a, *lda, *n, Stored};
-  const auto add = [&]<manner Where>() { symmetric<Stored, Where, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{{columns, *alpha, {x}, {y}}}.template full<false>(*first - 1, *last); };
-  if (is_far<T>(*n * *n / 2)) add.template operator()<far_away>();
+  const auto add = [&]<manner Where>() {
+    symmetric<Stored, Where, T, full_columns<const T>, contiguous<const T>, contiguous<T>>{{columns, *alpha, {x}, {y}}}
+        .template full<false>(*first - 1, *last);
+  };
+  if (beyond_caches<T>(*n * *n / 2)) add.template operator()<far_away>();
   else add.template operator()<manner{}>();
 }
 
 }  // namespace
 
-#define OF_TRIANGLE(routine, T) (triangle_of(*uplo) == triangle::upper ? routine<triangle::upper, T> : routine<triangle::lower, T>)
+#define OF_TRIANGLE(routine, T) \
+  (triangle_of(*uplo) == triangle::upper ? routine<triangle::upper, T> : routine<triangle::lower, T>)
 
-#define PRODUCTS(full_name, packed_name, banded_name, T)                                                                      \
-  void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, \
-                                const T* beta, T* y, const int64_t* incy) {                                                   \
-    OF_TRIANGLE(full, T)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                                     \
-  }                                                                                                                           \
-  void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, const int64_t* incx, const T* beta, T* y, \
-                                  const int64_t* incy) { OF_TRIANGLE(packed, T)(uplo, n, alpha, ap, x, incx, beta, y, incy); } \
-  void qor_blas_ry4_##banded_name(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* x, \
-                                  const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                            \
-    OF_TRIANGLE(banded, T)(uplo, n, k, alpha, a, lda, x, incx, beta, y, incy);                                                \
+#define PRODUCTS(full_name, packed_name, banded_name, T)                                                            \
+  void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
+      const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                                  \
+    OF_TRIANGLE(full, T)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                           \
+  }                                                                                                                 \
+  void qor_blas_ry4_##packed_name(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x,      \
+      const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                                              \
+    OF_TRIANGLE(packed, T)(uplo, n, alpha, ap, x, incx, beta, y, incy);                                             \
+  }                                                                                                                 \
+  void qor_blas_ry4_##banded_name(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha, const T* a, \
+      const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {              \
+    OF_TRIANGLE(banded, T)(uplo, n, k, alpha, a, lda, x, incx, beta, y, incy);                                      \
   }
+// clang-format off
 PRODUCTS(xssymv, sspmv, ssbmv, float) PRODUCTS(xdsymv, dspmv, dsbmv, double)
 PRODUCTS(chemv, chpmv, chbmv, cfloat) PRODUCTS(zhemv, zhpmv, zhbmv, cdouble)
+// clang-format on
 
-#define PIECE(p, T)                                                                                                           \
-  void qor_blas_ry4_x##p##symv_kernel(const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last, const T* alpha, const T* a, \
-                                      const int64_t* lda, const T* x, const int64_t* clear, T* y) {                           \
-    OF_TRIANGLE(piece, T)(uplo, n, first, last, alpha, a, lda, x, clear, y);                                                  \
+#define PIECE(p, T)                                                                                                  \
+  void qor_blas_ry4_x##p##symv_kernel(const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last, \
+      const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* clear, T* y) {                      \
+    OF_TRIANGLE(piece, T)(uplo, n, first, last, alpha, a, lda, x, clear, y);                                         \
   }
-FOR_REAL(PIECE)
+    FOR_REAL(PIECE)
 
 }  // namespace qor

@@ -10,8 +10,11 @@
 namespace qor {
 namespace {
 
-// y += a t for the rows of two complex columns, in turn. The products with the two parts of t join a row one after the other.
-template<class A, class T> inline __attribute__((always_inline)) void update_by_parts(int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
+// y += a t for the rows of two complex columns, in turn. The products with the two parts of t join a row one after the
+// other.
+template<class A, class T>
+inline __attribute__((always_inline)) void update_by_parts(
+    int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
   constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
   const auto rows_at = [&](int64_t i, auto count) __attribute__((always_inline)) {
     const register_of<T> row = t_0.add_by_parts(load_rows<count>(y, i), load_rows<count>(a[0], i));
@@ -19,20 +22,25 @@ template<class A, class T> inline __attribute__((always_inline)) void update_by_
   };
   constexpr std::integral_constant<int, L> whole;
   int64_t i = 0;
-  for (; i + line <= rows; i += line) repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, whole); });
+  for (; i + line <= rows; i += line)
+    repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, whole); });
   for (; i + L <= rows; i += L) rows_at(i, whole);
   if (L > 1 && i < rows) rows_at(i, std::integral_constant<int, 1>{});
 }
-template<class R> void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t, strided<complex_value<R>> y) {
-  for (int64_t i = 0; i < rows; ++i) y[i] = {(y[i].re + t.re * a[i].re) - t.im * a[i].im, (y[i].im + t.im * a[i].re) + t.re * a[i].im};
+template<class R>
+void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t, strided<complex_value<R>> y) {
+  for (int64_t i = 0; i < rows; ++i)
+    y[i] = {(y[i].re + t.re * a[i].re) - t.im * a[i].im, (y[i].im + t.im * a[i].re) + t.re * a[i].im};
 }
 
 // A dot product as level 1 forms it, in the first lane.
-template<bool Conjugate, class A, class T> inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
+template<bool Conjugate, class A, class T>
+inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
   constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
   dot_in_parts<T> dot;
   int64_t k = 0;
-  const auto add = [&](dot_in_parts<T>& to, int64_t k) __attribute__((always_inline)) { to.add(load_rows<L>(a, k), load_rows<L>(x, k)); };
+  const auto add = [&](dot_in_parts<T>& to, int64_t k)
+                       __attribute__((always_inline)) { to.add(load_rows<L>(a, k), load_rows<L>(x, k)); };
   const auto add_rest = [&] __attribute__((always_inline)) {
     for (; k + L <= n; k += L) add(dot, k);
     if (k < n) dot.add(load_one(&a[k]), load_one(&x[k]));
@@ -40,7 +48,8 @@ template<bool Conjugate, class A, class T> inline __attribute__((always_inline))
   if (const int64_t blocks = n & -block) {             // they go to two sums in turn
     dot_in_parts<T> odd;
     for (; k + line <= blocks; k += line)
-      repeat<line / L / 2>([&](auto v) __attribute__((always_inline)) { add(dot, k + 2 * v * L), add(odd, k + 2 * v * L + L); });
+      repeat<line / L / 2>(
+          [&](auto v) __attribute__((always_inline)) { add(dot, k + 2 * v * L), add(odd, k + 2 * v * L + L); });
     if (is_wide<T> && k < blocks) add(dot, k), add(odd, k + L), k += 2 * L;
     add_rest();
     return (dot + odd).template joined<Conjugate>();
@@ -57,15 +66,16 @@ template<bool Conjugate, class T> inline register_of<T> dot_here(int64_t n, cons
   return sum;
 }
 
-template<bool Solves, transposition Op, triangle Stored, bool Far, class X> struct band_walk {
+template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class X> struct band_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
-  static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper, conjugated = Op == transposition::conjugated;
+  static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper,
+                        conjugated = Op == transposition::conjugated;
   static constexpr bool ascending = (Op == transposition::none) == (upper != Solves);              // the sweep
   band_columns<const T> column;
   int64_t n, k;
   bool unit;
   X x;
-  const decltype(asking<Far>(column, 1)) asked = asking<Far>(column, ascending ? 1 : -1);
+  const decltype(prefetching<FromMemory>(column, 1)) prefetched = prefetching<FromMemory>(column, ascending ? 1 : -1);
 
   int64_t at(int64_t s) const { return ascending ? s : n - 1 - s; }
   T finished(int64_t j, const T& v) const {
@@ -79,7 +89,7 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
 
   // A column by itself gives t to rows first .. end-1.
   void reach(int64_t j, int64_t first, int64_t end, const T& t) const {
-    if (first < end) update<manner{.minus = Solves}>(end - first, {asked(column(j) + first)}, {t}, from(x, first));
+    if (first < end) update<manner{.minus = Solves}>(end - first, {prefetched(column(j) + first)}, {t}, from(x, first));
   }
   void one(int64_t j) const {
     const T t = Solves ? finished(j, x[j]) : x[j];
@@ -87,9 +97,11 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     reach(j, first(j), end(j), t);
     if (!Solves) x[j] = finished(j, t);
   }
-  // Neighbours i and j: rows that both reach take column i first. One reaches the other's diagonal, and a far row alone.
+  // Neighbours i and j: rows that both reach take column i first. One reaches the other's diagonal, and a far row
+  // alone.
   template<int Step> void two(int64_t i) const {
-    const int64_t j = i + Step, low = Step > 0 ? i : j, high = low + 1, near = upper ? low : high, other = upper ? high : low;
+    const int64_t j = i + Step, low = Step > 0 ? i : j, high = low + 1, near = upper ? low : high,
+                  other = upper ? high : low;
     constexpr bool near_second = upper == (Step < 0);
     T t[2] = {x[i], x[j]};
     if constexpr (Solves) {
@@ -102,7 +114,9 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     }
     if (k == 0) return;
     const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
-    if (from_row < to_row) update<manner{.minus = Solves, .twice = true}>(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, t, from(x, from_row));
+    if (from_row < to_row)
+      update<manner{.minus = Solves, .twice = true}>(to_row - from_row,
+          {prefetched(column(i) + from_row), prefetched(column(j) + from_row)}, t, from(x, from_row));
     const int64_t far = upper ? low - k : high + k;
     if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
   }
@@ -122,10 +136,15 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
   // sum + or - the rows first .. end-1 of column j, in the order O.
   template<sum_order O> T gathered(int64_t j, int64_t first, int64_t end, const T& sum) const {
     T s[1] = {sum};
-    if (first < end) sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(end - first, {asked(column(j) + first)}, from(x, first), s);
+    if (first < end)
+      sums_here<manner{.minus = Solves, .conjugate = conjugated}, O>(
+          end - first, {prefetched(column(j) + first)}, from(x, first), s);
     return s[0];
   }
-  T lone(int64_t j, const T& sum) const { return gathered<is_wide<T> && conjugated ? sum_order{1, 1, Solves ? 4 : 1} : alone<T>>(j, first(j), end(j), sum); }
+  T lone(int64_t j, const T& sum) const {
+    return gathered < is_wide<T> && conjugated ? sum_order{1, 1, Solves ? 4 : 1}
+                                               : alone < T >> (j, first(j), end(j), sum);
+  }
 
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
   T far_and_near(int64_t j, T sum) const {
@@ -137,11 +156,13 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     const strided<T> from_x{&x[start], way * step(x)};
     if constexpr (!is_complex<T> || Solves) {
       T s[1] = {sum};
-      sums_here<manner{.minus = Solves, .conjugate = conjugated}, is_wide<T> ? running : alone<T>>(rows, {a}, from_x, s);
+      sums_here<manner{.minus = Solves, .conjugate = conjugated}, is_wide<T> ? running : alone<T>>(
+          rows, {a}, from_x, s);
       return s[0];
     } else {                                           // by twos
       const auto term = [&](int64_t q) { return conj_if<conjugated>(a[q]) * from_x[q]; };
-      const T all = ordered_sum<is_wide<T> ? running : sum_order{1, 2, 4}, T>(rows / 2, [&](int64_t q) { return term(2 * q) + term(2 * q + 1); }, sum);
+      const T all = ordered_sum<is_wide<T> ? running : sum_order{1, 2, 4}, T>(
+          rows / 2, [&](int64_t q) { return term(2 * q) + term(2 * q + 1); }, sum);
       return rows % 2 ? all + term(rows - 1) : all;
     }
   }
@@ -155,7 +176,9 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
       if constexpr (is_complex<T>) {
         const T own = finished(j, x[j]);
         auto sum = load_one(&own);
-        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + row_factor<T, conjugated>(load_one(&x[i + k])) * load_column<1>(a, i + k); });
+        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) {
+          sum = sum + row_factor<T, conjugated>(load_one(&x[i + k])) * load_column<1>(a, i + k);
+        });
         store_one(&x[j], sum);
       } else {
         T sum = finished(j, x[j]);
@@ -176,7 +199,9 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
       for (; s + 2 <= n - k; s += 2) {
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
         T t[2] = {start(j), start(i)};
-        if (k > 0) sums_here<manner{.conjugate = conjugated, .shift = upper ? -1 : 1}, leading<T>, trailing<T>>(k, {asked(column(j) + from_j), asked(column(i) + from_i)}, from(x, from_j), t);
+        if (k > 0)
+          sums_here<manner{.conjugate = conjugated, .shift = upper ? -1 : 1}, leading<T>, trailing<T>>(
+              k, {prefetched(column(j) + from_j), prefetched(column(i) + from_i)}, from(x, from_j), t);
         x[j] = t[0], x[i] = t[1];
       }
     else {                                             // they come last, and the second of a pair needs the first
@@ -186,7 +211,9 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
         const T beyond = conj_if<conjugated>(column(j)[farthest]) * x[farthest];
         T t[2] = {x[j], x[i]};
         if (!upper) t[0] = t[0] - beyond;
-        if (k > 1) sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(k - 1, {asked(column(j) + shared), asked(column(i) + shared)}, from(x, shared), t);
+        if (k > 1)
+          sums_here<manner{.minus = true, .conjugate = conjugated}, leading<T>, trailing<T>>(
+              k - 1, {prefetched(column(j) + shared), prefetched(column(i) + shared)}, from(x, shared), t);
         if (upper) t[0] = t[0] - beyond;
         end_with(j, t[0]);
         end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
@@ -207,20 +234,27 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
     int64_t s = 0;
     if constexpr (unit_stride) {
       constexpr int L = lanes_per_register<T>;
-      const auto last = [&](int64_t j) { return end(j) - (end(j) - first(j)) % L; };     // a last odd row gets its product whole
-      const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row) __attribute__((always_inline)) {
-        for (int64_t i = from_row; i < to_row; ++i) {
-          const auto own = load_one(&x[i]), a = load_one(column(j) + i);
-          store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
-        }
-      };
+      const auto last = [&](int64_t j) {
+        return end(j) - (end(j) - first(j)) % L;
+      };     // a last odd row gets its product whole
+      const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row)
+                              __attribute__((always_inline)) {
+                                for (int64_t i = from_row; i < to_row; ++i) {
+                                  const auto own = load_one(&x[i]), a = load_one(column(j) + i);
+                                  store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
+                                }
+                              };
       for (; s + 2 <= n; s += 2) {                     // two share the rows that both reach
-        const int64_t i = at(s), j = at(s + 1), from_row = std::max(first(i), first(j)), to_row = std::max(from_row, std::min(last(i), last(j)));
-        const auto others = [&](int64_t j, const factor<T>& t) __attribute__((always_inline)) { singly(j, t, first(j), std::min(from_row, end(j))), singly(j, t, to_row, end(j)); };
+        const int64_t i = at(s), j = at(s + 1), from_row = std::max(first(i), first(j)),
+                      to_row = std::max(from_row, std::min(last(i), last(j)));
+        const auto others = [&](int64_t j, const factor<T>& t) __attribute__((always_inline)) {
+          singly(j, t, first(j), std::min(from_row, end(j))), singly(j, t, to_row, end(j));
+        };
         const factor<T> by_i(value(i));
         others(i, by_i);
         const factor<T> by_j(value(j));
-        update_by_parts(to_row - from_row, {asked(column(i) + from_row), asked(column(j) + from_row)}, by_i, by_j, &x[from_row]);
+        update_by_parts(to_row - from_row, {prefetched(column(i) + from_row), prefetched(column(j) + from_row)}, by_i,
+            by_j, &x[from_row]);
         others(j, by_j);
       }
       if (s < n) singly(at(s), factor<T>(value(at(s))), first(at(s)), end(at(s)));
@@ -233,18 +267,22 @@ template<bool Solves, transposition Op, triangle Stored, bool Far, class X> stru
   void by_long_rows() const {
     for (int64_t s = 0; s < n; ++s) {
       const int64_t j = at(s), i = first(j);
-      const auto sum = dot_here<conjugated>(end(j) - i, asked(column(j) + i), from(x, i)), own = load_one(&x[j]);
+      const auto sum = dot_here<conjugated>(end(j) - i, prefetched(column(j) + i), from(x, i)), own = load_one(&x[j]);
       const T d = conj_if<conjugated>(column(j)[j]);
-      if constexpr (Solves) unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
+      if constexpr (Solves)
+        unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
       else store_one(&x[j], sum + (unit ? own : factor<T>(d) * own));
     }
   }
 };
 
-// The distance from the diagonal of term p of count when columns bring them that lie below it: `singles` columns that are cut
-// short come first, then whole ones in pairs, whose second one is first.
-constexpr int place_below(int p, int singles, int count) { return p < singles ? p + 1 : (p - singles) % 2 ? p : std::min(p + 2, count); }
-template<int K> constexpr auto places_below = [] {
+// The distance from the diagonal of term p of count when columns bring them that lie below it: `singles` columns that
+// are cut short come first, then whole ones in pairs, whose second one is first.
+constexpr int place_below(int p, int singles, int count) {
+  return p < singles ? p + 1 : (p - singles) % 2 ? p : std::min(p + 2, count);
+}
+template<int K>
+constexpr auto places_below = [] {
   std::array<std::array<std::array<int8_t, K>, K>, K> at{};
   for (int singles = 0; singles < K; ++singles)
     for (int count = 0; count < K; ++count)
@@ -252,15 +290,18 @@ template<int K> constexpr auto places_below = [] {
   return at;
 }();
 
-// x := op(A) x with K diagonals beside the main one and contiguous x, result by result: none is stored and loaded again. Each
-// takes its terms as the columns would bring them, or the steps of a long double complex band: InSteps.
+// x := op(A) x with K diagonals beside the main one and contiguous x, result by result: none is stored and loaded
+// again. Each takes its terms as the columns would bring them, or the steps of a long double complex band: InSteps.
 template<int K, transposition Op, triangle Stored, bool InSteps, class T>
 __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
-  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
-  constexpr int64_t way = plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
+  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper,
+                 in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
+  constexpr int64_t way =
+      plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
-  // In a transposed column by itself some double complex terms have registers of their own, where they are added to zero.
+  // In a transposed column by itself some double complex terms have registers of their own, where they are added to
+  // zero.
   const auto has_own_register = [](int p, int count) __attribute__((always_inline)) {
     return is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4;
   };
@@ -269,7 +310,8 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
     else return x[way * q];
   };
   const auto times = [&](auto v, int64_t q) __attribute__((always_inline)) {
-    if constexpr (is_complex<T>) return row_factor<T, Op == transposition::conjugated>(v) * load_column<1>(a, q * next);
+    if constexpr (is_complex<T>)
+      return row_factor < T, Op == transposition::conjugated > (v)*load_column<1>(a, q * next);
     else return v * a[q * next];
   };
   const auto result = [&](const auto& terms) __attribute__((always_inline)) {
@@ -288,7 +330,9 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   };
   const auto whole = [&](auto singles, auto alone) __attribute__((always_inline)) {
     result([&](const auto& add) __attribute__((always_inline)) {
-      repeat<K>([&](auto p) __attribute__((always_inline)) { add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && has_own_register(p, K)); });
+      repeat<K>([&](auto p) __attribute__((always_inline)) {
+        add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && has_own_register(p, K));
+      });
     });
   };
   constexpr std::integral_constant<int, 0> none;
@@ -316,21 +360,26 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   }
 }
 
-// The same for single complex values and transposed columns, whose rows are taken by registers of two. Below the diagonal they
-// make a dot product as level 1 forms it. Above it they are summed up by fours, but in a column by itself by twos.
-template<int K, bool Conjugate, triangle Stored> __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
+// The same for single complex values and transposed columns, whose rows are taken by registers of two. Below the
+// diagonal they make a dot product as level 1 forms it. Above it they are summed up by fours, but in a column by itself
+// by twos.
+template<int K, bool Conjugate, triangle Stored>
+__attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
   constexpr bool upper = Stored == triangle::upper;
-  constexpr int64_t way = upper ? -1 : 1;              // from each result to the next
+  constexpr int64_t way = upper ? -1 : 1;  // from each result to the next
   if (upper) a += K + (n - 1) * lda, x += n - 1;
   const auto result = [&](auto count, bool alone) __attribute__((always_inline)) {
     using by = row_factor<cfloat, Conjugate>;
     const cfloat *const rows = a + (upper ? -count : 1), *const from_x = x + (upper ? -count : 1);
-    const auto one = [&](int r) __attribute__((always_inline)) { return by(load_one(from_x + r)) * load_one(rows + r); };
+    const auto one = [&](int r)
+                         __attribute__((always_inline)) { return by(load_one(from_x + r)) * load_one(rows + r); };
     f32x4 sum = load_one(x);
     if (!unit) sum = by(sum) * load_one(a);
     if constexpr (upper) {
       const auto in_twos = [&](auto whole) __attribute__((always_inline)) {
-        repeat<whole / 2>([&](auto r) __attribute__((always_inline)) { sum = sum + by(load<f32x4>(from_x + 2 * r)) * load<f32x4>(rows + 2 * r); });
+        repeat<whole / 2>([&](auto r) __attribute__((always_inline)) {
+          sum = sum + by(load<f32x4>(from_x + 2 * r)) * load<f32x4>(rows + 2 * r);
+        });
         if (whole > 0) sum = sum + upper_half(sum);
         repeat<count - whole>([&](auto r) __attribute__((always_inline)) { sum = sum + one(whole + r); });
       };
@@ -339,7 +388,9 @@ template<int K, bool Conjugate, triangle Stored> __attribute__((noinline)) void 
     } else if constexpr (count < 2) sum = (count ? f32x4{} + one(0) : f32x4{}) + sum;
     else {
       dot_in_parts<cfloat> dot;
-      repeat<count / 2>([&](auto r) __attribute__((always_inline)) { dot.add(load<f32x4>(rows + 2 * r), load<f32x4>(from_x + 2 * r)); });
+      repeat<count / 2>([&](auto r) __attribute__((always_inline)) {
+        dot.add(load<f32x4>(rows + 2 * r), load<f32x4>(from_x + 2 * r));
+      });
       if constexpr (count % 2) dot.add(load_one(rows + count - 1), load_one(from_x + count - 1));
       sum = dot.joined<Conjugate>() + sum;
     }
@@ -354,37 +405,44 @@ template<int K, bool Conjugate, triangle Stored> __attribute__((noinline)) void 
   });
 }
 
-// The solution of op(A) x = b with K diagonals beside the main one and contiguous x: the last K results stay in registers, where
-// the next one meets them in half the time that memory takes.
+// The solution of op(A) x = b with K diagonals beside the main one and contiguous x: the last K results stay in
+// registers, where the next one meets them in half the time that memory takes.
 template<int K, transposition Op, triangle Stored, bool InSteps, class T>
 __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
-  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper, conjugates = Op == transposition::conjugated;
-  constexpr int64_t way = plain == upper ? -1 : 1;     // from each result to the next
-  const int64_t next = -way * (plain ? lda - 1 : 1);   // from an element to that of the result before
+  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper,
+                 conjugates = Op == transposition::conjugated;
+  constexpr int64_t way = plain == upper ? -1 : 1;  // from each result to the next
+  const int64_t next = -way * (plain ? lda - 1 : 1);  // from an element to that of the result before
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
-  T solved[K] = {};                                    // the nearest first
-  // Transposed columns take their rows upwards. In a pair the first one's farthest row, which the other doesn't reach, keeps its
-  // own place, and the second one meets the first at last.
+  T solved[K] = {};  // the nearest first
+  // Transposed columns take their rows upwards. In a pair the first one's farthest row, which the other doesn't reach,
+  // keeps its own place, and the second one meets the first at last.
   enum { singly, leading, trailing };
   const auto result = [&](auto count, auto order) __attribute__((always_inline)) {
     T sum = *x;
     repeat<count>([&](auto p) __attribute__((always_inline)) {
       constexpr int inwards = count - p, outwards = p + 1;
-      constexpr int q = plain ? inwards
-                      : upper ? order != leading ? inwards : p + 1 < count ? inwards - 1 : count
-                              : order == singly ? outwards : order == leading ? p == 0 ? count : p : p + 1 < count ? outwards + 1 : 1;
+      constexpr int q = plain              ? inwards
+                        : upper            ? order != leading ? inwards
+                                             : p + 1 < count  ? inwards - 1
+                                                              : count
+                        : order == singly  ? outwards
+                        : order == leading ? p == 0 ? count : p
+                        : p + 1 < count    ? outwards + 1
+                                           : 1;
       const T term = conj_if<conjugates>(a[q * next]) * solved[q - 1];
-      if constexpr (InSteps) {                         // the last result is waited for: a factor would take it longer
+      if constexpr (InSteps) {  // the last result is waited for: a factor would take it longer
         const auto t = -load_one(&solved[q - 1]), v = load_one(a + q * next);
         sum = lane<T, 1>(subtract_add(load_one(&sum) + real_twice(t) * v, imag_twice(t) * swap_parts(v)), 0);
-      } else if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1) sum = sum + (T{} - term);    // from a lane of its own
+      } else if constexpr (std::is_same_v<T, cfloat> && !plain && order == singly && p == 1)
+        sum = sum + (T{} - term);  // from a lane of its own
       else sum = sum - term;
     });
     if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
     *x = sum;
     for (int q = K - 1; q > 0; --q) {
       T moved = solved[q - 1];
-      if constexpr (!is_complex<T>) settle(moved);     // or the compiler moves several as one, through memory
+      if constexpr (!is_complex<T>) keep_in_register(moved);  // or the compiler moves several as one, through memory
       solved[q] = moved;
     }
     solved[0] = sum;
@@ -392,11 +450,14 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
   };
   constexpr std::integral_constant<int, K> all;
   constexpr std::integral_constant<int, singly> alone;
-  repeat<K>([&](auto count) __attribute__((always_inline)) { if (n > 0) result(count, alone); });
+  repeat<K>([&](auto count) __attribute__((always_inline)) {
+    if (n > 0) result(count, alone);
+  });
   if constexpr (plain || K == 1)
     while (n > 0) result(all, alone);
   else {
-    while (n > 1) result(all, std::integral_constant<int, leading>{}), result(all, std::integral_constant<int, trailing>{});
+    while (n > 1)
+      result(all, std::integral_constant<int, leading>{}), result(all, std::integral_constant<int, trailing>{});
     if (n > 0) result(all, alone);
   }
 }
@@ -413,8 +474,8 @@ template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, i
 template<bool Solves, transposition Op, triangle Stored, bool InSteps, class T>
 __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx, bool unit) {
   with_walk(n, x, incx, [=]<class X>(X x) {
-    const auto go = [=]<bool Far>() {
-      const band_walk<Solves, Op, Stored, Far, X> walk{triangular_band(a, lda, n, k, Stored), n, k, unit, x};
+    const auto go = [=]<bool FromMemory>() {
+      const band_walk<Solves, Op, Stored, FromMemory, X> walk{triangular_band(a, lda, n, k, Stored), n, k, unit, x};
       constexpr bool plain = Op == transposition::none;
       if constexpr (InSteps && plain) walk.by_long_columns();
       else if constexpr (InSteps) walk.by_long_rows();
@@ -422,26 +483,35 @@ __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t ld
       else walk.by_rows();
     };
     if constexpr (std::is_same_v<X, contiguous<T>>)
-      if (is_far<T>(n * k)) return go.template operator()<true>();
+      if (beyond_caches<T>(n * k)) return go.template operator()<true>();
     go.template operator()<false>();
   });
 }
 template<bool Solves, class T>
-inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
+inline __attribute__((always_inline)) void triangular(
+    const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
   const bool steps = goes_in_steps<Solves, T>(o, n, k);
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
     constexpr bool by_twos = !Solves && Op != transposition::none && std::is_same_v<T, cfloat>;
-    // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single complex columns
-    // add up by pairs of rows.
-    constexpr int most = is_complex<T> && Solves ? Op == transposition::none ? 5 : 3 : std::is_same_v<T, cfloat> && !by_twos ? 3 : 7;
+    // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single
+    // complex columns add up by pairs of rows.
+    constexpr int most = is_complex<T> && Solves                 ? Op == transposition::none ? 5 : 3
+                         : std::is_same_v<T, cfloat> && !by_twos ? 3
+                                                                 : 7;
     if (incx == 1 && (by_twos || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
-          if constexpr (by_twos) multiply_narrow_by_twos<diagonals, Op == transposition::conjugated, Stored>(n, a, lda, x, o.unit);
-          else (Solves ? solve_narrow<diagonals, Op, Stored, false, T> : multiply_narrow<diagonals, Op, Stored, false, T>)(n, a, lda, x, o.unit);
-        })) return;
+          if constexpr (by_twos)
+            multiply_narrow_by_twos<diagonals, Op == transposition::conjugated, Stored>(n, a, lda, x, o.unit);
+          else
+            (Solves ? solve_narrow<diagonals, Op, Stored, false, T>
+                    : multiply_narrow<diagonals, Op, Stored, false, T>)(n, a, lda, x, o.unit);
+        }))
+      return;
     if constexpr (is_wide<T> && Op == transposition::none && (Solves || Stored == triangle::lower))
       if (incx == 1 && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) {
-            (Solves ? solve_narrow<diagonals, Op, Stored, true, T> : multiply_narrow<diagonals, Op, Stored, true, T>)(n, a, lda, x, o.unit);
-          })) return;
+            (Solves ? solve_narrow<diagonals, Op, Stored, true, T> : multiply_narrow<diagonals, Op, Stored, true, T>)(n,
+                a, lda, x, o.unit);
+          }))
+        return;
     if constexpr (is_complex<T>)
       if (steps) return band<Solves, Op, Stored, true>(n, k, a, lda, x, incx, o.unit);
     band<Solves, Op, Stored, false>(n, k, a, lda, x, incx, o.unit);
@@ -450,11 +520,15 @@ inline __attribute__((always_inline)) void triangular(const triangular_options& 
 
 }  // namespace
 
-#define BANDED(p, T)                                                                                                          \
-  void qor_blas_ry4_##p##tbmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
-                              T* x, const int64_t* incx) { triangular<false>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx); } \
-  void qor_blas_ry4_##p##tbsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
-                              T* x, const int64_t* incx) { triangular<true>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx); }
+#define BANDED(p, T)                                                                                   \
+  void qor_blas_ry4_##p##tbmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, \
+      const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx) {                   \
+    triangular<false>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx);                              \
+  }                                                                                                    \
+  void qor_blas_ry4_##p##tbsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, \
+      const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx) {                   \
+    triangular<true>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx);                               \
+  }
 FOR_ALL(BANDED)
 
 }  // namespace qor

@@ -8,7 +8,8 @@
 namespace qor {
 
 // The case as template arguments: work.template operator()<op, stored>(). A real matrix has no conjugate of its own.
-template<class T, class Work> inline __attribute__((always_inline)) void with_case(const triangular_options& o, const Work& work) {
+template<class T, class Work>
+inline __attribute__((always_inline)) void with_case(const triangular_options& o, const Work& work) {
   const auto of = [&]<transposition Op>() __attribute__((always_inline)) {
     if (o.stored == triangle::upper) work.template operator()<Op, triangle::upper>();
     else work.template operator()<Op, triangle::lower>();
@@ -19,12 +20,12 @@ template<class T, class Work> inline __attribute__((always_inline)) void with_ca
   else of.template operator()<transposition::transposed>();
 }
 
-// What a solution divides by its diagonal element. Double complex parts come through memory from another unit, one by one:
-// fetched together, as the compiler likes to, they would be waited for.
+// What a solution divides by its diagonal element. Double complex parts come through memory from another unit, one by
+// one: fetched together, as the compiler likes to, they would be waited for.
 template<class T> inline T divided(const T& a, const T& b) {
   if constexpr (std::is_same_v<T, cfloat>) return divisor<T>(b)(a);
   T q = quotient(a, b);
-  if constexpr (is_wide<T>) settle(q.re), settle(q.im);
+  if constexpr (is_wide<T>) keep_in_register(q.re), keep_in_register(q.im);
   return q;
 }
 
@@ -40,13 +41,13 @@ struct solution_order {
   int three[3], two[2];
   bool by_number = true;                             // how rows outside take the four columns; else as solved
 };
-inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_first{{0, 1, 2}, {0, 1}}, first_one_last{{1, 2, 0}, {1, 0}},
-    latest_first{{2, 1, 0}, {1, 0}};
+inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_first{{0, 1, 2}, {0, 1}},
+    first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
 
 template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;
-  static constexpr bool towards_end = plain == upper;              // result i needs the elements from i on, not up to i
+  static constexpr bool towards_end = plain == upper;  // result i needs the elements from i on, not up to i
   static constexpr bool packed = std::is_same_v<Columns, packed_columns<const T>>;
   Columns a;
   int64_t n;
@@ -58,7 +59,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     int64_t j;
     const T* column[K];
     const T* at(int i, int k) const { return plain ? column[k] + i : column[i] + k; }
-    T operator()(int i, int k) const { return conj_if<Op == transposition::conjugated>(*at(i, k)); }       // op(A)
+    T operator()(int i, int k) const { return conj_if<(Op == transposition::conjugated)>(*at(i, k)); }  // op(A)
     const T* outside(int k) const { return column[k] + (upper ? -j : K); }
   };
   template<int K> group<K> columns_from(int64_t j) const {
@@ -71,20 +72,24 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<int K> int64_t rows_outside(const group<K>& g) const { return upper ? g.j : n - g.j - K; }
 
   // Runs group(..) for columns j .. j+3 and single(..) for the n mod 4 others, which come first or last.
-  template<class Group, class Single> void in_fours(bool ascending, bool singles_first, const Group& group, const Single& single) const {
+  template<class Group, class Single>
+  void in_fours(bool ascending, bool singles_first, const Group& group, const Single& single) const {
     int64_t s = 0;
-    for (const int64_t end = singles_first ? n % 4 : 0; s < end; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
+    for (const int64_t end = singles_first ? n % 4 : 0; s < end; ++s)
+      single(columns_from<1>(ascending ? s : n - 1 - s));
     for (; s + 4 <= n; s += 4) group(columns_from<4>(ascending ? s : n - 4 - s));
     for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
-  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks before their columns get long.
-  // A loop over four columns fills little more than one or two cache lines, and took up to a third longer where only its last
-  // instructions stood on the next one: with two registers of rows at a time it runs alike everywhere.
+  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks before their
+  // columns get long. A loop over four columns fills little more than one or two cache lines, and took up to a third
+  // longer where only its last instructions stood on the next one: with two registers of rows at a time it runs alike
+  // everywhere.
   template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
     constexpr bool long_columns = packed && K == 4 && std::is_same_v<X, contiguous<T>>;
     if constexpr (long_columns)
-      if (is_far<T>(n * n / 2)) return pass.template operator()<manner{.far = Solves == towards_end ? -1 : 1}>();
+      if (beyond_caches<T>(n * n / 2))
+        return pass.template operator()<manner{.from_memory = Solves == towards_end ? -1 : 1}>();
     if constexpr (long_columns && !is_wide<T>)
       if (n > 32) return pass.template operator()<manner{.twice = true}>();
     pass.template operator()<manner{}>();
@@ -102,12 +107,15 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     }
     near_or_far<K, M.minus>([&]<manner Where>() __attribute__((always_inline)) {
       if constexpr (M.minus && upper && Where.twice && !is_complex<T>)
-        if (rows >= 8) {                               // the next group's rows first: it is solved while the others go on
+        if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
           const int64_t next = 4 + rows % 4;
           rows -= next;
-          update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors, from(x, rows));
+          update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors,
+              from(x, rows));
         }
-      update<manner{.minus = M.minus, .terms_first = M.terms_first, .far = Where.far, .twice = Where.twice}>(rows, columns, factors, from(x, first_outside(g)));
+      update<manner{
+          .minus = M.minus, .terms_first = M.terms_first, .from_memory = Where.from_memory, .twice = Where.twice}>(
+          rows, columns, factors, from(x, first_outside(g)));
     });
   }
 
@@ -120,7 +128,9 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     const X from_x = from(x, first_outside(g));
     if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...))
       near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
-        collect_back<manner{.minus = Minus, .conjugate = conjugated, .far = Where.far, .twice = Where.twice}, O...>(rows, g, from_x, sum);
+        collect_back<
+            manner{.minus = Minus, .conjugate = conjugated, .from_memory = Where.from_memory, .twice = Where.twice},
+            O...>(rows, g, from_x, sum);
       });
     else if constexpr (Back) {
       strided<const T> columns[K];
@@ -130,14 +140,16 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const T* columns[K];
       for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
       near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
-        sums<manner{.minus = Minus, .conjugate = conjugated, .far = Where.far, .twice = Where.twice}, O...>(rows, columns, from_x, sum);
+        sums<manner{.minus = Minus, .conjugate = conjugated, .from_memory = Where.from_memory, .twice = Where.twice},
+            O...>(rows, columns, from_x, sum);
       });
     }
   }
 
   // Sums whose rounds fill one register can load columns and x as they stand in memory: the first term of a sum then
   // falls into the last lane, and joining the lanes doesn't mind.
-  template<manner M, sum_order O, int K> static void collect_back(int64_t rows, const group<K>& g, X from_x, T (&sum)[K]) {
+  template<manner M, sum_order O, int K>
+  static void collect_back(int64_t rows, const group<K>& g, X from_x, T (&sum)[K]) {
     constexpr int L = lanes_per_register<T>;
     if (O.lanes == L && rows >= L) {
       register_of<T> total[K];
@@ -147,9 +159,11 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         total[c] = start;
       }
       const auto register_before = [&](int64_t end) __attribute__((always_inline)) {
-        if (M.far && end % (64 / sizeof(T)) < L) {     // towards the far end, the last rows of the columns before these
+        if (M.from_memory &&
+            end % (64 / sizeof(T)) < L) {  // towards the far end, the last rows of the columns before these
           const int64_t ahead = end - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
-          for (int c = 0; c < K; ++c) __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
+          for (int c = 0; c < K; ++c)
+            __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));
         }
         const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, end - L));
         for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load_column<L>(g.outside(c), end - L));
@@ -169,21 +183,24 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
   T finished(const group<1>& g, const T& sum) const { return unit ? sum : divided(sum, g(0, 0)); }
 
-  // Complex terms of a product are formed in registers. In a full triangle that is transposed, single ones take longer so.
+  // Complex terms of a product are formed in registers. In a full triangle that is transposed, single ones take longer
+  // so.
   static constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
 
   // The group's own triangle times t. One order holds for a stored diagonal, the other for a unit one.
-  template<product_order OfStored, product_order OfUnit> void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) const {
+  template<product_order OfStored, product_order OfUnit>
+  void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) const {
     unit ? multiply_own<OfUnit, true>(g, t, result) : multiply_own<OfStored, false>(g, t, result);
   }
   template<product_order O, bool Unit> static void multiply_own(const group<4>& g, const T (&t)[4], T (&result)[4]) {
     std::conditional_t<by_registers, register_of<T>, T> value[4];
     for (int i = 0; i < 4; ++i) {
-      if constexpr (by_registers) value[i] = load_one(&t[i]), settle(value[i]);
+      if constexpr (by_registers) value[i] = load_one(&t[i]), keep_in_register(value[i]);
       else value[i] = t[i];
     }
     const auto product = [&](int i, int k) __attribute__((always_inline)) {
-      if constexpr (by_registers) return row_factor<T, Op == transposition::conjugated>(value[k]) * load_column<1>(g.at(i, k), 0);
+      if constexpr (by_registers)
+        return row_factor < T, Op == transposition::conjugated > (value[k]) * load_column<1>(g.at(i, k), 0);
       else return g(i, k) * value[k];
     };
     repeat<4>([&](auto i) {
@@ -195,9 +212,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       if constexpr (count == 1) sum = term[0];
       else if constexpr (count == 2) sum = term[0] + term[1];
       else if constexpr (count == 3) sum = term[O.three[0]] + term[O.three[1]] + term[O.three[2]];
-      else if constexpr (O.four_in_pairs) sum = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
+      else if constexpr (O.four_in_pairs)
+        sum = (term[O.four[0]] + term[O.four[1]]) + (term[O.four[2]] + term[O.four[3]]);
       else sum = term[O.four[0]] + term[O.four[1]] + term[O.four[2]] + term[O.four[3]];
-      if constexpr (by_registers) store_one(&result[i], sum);        // as it will be loaded again
+      if constexpr (by_registers) store_one(&result[i], sum);  // as it will be loaded again
       else result[i] = sum;
     });
   }
@@ -221,21 +239,25 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   // The next group loads these values by registers, which would wait for single numbers.
   template<bool ByRegisters = false> void store_group(int64_t j, const T (&t)[4]) const {
     if constexpr (std::is_same_v<T, float>) store_rows<4>(x, j, f32x4{t[0], t[1], t[2], t[3]});
-    else if constexpr (std::is_same_v<T, double>) store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
+    else if constexpr (std::is_same_v<T, double>)
+      store_rows<2>(x, j, f64x2{t[0], t[1]}), store_rows<2>(x, j + 2, f64x2{t[2], t[3]});
     else if constexpr (ByRegisters)
-      for (int i = 0; i < 4; ++i) {                    // each as it was stored, not two of them as one
+      for (int i = 0; i < 4; ++i) {  // each as it was stored, not two of them as one
         auto v = load_one(&t[i]);
-        settle(v);
+        keep_in_register(v);
         store_one(&x[j + i], v);
       }
-    else if constexpr (is_wide<T>) for (int i = 0; i < 4; ++i) store_one(&x[j + i], f64x2{t[i].re, t[i].im});
-    else for (int i = 0; i < 4; ++i) store_one(&x[j + i], f32x4{t[i].re, t[i].im});
+    else if constexpr (is_wide<T>)
+      for (int i = 0; i < 4; ++i) store_one(&x[j + i], f64x2{t[i].re, t[i].im});
+    else
+      for (int i = 0; i < 4; ++i) store_one(&x[j + i], f32x4{t[i].re, t[i].im});
   }
 
   // x := A x. A full triangle begins with the columns beside the groups, and rows outside a group take its terms as the
   // sweep meets them. A packed one ends with those columns, and the rows add up four terms before they take them.
   template<product_order OfStored, product_order OfUnit> void multiply_by_columns() const {
-    in_fours(towards_end, !packed,
+    in_fours(
+        towards_end, !packed,
         [&](const group<4>& g) {
           const T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           T result[4];
@@ -252,8 +274,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   // x := A^T x, or A^H x; Single is the order of the columns beside the groups.
-  template<sum_order Single, product_order OfStored, product_order OfUnit, bool Back = false> void multiply_by_rows() const {
-    in_fours(towards_end, false,
+  template<sum_order Single, product_order OfStored, product_order OfUnit, bool Back = false>
+  void multiply_by_rows() const {
+    in_fours(
+        towards_end, false,
         [&](const group<4>& g) {
           const T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           T sum[4];
@@ -271,7 +295,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
 
   // The solution of A x = b
   template<solution_order OfStored, solution_order OfUnit> void solve_by_columns() const {
-    in_fours(!towards_end, false,
+    in_fours(
+        !towards_end, false,
         [&](const group<4>& g) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           solve_own<OfStored, OfUnit>(g, t);
@@ -287,7 +312,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
 
   // The solution of A^T x = b, or with A^H; Single is the order of the columns beside the groups.
   template<sum_order Single, bool Back> void solve_by_rows() const {
-    in_fours(!towards_end, true,
+    in_fours(
+        !towards_end, true,
         [&](const group<4>& g) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           collect<true, Back, of_four<T>>(g, t);

@@ -15,7 +15,8 @@ template<class T, bool UnitStride> constexpr product_order order_of(transpositio
   const bool upper = stored == triangle::upper;
   if (op == transposition::none) {
     if (upper) return UnitStride ? diagonal_last : outwards;
-    if (is_wide<T> && UnitStride) return unit ? product_order{{2, 1, 3, 0}, {2, 1, 0}} : product_order{{2, 1, 0, 3}, {2, 1, 0}};
+    if (is_wide<T> && UnitStride)
+      return unit ? product_order{{2, 1, 3, 0}, {2, 1, 0}} : product_order{{2, 1, 0, 3}, {2, 1, 0}};
     return inwards;
   }
   if (!upper) return outwards;
@@ -42,7 +43,8 @@ template<class X> void multiply_in_pairs(const packed_walk<transposition::none, 
 // before the last of them.
 template<transposition Op, class X> void multiply_around(const packed_walk<Op, triangle::upper, cfloat, X>& walk) {
   const X x = walk.x;
-  walk.in_fours(false, false,
+  walk.in_fours(
+      false, false,
       [&](const auto& g) {
         const int64_t j = g.j;
         const cfloat t[4] = {x[j], x[j + 1], x[j + 2], x[j + 3]};
@@ -53,14 +55,20 @@ template<transposition Op, class X> void multiply_around(const packed_walk<Op, t
         x[j] = outside[0] + term(0, 0);
         x[j + 1] = term(1, 1) + outside[1] + term(1, 0);
         x[j + 2] = term(2, 1) + term(2, 2) + outside[2] + term(2, 0);
-        x[j + 3] = (walk.unit ? s + q + r + p : Op == transposition::transposed ? (r + p) + (s + q) : q + r + s + p) + outside[3];
+        x[j + 3] = (walk.unit                            ? s + q + r + p
+                       : Op == transposition::transposed ? (r + p) + (s + q)
+                                                         : q + r + s + p) +
+                   outside[3];
       },
       [&](const auto& g) { walk.template multiply_by_row<of_four<cfloat>>(g); });
 }
 
-template<transposition Op, triangle Stored, class T, class X> void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper, single_complex = std::is_same_v<T, cfloat>;
-  constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false), of_unit = order_of<T, unit_stride>(Op, Stored, true);
+template<transposition Op, triangle Stored, class T, class X>
+void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper,
+                 single_complex = std::is_same_v<T, cfloat>;
+  constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false),
+                          of_unit = order_of<T, unit_stride>(Op, Stored, true);
   if constexpr (Op == transposition::none) {
     if constexpr (single_complex && upper && !unit_stride) multiply_in_pairs(walk);
     else walk.template multiply_by_columns<of_stored, of_unit>();
@@ -69,22 +77,30 @@ template<transposition Op, triangle Stored, class T, class X> void multiply_pack
   else walk.template multiply_by_rows<of_four<T>, of_stored, of_unit, upper>();
 }
 
-template<transposition Op, triangle Stored, class T, class X> void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
+template<transposition Op, triangle Stored, class T, class X>
+void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
   constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
-  if constexpr (Op != transposition::none) walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
+  if constexpr (Op != transposition::none)
+    walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
   else {
-    constexpr solution_order order = is_wide<T> && !unit_stride ? as_solved : !upper ? latest_first : unit_stride ? first_one_first : first_one_last;
+    constexpr solution_order order = is_wide<T> && !unit_stride ? as_solved
+                                     : !upper                   ? latest_first
+                                     : unit_stride              ? first_one_first
+                                                                : first_one_last;
     walk.template solve_by_columns<order, order>();
   }
 }
 
 // As for full triangles, each case has a function with few arguments.
-template<bool Solves, transposition Op, triangle Stored, class T, class X> __attribute__((noinline)) void packed(int64_t n, const T* ap, X x, bool unit) {
+template<bool Solves, transposition Op, triangle Stored, class T, class X>
+__attribute__((noinline)) void packed(int64_t n, const T* ap, X x, bool unit) {
   const packed_walk<Op, Stored, T, X> walk{{ap, n, Stored}, n, unit, x};
   if constexpr (Solves) solve_packed(walk);
   else multiply_packed(walk);
 }
-template<bool Solves, class T> inline __attribute__((always_inline)) void triangular(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
+template<bool Solves, class T>
+inline __attribute__((always_inline)) void triangular(
+    const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
   with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
     with_walk(n, x, incx, [&](auto x) __attribute__((always_inline)) { packed<Solves, Op, Stored>(n, ap, x, o.unit); });
   });
@@ -92,12 +108,14 @@ template<bool Solves, class T> inline __attribute__((always_inline)) void triang
 
 }  // namespace
 
-#define PACKED(p, T)                                                                                                                \
-  void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
-    triangular<false>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                                    \
-  }                                                                                                                                 \
-  void qor_blas_ry4_##p##tpsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, T* x, const int64_t* incx) { \
-    triangular<true>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                                     \
+#define PACKED(p, T)                                                                                                \
+  void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, \
+      T* x, const int64_t* incx) {                                                                                  \
+    triangular<false>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                    \
+  }                                                                                                                 \
+  void qor_blas_ry4_##p##tpsv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, \
+      T* x, const int64_t* incx) {                                                                                  \
+    triangular<true>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                     \
   }
 FOR_ALL(PACKED)
 

@@ -8,15 +8,17 @@
 
 namespace qor {
 
-// Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register, or half of
-// it if the elements stand side by side. Both ways are written out: by load_first alone, compilers inline some callers otherwise and
-// packed triangles take up to a fifth longer.
+// Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register, or
+// half of it if the elements stand side by side. Both ways are written out: by load_first alone, compilers inline some
+// callers otherwise and packed triangles take up to a fifth longer.
 template<int L, class T> inline register_of<T> load_rows(const T* x, int64_t k) {
   if constexpr (L == lanes_per_register<T>) return load<register_of<T>>(x + k);
   else if constexpr (L == 1) return load_one(x + k);
   else return load_first<L>(x + k);
 }
-template<int L, class T> inline auto load_rows(contiguous<T> x, int64_t k) { return load_rows<L>(static_cast<const T*>(x.at), k); }
+template<int L, class T> inline auto load_rows(contiguous<T> x, int64_t k) {
+  return load_rows<L>(static_cast<const T*>(x.at), k);
+}
 template<int L, class T> inline auto load_rows(strided<T> x, int64_t k) {
   using Value = std::remove_const_t<T>;
   if constexpr (L == 1) return load_one<Value>(&x[k]);
@@ -64,7 +66,7 @@ template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
   if (is_zero(beta)) {
     constexpr int L = lanes_per_register<T>;
     register_of<T> zeros = {};
-    settle(zeros);                                     // or the compiler calls memset, which takes longer than a small product
+    keep_in_register(zeros);  // or the compiler calls memset, which takes longer than a small product
     int64_t k = 0;
     for (; k + L <= n; k += L) store_rows<L>(y, k, zeros);
     for (; k < n; ++k) store_rows<1>(y, k, zeros);
@@ -74,11 +76,13 @@ template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
 
 // Calls work(x, y) with contiguous walks when both increments are 1, else with strided ones: one source, two paths.
 template<class X, class Y, class Work>
-inline __attribute__((always_inline)) void with_walks(int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
+inline __attribute__((always_inline)) void with_walks(
+    int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
   if (incx == 1 && incy == 1) work(contiguous<X>{x}, contiguous<Y>{y});
   else work(standard_walk(x, x_length, incx), standard_walk(y, y_length, incy));
 }
-template<class X, class Work> inline __attribute__((always_inline)) void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
+template<class X, class Work>
+inline __attribute__((always_inline)) void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
   if (incx == 1) work(contiguous<X>{x});
   else work(standard_walk(x, n, incx));
 }

@@ -1,6 +1,6 @@
-// Small triangles on the left side, alone or a few along one diagonal, in single and complex precisions. Rows go in pairs,
-// which decides in which order terms are added. Columns of B go in groups of four or more, and the last few one by one:
-// those have orders of their own.
+// Small triangles on the left side, alone or a few along one diagonal, in single and complex precisions. Rows go in
+// pairs, which decides in which order terms are added. Columns of B go in groups of four or more, and the last few one
+// by one: those have orders of their own.
 #pragma once
 #include "blas/gemm/tile_kernel.h"
 #include "triangular_leaf.h"
@@ -20,7 +20,9 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
     T* const b;
     E row(int64_t i) const { return detail::row_at<W>(b + i * step); }
     void put(int64_t i, const E& x) const { detail::put_row<W>(b + i * step, x); }
-    inline __attribute__((always_inline)) auto plus(int64_t i, int64_t k) const { return detail::times_row<W>(all.e, i, k, b + k * step); }
+    inline __attribute__((always_inline)) auto plus(int64_t i, int64_t k) const {
+      return detail::times_row<W>(all.e, i, k, b + k * step);
+    }
     auto minus(int64_t i, int64_t k) const { return detail::times_row<W, true>(all.e, i, k, b + k * step); }
     E by_diagonal(int64_t i) const { return all.e.unit ? row(i) : E(all.e(i, i) * row(i)); }
   };
@@ -92,14 +94,14 @@ template<int W, int64_t step, class T, int64_t limit> struct column_leaf {
   // A transposed one: a pair's sums run over the rows of other pairs by position; the terms of its own rows come before
   // or after them.
   template<sum_order Low, sum_order High = Low> void multiply_by_position() const {
-    const E nothing = wide ? -E{} : E{};                      // a product of -0 stays one in the widest precision only
+    const E nothing = wide ? -E{} : E{};  // a product of -0 stays one in the widest precision only
     const bool diagonal_last = e.lower && !e.unit;
     for (int64_t others = m - 1; others >= 0; --others) {
       const int64_t i = e.lower ? others : m - 1 - others;
       const bool partner = (m - others) % 2, low = partner != e.lower;
       const int64_t n = others - partner, begin = e.lower ? 0 : m - n;
       each_strip([&](const strip& b) __attribute__((always_inline)) {
-        if (n < 0) {                                          // a last row has none
+        if (n < 0) {  // a last row has none
           if (!e.unit) b.put(i, single && !alone && e.lower ? b.by_diagonal(i) + E{} : b.by_diagonal(i));
           return;
         }
@@ -134,14 +136,15 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
       for (int q = 1; q < 16 / int(sizeof(R)); q += 2) signs[q] = minus_im;
     R* to = beside;
     for (int64_t i = rest.begin; i < rest.end; i += wide) {
-      alignas(16) T some[fine * wide];                       // row by row of r
+      alignas(16) T some[fine * wide];  // row by row of r
       if (e.as_stored)
         for (int64_t k = 0; k < r.size(); ++k) std::copy_n(e.a + i + (r.begin + k) * e.ld, wide, some + k * wide);
       else transpose_tile(wide, r.size(), unchanged<T>{}, e.a + r.begin + i * e.ld, e.ld, some, wide);
       for (int64_t k = 0; k < r.size() * registers; ++k) {
         V v = change_signs(load<V>(reinterpret_cast<const R*>(some) + k * 16 / sizeof(R)), signs);
-        if constexpr (is_complex<T>) v = v + swap_parts(v) * V{};            // as products with 1 or -1 leave infinite values
-        if constexpr (spread == 2) store(to, V(_mm_unpacklo_ps(v, v))), store(to + 4, V(_mm_unpackhi_ps(v, v))), to += 8;
+        if constexpr (is_complex<T>) v = v + swap_parts(v) * V{};  // as products with 1 or -1 leave infinite values
+        if constexpr (spread == 2)
+          store(to, V(_mm_unpacklo_ps(v, v))), store(to + 4, V(_mm_unpackhi_ps(v, v))), to += 8;
         else store(to, v), to += 2;
       }
     }
@@ -161,7 +164,8 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
         const R* numbers = e;
 #pragma GCC unroll 4
         for (int64_t k = r.begin; k < r.end; ++k, x += step, numbers += 4 * spread)
-          detail::tile_step(*reinterpret_cast<const V*>(x), *reinterpret_cast<const V*>(x + L), numbers, numbers + spread, numbers + 2 * spread, numbers + 3 * spread, tile);
+          detail::tile_step(*reinterpret_cast<const V*>(x), *reinterpret_cast<const V*>(x + L), numbers,
+              numbers + spread, numbers + 2 * spread, numbers + 3 * spread, tile);
         const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
 #pragma GCC unroll 4
         for (int q = 0; q < 4 / parts; ++q)
@@ -175,18 +179,19 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
   }
 };
 
-// A triangle of `fine` rows or, in several such blocks, up to `limit`: columns of B are brought together once for all of
-// them. body(leaf) does a block.
+// A triangle of `fine` rows or, in several such blocks, up to `limit`: columns of B are brought together once for all
+// of them. body(leaf) does a block.
 template<task What, int64_t fine, int64_t limit, int Group, class T, class Body>
 void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
-  constexpr int64_t most = 16384 / sizeof(T) / limit, pitch = most + 64 / sizeof(T);       // rows apart in the cache too
+  constexpr int64_t most = 16384 / sizeof(T) / limit, pitch = most + 64 / sizeof(T);  // rows apart in the cache too
   constexpr int64_t tile = std::max(4, 2 * lanes_per_register<T>);
   block_of_rows<T, fine, limit> blocks[limit / fine];
   int count = 0;
   for_each_block<What>(e, fine, [&](range r, range rest) { blocks[count++].lay_out(e, What == task::solve, r, rest); });
   alignas(64) T rows[limit * pitch];
   for (int64_t j = 0; j < b.free; j += most) {
-    const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4, padded = (columns + tile - 1) / tile * tile;
+    const int64_t columns = std::min(most, b.free - j), grouped = columns / 4 * 4,
+                  padded = (columns + tile - 1) / tile * tile;
     T* const from = b.b + j * b.ld;
     // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
     transpose_tile(grouped, e.order, unchanged<T>{}, from, b.ld, rows, pitch);
@@ -199,7 +204,8 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
       T* const at = rows + blocks[q].r.begin * pitch;
       int64_t done = 0;
       const auto strips = [&]<int W>(int64_t end) __attribute__((always_inline)) {
-        if (done < end / W * W) body(column_leaf<W, pitch, T, fine>{own, at + done, end / W * W - done}), done = end / W * W;
+        if (done < end / W * W)
+          body(column_leaf<W, pitch, T, fine>{own, at + done, end / W * W - done}), done = end / W * W;
       };
       strips.template operator()<Group>(grouped);
       if constexpr (Group > 8) strips.template operator()<8>(grouped);

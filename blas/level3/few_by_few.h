@@ -13,7 +13,12 @@ template<class T> struct turned_triangle {
   real_of<T> im_sign;
   register_of<T> signs;                            // of imaginary parts
   explicit turned_triangle(const triangular<T>& e)
-      : a(e.a), down(e.as_stored ? 1 : e.ld), along(e.as_stored ? e.ld : 1), lower(e.lower), unit(e.unit), im_sign(e.conjugates ? -1 : 1) {
+      : a(e.a),
+        down(e.as_stored ? 1 : e.ld),
+        along(e.as_stored ? e.ld : 1),
+        lower(e.lower),
+        unit(e.unit),
+        im_sign(e.conjugates ? -1 : 1) {
     if constexpr (is_complex<T>) signs = broadcast(e.conjugates ? -real_of<T>(0) : real_of<T>(0));
     if (!lower) a += (e.order - 1) * (e.ld + 1), down = -down, along = -along;
   }
@@ -21,7 +26,8 @@ template<class T> struct turned_triangle {
   factor<T> spread(const T* number) const {
     factor<T> f;
     if constexpr (!is_complex<T>) f = factor<T>(*number);
-    else if constexpr (sizeof(T) == 16) f.re = _mm_loaddup_pd(&number->re), f.im = _mm_xor_pd(_mm_loaddup_pd(&number->im), signs);
+    else if constexpr (sizeof(T) == 16)
+      f.re = _mm_loaddup_pd(&number->re), f.im = _mm_xor_pd(_mm_loaddup_pd(&number->im), signs);
     else {
       const register_of<T> both = register_of<T>(_mm_loaddup_pd(reinterpret_cast<const double*>(number)));
       f.re = real_twice(both), f.im = _mm_xor_ps(imag_twice(both), signs);
@@ -64,7 +70,7 @@ template<int W, int N, class T> struct few_rows_of {
   static V times(const T& f, const V& v) {
     if constexpr (alone && !is_complex<T>) {
       V product = f * v;
-      settle(product);                             // compilers would pair them in memory, and wait for that
+      keep_in_register(product);  // compilers would pair them in memory, and wait for that
       return product;
     } else if constexpr (alone) return f * v;
     else return factor<T>(f) * v;
@@ -100,8 +106,8 @@ template<int W, int N, class T> struct few_rows_of {
       put(s, x[s] = v);
     }
   }
-  // Doubles on the left: fours of rows as above. The others take the terms of the fours first, in the order of a general
-  // product, then those of each other.
+  // Doubles on the left: fours of rows as above. The others take the terms of the fours first, in the order of a
+  // general product, then those of each other.
   template<bool transposes> inline __attribute__((always_inline)) void solve_in_fours() {
     constexpr int fours = N / 4 * 4;
     constexpr sum_order straight{};
@@ -112,10 +118,12 @@ template<int W, int N, class T> struct few_rows_of {
         v = v - add<straight>(s, s, false, V{});
         v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
       } else {
-        if (fours > 0) v = transposes ? v - add<straight>(s, fours, !e.lower, V{}) : add<straight, true>(s, fours, !e.lower, v);
+        if (fours > 0)
+          v = transposes ? v - add<straight>(s, fours, !e.lower, V{}) : add<straight, true>(s, fours, !e.lower, v);
         const auto term = [&](int q) { return this->term(s, q); };
         if (s == fours + 1) v = v - term(fours);
-        if (s == fours + 2) v = transposes && !e.lower ? (v - term(fours + 1)) - term(fours) : (v - term(fours)) - term(fours + 1);
+        if (s == fours + 2)
+          v = transposes && !e.lower ? (v - term(fours + 1)) - term(fours) : (v - term(fours)) - term(fours + 1);
         v = divided(s, v);
       }
       put(s, x[s] = v);
@@ -152,7 +160,8 @@ template<int W, int N, class T> struct few_rows_of {
 #pragma GCC unroll 8
     for (int s = 0; s < N; ++s) {
       const int others = s / 2 * 2;
-      V v = s + 1 == N && s % 2 == 0 ? add<Last, true>(s, others, !e.lower, x[s]) : add<Pairs, true>(s, others, !e.lower, x[s]);
+      V v = s + 1 == N && s % 2 == 0 ? add<Last, true>(s, others, !e.lower, x[s])
+                                     : add<Pairs, true>(s, others, !e.lower, x[s]);
       if (s % 2) v = v - term(s, s - 1);
       put(s, x[s] = divided(s, v));
     }
@@ -193,14 +202,16 @@ template<int W, int N, class T> struct few_rows_of {
   }
 };
 
-template<int W, int N, class T, class Work> void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, int64_t next, const Work& work) {
+template<int W, int N, class T, class Work>
+void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, int64_t next, const Work& work) {
   few_rows_of<W, N, T> rows(e, b, step, next);
   work(rows);
 }
 
 template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
-// Runs work(rows) over values of b's free direction: by registers, Wide of them at a time as long as there are as many, or each alone.
+// Runs work(rows) over values of b's free direction: by registers, Wide of them at a time as long as there are as many,
+// or each alone.
 template<int Wide, class T> class few_values {
   static constexpr int L = lanes_per_register<T>;
   const turned_triangle<T> turned;
@@ -208,7 +219,7 @@ template<int Wide, class T> class few_values {
   const bool right;
   T* const b;
 
- public:
+public:
   few_values(const triangular<T>& e, const panel<T>& b)
       : turned(e), order(e.order), across(b.right ? 1 : b.ld), down(b.right ? b.ld : 1), right(b.right), b(b.b) {}
 
@@ -229,7 +240,8 @@ template<int Wide, class T> class few_values {
     };
     strips.template operator()<Wide>();
     if constexpr (L == 4)
-      if (const int64_t left = values.end - j; left > 1 && left % L != 0) {      // the last one stands in for those that are missing
+      if (const int64_t left = values.end - j;
+          left > 1 && left % L != 0) {  // the last one stands in for those that are missing
         T* const from = b + j * across;
         alignas(16) T rows[8 * Wide];
         for (int64_t k = 0; k < order; ++k) {
@@ -248,18 +260,20 @@ template<int Wide, class T> class few_values {
     for (int64_t j = values.begin; j < values.end; ++j) run<1>(b + j * across, down, across, work);
   }
 
- private:
+private:
   template<int W, class Work> void run(T* first, int64_t distance, int64_t next, const Work& work) const {
     [&]<int... N>(std::integer_sequence<int, N...>) {
       using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Work&);
       static constexpr routine* by_order[] = {work_on_few_rows<W, N + 1, T, Work>...};
-      by_order[order - 1](turned, turned.lower ? first : first + (order - 1) * distance, turned.lower ? distance : -distance, next, work);
+      by_order[order - 1](turned, turned.lower ? first : first + (order - 1) * distance,
+          turned.lower ? distance : -distance, next, work);
     }(std::make_integer_sequence<int, 8>());
   }
 };
 
 // All of b, the first `wide` of its values by registers.
-template<int Wide, class T, class Work> void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
+template<int Wide, class T, class Work>
+void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
   const few_values<Wide, T> few(e, b);
   few.by_registers({0, wide}, work), few.alone({wide, b.free}, work);
 }

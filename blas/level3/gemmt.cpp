@@ -27,7 +27,8 @@ template<class T> struct triangle_product {
       const int64_t middle = n < 16 ? 0 : n / 2 / strip * strip;
       const auto columns = [&](int64_t j, int64_t end) {
         const int64_t from = half == triangle::upper ? 0 : j, to = half == triangle::upper ? end : n;
-        gemm<T>(transa, transb, to - from, end - j, k, alpha, row(a, from), lda, column(b, j), ldb, T{}, work + from + j * n, n);
+        gemm<T>(transa, transb, to - from, end - j, k, alpha, row(a, from), lda, column(b, j), ldb, T{},
+            work + from + j * n, n);
       };
       if (middle) columns(0, middle);
       columns(middle, n);
@@ -39,29 +40,30 @@ template<class T> struct triangle_product {
     const int64_t h = (n + 1) / 2, r = n - h;
     const T one = widened<T>(1);
     add(h, a, b, c, work);
-    if (half == triangle::upper) gemm<T>(transa, transb, h, r, k, alpha, a, lda, column(b, h), ldb, one, c + h * ldc, ldc);
+    if (half == triangle::upper)
+      gemm<T>(transa, transb, h, r, k, alpha, a, lda, column(b, h), ldb, one, c + h * ldc, ldc);
     else gemm<T>(transa, transb, r, h, k, alpha, row(a, h), lda, b, ldb, one, c + h, ldc);
     add(r, row(a, h), column(b, h), c + h * (ldc + 1), work);
   }
 };
 
 template<class T>
-void gemmt(triangle half, const char* transa, const char* transb, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
-           const T& beta, T* c, int64_t ldc) {
+void gemmt(triangle half, const char* transa, const char* transb, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   if (n <= 0) return;
   if (!is_one(beta)) scale_triangle<false>(half, n, beta, c, ldc);
   if (k == 0 || is_zero(alpha)) return;
-  T work[leaf_order * leaf_order];                     // 16 KB at most
+  T work[leaf_order * leaf_order];  // 16 KB at most
   triangle_product<T>{half, transa, transb, k, alpha, lda, ldb, ldc}.add(n, a, b, c, work);
 }
 
 }  // namespace
 
-#define GEMMT(p, T)                                                                                                                          \
-  void qor_blas_ry4_x##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n, const int64_t* k,                \
-                                const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,         \
-                                const int64_t* ldc) {                                                                                        \
-    gemmt(triangle_of(*uplo), transa, transb, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                             \
+#define GEMMT(p, T)                                                                                                    \
+  void qor_blas_ry4_x##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n,            \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, \
+      T* c, const int64_t* ldc) {                                                                                      \
+    gemmt(triangle_of(*uplo), transa, transb, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                       \
   }
 FOR_ALL(GEMMT)
 

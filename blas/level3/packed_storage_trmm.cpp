@@ -30,7 +30,7 @@ template<class T> struct packed_product {
 
   template<class Product> void run(const panel<T>& b, int64_t order, int64_t piece, const Product& product) const {
     const bool left = !b.right, upper = column.stored == triangle::upper, plain = same_letter(transa, 'N');
-    const bool as_stored = left == plain, lower = upper != as_stored;             // of the matrix that meets B's rows
+    const bool as_stored = left == plain, lower = upper != as_stored;  // of the matrix that meets B's rows
     for (int64_t done = 0; done < order; done += block) {
       const int64_t size = std::min(block, order - done), at = lower ? order - done - size : done;
       const range own{at, at + size}, rest = lower ? range{own.end, order} : range{0, at};
@@ -48,7 +48,8 @@ template<class T> struct packed_product {
 
 // The triangle as it lies times a column of B, two rows at a time. Doubles have an order of additions for columns in
 // groups of four and one for the others.
-template<class T> void multiply_column(const packed_columns<const T>& a, bool transposes, bool unit, bool grouped, T* b) {
+template<class T>
+void multiply_column(const packed_columns<const T>& a, bool transposes, bool unit, bool grouped, T* b) {
   constexpr int L = lanes_per_register<T>;
   const int64_t m = a.n;
   const bool upper = a.stored == triangle::upper;
@@ -56,7 +57,7 @@ template<class T> void multiply_column(const packed_columns<const T>& a, bool tr
   for (int64_t done = 0; done < m; done += 2) {
     const bool alone = done + 1 == m;
     const int64_t k = upper != transposes ? done : std::max<int64_t>(0, m - done - 2);
-    const int64_t begin = upper ? 0 : k + 2 - alone, end = upper ? k : m;             // the other rows that these two meet
+    const int64_t begin = upper ? 0 : k + 2 - alone, end = upper ? k : m;  // the other rows that these two meet
     const T *const x = a(k), low = b[k], own_low = own(k);
     if (alone) {
       for (int64_t i = begin; i < end; ++i) b[i] = b[i] + x[i] * low;
@@ -67,44 +68,54 @@ template<class T> void multiply_column(const packed_columns<const T>& a, bool tr
     if (transposes) {
       const auto sum = [&]<sum_order Alone>(const T* column, const T& start) {
         const products<T> terms{column + begin, b + begin};
-        return grouped ? ordered_sum<sum_order{L, 1, L}>(end - begin, terms, start) : ordered_sum<Alone>(end - begin, terms, start);
+        return grouped ? ordered_sum<sum_order{L, 1, L}>(end - begin, terms, start)
+                       : ordered_sum<Alone>(end - begin, terms, start);
       };
       const T of_low = sum.template operator()<sum_order{L, 2, 8}>(x, upper ? T{} : own_low + between * high);
       const T of_high = sum.template operator()<sum_order{L, 1, 8}>(y, upper ? T{} : own_high);
       b[k] = upper ? own_low + of_low : of_low;
       b[k + 1] = upper ? own_high + (of_high + between * low) : of_high;
     } else {
-      const T *const first = upper ? x : y, *const second = upper ? y : x, f = upper ? low : high, s = upper ? high : low;
-      if (grouped) for (int64_t i = begin; i < end; ++i) b[i] = b[i] + (first[i] * f + second[i] * s);
-      else for (int64_t i = begin; i < end; ++i) b[i] = (b[i] + first[i] * f) + second[i] * s;
+      const T *const first = upper ? x : y, *const second = upper ? y : x, f = upper ? low : high,
+                     s = upper ? high : low;
+      if (grouped)
+        for (int64_t i = begin; i < end; ++i) b[i] = b[i] + (first[i] * f + second[i] * s);
+      else
+        for (int64_t i = begin; i < end; ++i) b[i] = (b[i] + first[i] * f) + second[i] * s;
       b[k] = upper ? own_low + between * high : own_low;
       b[k + 1] = upper ? own_high : own_high + between * low;
     }
   }
 }
 
-template<class T> void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha_at, const T* ap, T* b, int64_t ldb) {
+template<class T>
+void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha_at, const T* ap, T* b,
+    int64_t ldb) {
   if (m < 1 || n < 1) return;
   const T alpha = alpha_at, one = 1;
   if (alpha == 0) return scale(m, n, alpha, b, ldb);
-  const bool left = same_letter(side, 'L'), upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'), unit = same_letter(diag, 'U');
+  const bool left = same_letter(side, 'L'), upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'),
+             unit = same_letter(diag, 'U');
   const int64_t order = left ? m : n, row_piece = std::is_same_v<T, double> ? 512 : 1024;
   const packed_columns<const T> columns{ap, order, upper ? triangle::upper : triangle::lower};
   const panel<T> all{b, ldb, left ? n : m, !left};
 
   const work_tile<T> tile(m < 4 || n < 4 ? 0 : std::max(1000, int(row_piece)) * block);
-  if (m < 4 || n < 4 || !tile) {                          // the triangle as it lies
+  if (m < 4 || n < 4 || !tile) {  // the triangle as it lies
     if (left) {
       if (alpha != 1) scale(m, n, alpha, b, ldb);
-      for (int64_t j = 0; j < n; ++j) multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
+      for (int64_t j = 0; j < n; ++j)
+        multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
       return;
     }
     struct {
       packed_columns<const T> column;
       int64_t order;
-      bool transposes, lower, ones, unit;                  // never unit: alpha stands where the ones were
+      bool transposes, lower, ones, unit;  // never unit: alpha stands where the ones were
       T alpha;
-      T operator()(int64_t i, int64_t k) const { return i == k && ones ? alpha : alpha * (transposes ? column(k)[i] : column(i)[k]); }
+      T operator()(int64_t i, int64_t k) const {
+        return i == k && ones ? alpha : alpha * (transposes ? column(k)[i] : column(i)[k]);
+      }
     } const e{columns, order, !plain, upper == plain, unit, false, alpha};
     for (int64_t i = 0; i < m; ++i)
       if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, b + i, ldb, 1);
@@ -115,26 +126,33 @@ template<class T> void multiply(char side, char uplo, char transa, char diag, in
   const char letter = plain ? 'N' : 'T';
   const packed_product<T> product{columns, side, uplo, transa, diag, alpha, tile};
   if (!left)
-    return product.run(all, order, 1000, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
-      for (int64_t i = 0; i < m; i += row_piece)
-        gemm("N", &letter, std::min(row_piece, m - i), rows, size, alpha, from.b + i, ldb, static_cast<const T*>(tile), ld, one, to.b + i, ldb);
-    });
+    return product.run(
+        all, order, 1000, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
+          for (int64_t i = 0; i < m; i += row_piece)
+            gemm("N", &letter, std::min(row_piece, m - i), rows, size, alpha, from.b + i, ldb,
+                static_cast<const T*>(tile), ld, one, to.b + i, ldb);
+        });
   // A tall triangle keeps the block sizes that its first update chose.
   gemm_kernel_desc kept = own_descriptor<T>();
   const bool by_blocks = m > 2 * row_piece;
   for (int64_t j = 0; j < n; j += 1000)
-    product.run(all.columns({j, std::min(n, j + 1000)}), order, row_piece, [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
-      if (by_blocks) gemm_blocked<T>({&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, 4, kept);
-      else gemm(&letter, "N", rows, to.free, size, alpha, static_cast<const T*>(tile), ld, from.b, ldb, one, to.b, ldb);
-    });
+    product.run(all.columns({j, std::min(n, j + 1000)}), order, row_piece,
+        [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
+          if (by_blocks)
+            gemm_blocked<T>(
+                {&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, 4, kept);
+          else
+            gemm(
+                &letter, "N", rows, to.free, size, alpha, static_cast<const T*>(tile), ld, from.b, ldb, one, to.b, ldb);
+        });
 }
 
 }  // namespace
 
-#define PACKED(p, T)                                                                                                          \
-  void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m, const int64_t* n, \
-                                const T* alpha, const T* ap, T* b, const int64_t* ldb) {                                      \
-    multiply(*side, *uplo, *transa, *diag, *m, *n, *alpha, ap, b, *ldb);                                                      \
+#define PACKED(p, T)                                                                                      \
+  void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
+      const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b, const int64_t* ldb) {        \
+    multiply(*side, *uplo, *transa, *diag, *m, *n, *alpha, ap, b, *ldb);                                  \
   }
 FOR_REAL(PACKED)
 

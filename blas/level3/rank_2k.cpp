@@ -8,13 +8,13 @@
 namespace qor {
 namespace {
 
-#define ARGUMENTS(T, S)                                                                                                      \
-  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const T *alpha, const T *a, const int64_t *lda,   \
-      const T *b, const int64_t *ldb, const S *beta, T *c, const int64_t *ldc
+#define ARGUMENTS(T, S)                                                                                \
+  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const T *alpha, const T *a, \
+      const int64_t *lda, const T *b, const int64_t *ldb, const S *beta, T *c, const int64_t *ldc
 #define PASSED uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc
 
-// Orders four to nine, in which decisions and calls would take as long as the products: the compiler knows the order, and the
-// arguments pass through as they came.
+// Orders four to nine, in which decisions and calls would take as long as the products: the compiler knows the order,
+// and the arguments pass through as they came.
 template<class T, bool Hermitian> struct few_rows {
   static constexpr int most = std::is_same_v<T, float> ? 8 : 9;
   template<int N, class S> static void run(ARGUMENTS(T, S)) {
@@ -36,16 +36,17 @@ template<class T, bool Hermitian> struct few_rows {
       y.fill_depth(N, depth);
       small_part_of<false, N>(false, all, N, N, depth, +x, +y, w, N, [](const V&, const V& sum) { return sum; });
     } else {
-      // Sums are straight, and alpha enters where a general product has it. Only a transposed A adds the first four rows of the
-      // last column, if their number is odd, by lanes.
+      // Sums are straight, and alpha enters where a general product has it. Only a transposed A adds the first four
+      // rows of the last column, if their number is odd, by lanes.
       constexpr bool panels = N >= precision<T>.nr;
       x.lay_out(plain, N, depth, a, *lda, scaled<T>(panels ? *alpha : 1));
       y.lay_out(plain, N, depth, b, *ldb, scaled<T>(plain && !panels ? *alpha : 1));
       const auto by = [f = broadcast(plain || panels ? 1 : *alpha)](const V&, const V& sum) { return f * sum; };
       small_product<false, adding::straight, N>(all, N, N, depth, +x, +y, w, N, by);
-      if (N % 2 == 1 && !plain) small_product<false, adding::by_lanes, 1>(all, 4, 1, depth, +x, y + (N - 1), w + (N - 1) * N, N, by);
+      if (N % 2 == 1 && !plain)
+        small_product<false, adding::by_lanes, 1>(all, 4, 1, depth, +x, y + (N - 1), w + (N - 1) * N, N, by);
     }
-    asm("" : "+m"(w));                                            // or the compiler keeps it in registers, of which there are too few
+    asm("" : "+m"(w));  // or the compiler keeps it in registers, of which there are too few
     const S keep = *beta;
     const bool clears = is_zero(keep), stays = !is_complex<T> && is_one(keep);
     const auto add = [&](int i, int j) __attribute__((always_inline)) {
@@ -64,9 +65,9 @@ template<class T, bool Hermitian> struct few_rows {
   }
 };
 
-template<class T, bool Hermitian, class S> __attribute__((noinline))
-void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, const S& beta,
-             T* c, int64_t ldc) {
+template<class T, bool Hermitian, class S>
+__attribute__((noinline)) void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, const S& beta, T* c, int64_t ldc) {
   if (n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta))) return;
   if (is_complex<T> || !is_one(beta)) scale_triangle<Hermitian>(half, n, beta, c, ldc);
   if (is_zero(alpha)) return;
@@ -77,18 +78,30 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
   // A product that leaves its panel and its result on the stack needn't be a general one.
   alignas(64) T near[on_stack ? order * order : 16 * 1024 / sizeof(T)];
   const int64_t room = k < 256 ? room_for_part<T>(n, k) : order * order;
-  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near)), fits = ld * ld <= int64_t(std::size(near));
+  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near)),
+             fits = ld * ld <= int64_t(std::size(near));
   const bool tall = !plain && k >= 256 && n >= precision<T>.nr && meets_in_place<T>(transposition::none, n);
   const work_array<T> panel = tall ? take_work<T>(room_for_part<T>(n, k)) : nullptr;
   const work_array<T> far = fits ? nullptr : take_work<T>(ld * ld);
-  if (!fits) qor_serv_check_ptr_and_warn(far.get(), std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
+  if (!fits)
+    qor_serv_check_ptr_and_warn(far.get(), std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
   T* const w = small ? near + room : fits ? near : far.get();
   if (!w) {
-    const auto p = elements(a, lda, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
-    const auto q = elements(b, ldb, plain ? transposition::none : Hermitian ? transposition::conjugated : transposition::transposed);
+    const auto p = elements(a, lda,
+        plain       ? transposition::none
+        : Hermitian ? transposition::conjugated
+                    : transposition::transposed);
+    const auto q = elements(b, ldb,
+        plain       ? transposition::none
+        : Hermitian ? transposition::conjugated
+                    : transposition::transposed);
     for_each_column(half, n, [&](int64_t j, int64_t from, int64_t to) {
-      add_plain_product(from, to, j, k, alpha, p, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(q(column, l)); }, c, ldc);
-      add_plain_product(from, to, j, k, second, q, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(p(column, l)); }, c, ldc);
+      add_plain_product(
+          from, to, j, k, alpha, p, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(q(column, l)); }, c,
+          ldc);
+      add_plain_product(
+          from, to, j, k, second, q, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(p(column, l)); }, c,
+          ldc);
       if constexpr (Hermitian) c[j + j * ldc].im = 0;
     });
     return;
@@ -96,16 +109,20 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
 
   const char turned = Hermitian ? 'C' : 'T', first_letter = plain ? 'N' : turned, second_letter = plain ? turned : 'N';
   const auto row = [plain](const T* x, int64_t ld, int64_t i) { return plain ? x + i : x + i * ld; };
-  const auto product = [&](int64_t rows, int64_t columns, const T& factor, const T* x, int64_t ldx, const T* y, int64_t ldy, const T& keep, T* to, int64_t ld) {
+  const auto product = [&](int64_t rows, int64_t columns, const T& factor, const T* x, int64_t ldx, const T* y,
+                           int64_t ldy, const T& keep, T* to, int64_t ld) {
     gemm<T>(&first_letter, &second_letter, rows, columns, k, factor, x, ldx, y, ldy, keep, to, ld);
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
     if (small && n < 16 && suits_small_product<T>(n, n, k)) {
-      const auto turned = [plain](const register_of<T>&, const register_of<T>& sum) { return Hermitian && !plain ? conj_register<T, Hermitian>(sum) + register_of<T>{} : sum; };
+      const auto turned = [plain](const register_of<T>&, const register_of<T>& sum) {
+        return Hermitian && !plain ? conj_register<T, Hermitian>(sum) + register_of<T>{} : sum;
+      };
       small_whole_product<Hermitian>(plain, plain, n, n, k, plain ? alpha : second, a, lda, b, ldb, w, ld, turned);
     } else if (small || panel)
-      part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a, lda, b, ldb, w, ld, panel ? panel.get() : near);
+      part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a,
+          lda, b, ldb, w, ld, panel ? panel.get() : near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;
@@ -116,7 +133,8 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
       }
     });
     const bool upper = half == triangle::upper;
-    const int64_t i = upper ? s : next, j = upper ? next : s, rows = upper ? nb : n - next, columns = upper ? n - next : nb;
+    const int64_t i = upper ? s : next, j = upper ? next : s, rows = upper ? nb : n - next,
+                  columns = upper ? n - next : nb;
     if (next >= n) break;
     product(rows, columns, alpha, row(a, lda, i), lda, row(b, ldb, j), ldb, one, c + i + j * ldc, ldc);
     product(rows, columns, second, row(b, ldb, i), ldb, row(a, lda, j), lda, one, c + i + j * ldc, ldc);
@@ -125,15 +143,18 @@ void many_rows(triangle half, bool plain, int64_t n, int64_t k, const T& alpha, 
 
 template<class T, bool Hermitian, class S> void rank_2k(ARGUMENTS(T, S)) {
   const bool plain = same_letter(*trans, 'N');
-  const bool few = small_operand<T>::fits(*n, *k) && *n <= few_rows<T, Hermitian>::most && (is_complex<T> || *n >= 8 || *k < 8 || plain);
-  if (few && !is_zero(*alpha)) of_order<few_rows<T, Hermitian>, void(ARGUMENTS(T, S))>(*n)(PASSED);
+  const bool few = small_operand<T>::fits(*n, *k) && *n <= few_rows<T, Hermitian>::most &&
+                   (is_complex<T> || *n >= 8 || *k < 8 || plain);
+  if (few && !is_zero(*alpha)) of_order<few_rows<T, Hermitian>, void(ARGUMENTS(T, S))> (*n)(PASSED);
   else many_rows<T, Hermitian>(triangle_of(*uplo), plain, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }
 
 }  // namespace
 
-#define UPDATE(name, T, S, Hermitian) void qor_blas_ry4_##name(ARGUMENTS(T, S)) { rank_2k<T, Hermitian>(PASSED); }
+#define UPDATE(name, T, S, Hermitian) \
+  void qor_blas_ry4_##name(ARGUMENTS(T, S)) { rank_2k<T, Hermitian>(PASSED); }
 #define SYR2K(p, T) UPDATE(x##p##syr2k, T, T, false)
+// clang-format off
 FOR_ALL(SYR2K)
 UPDATE(xcher2k, cfloat, float, true) UPDATE(xzher2k, cdouble, double, true)
 

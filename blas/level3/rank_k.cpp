@@ -16,7 +16,10 @@ namespace {
 template<class T, bool Hermitian> using scalar = std::conditional_t<Hermitian, real_of<T>, T>;
 
 // Blocks on the diagonal of real and Hermitian matrices, and the slices of their sums.
-template<class T> constexpr int64_t panel_columns = std::is_same_v<T, cfloat> ? 16 : std::is_same_v<T, cdouble> ? 8 : 32;
+template<class T>
+constexpr int64_t panel_columns = std::is_same_v<T, cfloat>    ? 16
+                                  : std::is_same_v<T, cdouble> ? 8
+                                                               : 32;
 template<class T> constexpr int64_t panel_depth = is_complex<T> ? 48 : 72;
 
 template<class T, bool Hermitian> struct update {
@@ -46,9 +49,11 @@ template<class T, bool Hermitian> struct update {
     if constexpr (Hermitian) return widened<T>(s);
     else return s;
   }
-  // One or two rows or columns beside the diagonal: whole complex products join C, of eight the second four by themselves, or
-  // each other if A is transposed. Four sums that don't wait for each other lie along the longer side.
-  template<bool Joins, bool Along> void thin_rectangle(int64_t i, int64_t j, int64_t m, int64_t columns) const requires(Hermitian && std::is_same_v<T, cdouble>) {
+  // One or two rows or columns beside the diagonal: whole complex products join C, of eight the second four by
+  // themselves, or each other if A is transposed. Four sums that don't wait for each other lie along the longer side.
+  template<bool Joins, bool Along>
+  void thin_rectangle(int64_t i, int64_t j, int64_t m, int64_t columns) const
+      requires(Hermitian && std::is_same_v<T, cdouble>) {
     using V = register_of<T>;
     constexpr int64_t next = small_operand<T>::most;
     const factor<T> by(widen(alpha)), one(T{1});
@@ -57,7 +62,7 @@ template<class T, bool Hermitian> struct update {
         const T *x = rows + i + (Along ? p : q), *y = rows + j + (Along ? q : p);
         T* const c = Along ? at(i + p, j + q) : at(i + q, j + p);
         const int64_t step = Along ? ldc : 1;
-        const auto add = [&](V (&sum)[4], int64_t count) __attribute__((always_inline)) {
+        const auto add = [&](V(&sum)[4], int64_t count) __attribute__((always_inline)) {
           for (; count > 0; --count, x += next, y += next)
 #pragma GCC unroll 4
             for (int r = 0; r < 4; ++r) {
@@ -86,18 +91,23 @@ template<class T, bool Hermitian> struct update {
   void rectangle(int64_t i, int64_t j, int64_t m, int64_t columns, const T& scale) const {
     if constexpr (is_complex<T>)
       if (rows && adds_by_blocks(m, columns, k, scale))
-        return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j), ldc,
-                                        small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
+        return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j),
+            ldc, small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
     if constexpr (Hermitian && std::is_same_v<T, cdouble>)
       if (rows && is_one(scale) && std::min(m, columns) < precision<T>.small_from) {
-        if (plain()) return m < columns ? thin_rectangle<true, true>(i, j, m, columns) : thin_rectangle<true, false>(i, j, m, columns);
-        return m < columns ? thin_rectangle<false, true>(i, j, m, columns) : thin_rectangle<false, false>(i, j, m, columns);
+        if (plain())
+          return m < columns ? thin_rectangle<true, true>(i, j, m, columns)
+                             : thin_rectangle<true, false>(i, j, m, columns);
+        return m < columns ? thin_rectangle<false, true>(i, j, m, columns)
+                           : thin_rectangle<false, false>(i, j, m, columns);
       }
-    if constexpr (Hermitian)                             // long columns of two neighbouring blocks meet where they lie
-      if (!plain() && m == columns && m <= panel_columns<T> && is_one(scale) && k >= 256 && meets_in_place<T>(transposition::none, m)) {
+    if constexpr (Hermitian)  // long columns of two neighbouring blocks meet where they lie
+      if (!plain() && m == columns && m <= panel_columns<T> && is_one(scale) && k >= 256 &&
+          meets_in_place<T>(transposition::none, m)) {
         T tile[panel_columns<T> * panel_columns<T>];
         if (const work_array<T> room = take_work<T>(room_for_part<T>(m, k))) {
-          columns_in_place(part::square, true, m, k, widen(alpha), row(i), lda, row(j), lda, tile, m, room.get(), at(i, j), ldc);
+          columns_in_place(
+              part::square, true, m, k, widen(alpha), row(i), lda, row(j), lda, tile, m, room.get(), at(i, j), ldc);
           for (int64_t q = 0; q < m; ++q) std::copy_n(tile + q * m, m, at(i, j + q));
           return;
         }
@@ -126,18 +136,21 @@ template<class T> struct dot_products {
   // The lanes of L sums, joined, in a register. Complex ones come as the products of like parts and of unlike ones.
   static V joined(const V (&s)[L], const V (&crossed)[L]) {
     if constexpr (std::is_same_v<T, float>) {
-      const V low = _mm_unpacklo_ps(s[0], s[1]) + _mm_unpackhi_ps(s[0], s[1]), high = _mm_unpacklo_ps(s[2], s[3]) + _mm_unpackhi_ps(s[2], s[3]);
+      const V low = _mm_unpacklo_ps(s[0], s[1]) + _mm_unpackhi_ps(s[0], s[1]),
+              high = _mm_unpacklo_ps(s[2], s[3]) + _mm_unpackhi_ps(s[2], s[3]);
       return _mm_movelh_ps(low, high) + _mm_movehl_ps(high, low);
     } else if constexpr (std::is_same_v<T, double>) return _mm_unpacklo_pd(s[0], s[1]) + _mm_unpackhi_pd(s[0], s[1]);
-    else if constexpr (std::is_same_v<T, cdouble>) return conj_parts(_mm_unpacklo_pd(s[0], crossed[0])) + _mm_unpackhi_pd(s[0], crossed[0]);
+    else if constexpr (std::is_same_v<T, cdouble>)
+      return conj_parts(_mm_unpacklo_pd(s[0], crossed[0])) + _mm_unpackhi_pd(s[0], crossed[0]);
     else {
-      const V low = _mm_unpacklo_ps(s[0], crossed[0]) + _mm_unpackhi_ps(s[0], crossed[0]), high = _mm_unpacklo_ps(s[1], crossed[1]) + _mm_unpackhi_ps(s[1], crossed[1]);
+      const V low = _mm_unpacklo_ps(s[0], crossed[0]) + _mm_unpackhi_ps(s[0], crossed[0]),
+              high = _mm_unpacklo_ps(s[1], crossed[1]) + _mm_unpackhi_ps(s[1], crossed[1]);
       return conj_parts(_mm_movelh_ps(low, high)) + _mm_movehl_ps(high, low);
     }
   }
 
-  // Rows i.. times the conjugated rows j..: all dot products run side by side, each in the lanes of one register or, for
-  // complex numbers, of two. A function of its own has enough registers for them.
+  // Rows i.. times the conjugated rows j..: all dot products run side by side, each in the lanes of one register or,
+  // for complex numbers, of two. A function of its own has enough registers for them.
   template<int Rows, int Columns> __attribute__((noinline)) void add(int64_t i, int64_t j) const {
     constexpr int unlike = is_complex<T> ? Rows : 0;
     const T *const p = rows + i * ld, *const q = rows + j * ld;
@@ -149,7 +162,7 @@ template<class T> struct dot_products {
 #pragma GCC unroll 4
       for (int x = 0; x < Rows; ++x) {
         V row = load(p + x * ld + l);
-        settle(row);                                             // or the compiler loads it again for each product
+        keep_in_register(row);  // or the compiler loads it again for each product
 #pragma GCC unroll 2
         for (int y = 0; y < Columns; ++y) {
           s[y][x] += row * columns[y];
@@ -173,31 +186,38 @@ template<class T> struct dot_products {
       for (int x = 0; x < registers; ++x) {
         V some[L], others[L];
 #pragma GCC unroll 4
-        for (int r = 0; r < L; ++r) some[r] = s[y][std::min(x * L + r, Rows - 1)], others[r] = crossed[y][std::min(x * L + r, unlike)];
+        for (int r = 0; r < L; ++r)
+          some[r] = s[y][std::min(x * L + r, Rows - 1)], others[r] = crossed[y][std::min(x * L + r, unlike)];
         sum[y][x] = joined(some, others);
       }
     if constexpr (!is_complex<T>)
       for (; l < k; ++l)
 #pragma GCC unroll 8
-        for (int t = 0; t < Columns * Rows; ++t) sum[t / Rows][t % Rows / L][t % Rows % L] += p[t % Rows * ld + l] * q[t / Rows * ld + l];
+        for (int t = 0; t < Columns * Rows; ++t)
+          sum[t / Rows][t % Rows / L][t % Rows % L] += p[t % Rows * ld + l] * q[t / Rows * ld + l];
     const auto finish = [&](bool whole) __attribute__((always_inline)) {
 #pragma GCC unroll 2
       for (int y = 0; y < Columns; ++y)
 #pragma GCC unroll 4
         for (int x = 0; x < registers; ++x) {
-          const int64_t row = i + x * L, column = j + y, from = !whole && which == elements_of::lower ? column - row : 0;
-          const int64_t to = !whole && which == elements_of::upper ? std::min<int64_t>(column + 1 - row, Rows - x * L) : Rows - x * L;
-          end_lanes<L>(c + row + column * ldc, sum[y][x], from, to, [&](const V& old, const V& sum) { return overwrites ? V(sum * alpha) : V(old * beta + sum * alpha); });
+          const int64_t row = i + x * L, column = j + y,
+                        from = !whole && which == elements_of::lower ? column - row : 0;
+          const int64_t to =
+              !whole && which == elements_of::upper ? std::min<int64_t>(column + 1 - row, Rows - x * L) : Rows - x * L;
+          end_lanes<L>(c + row + column * ldc, sum[y][x], from, to,
+              [&](const V& old, const V& sum) { return overwrites ? V(sum * alpha) : V(old * beta + sum * alpha); });
         }
     };
     (which == elements_of::upper ? i + Rows <= j + 1 : i + 1 >= j + Columns) ? finish(true) : finish(false);
   }
 
-  // Two squares of order 2 on the diagonal, at i and j, over a whole slice: one alone has too few sums to hide their latency.
+  // Two squares of order 2 on the diagonal, at i and j, over a whole slice: one alone has too few sums to hide their
+  // latency.
   __attribute__((noinline)) void add_squares(int64_t i, int64_t j) const {
     const int64_t lower = which == elements_of::lower, row[] = {i + lower, i + 1 - lower, j + lower, j + 1 - lower};
-    const T *const p = rows + row[0] * ld, *const q = rows + row[1] * ld, *const r = rows + row[2] * ld, *const t = rows + row[3] * ld;
-    V s[8] = {}, crossed[2] = {};                        // rows with themselves, then the first with the second and the third with the fourth
+    const T *const p = rows + row[0] * ld, *const q = rows + row[1] * ld, *const r = rows + row[2] * ld,
+                   *const t = rows + row[3] * ld;
+    V s[8] = {}, crossed[2] = {};  // rows with themselves, then the first with the second and the third with the fourth
 #pragma GCC unroll 6
     for (int64_t l = 0; l < panel_depth<T>; l += L) {
       const V x[] = {load<V>(p + l), load<V>(q + l), load<V>(r + l), load<V>(t + l)};
@@ -229,14 +249,15 @@ template<class T> struct dot_products {
 template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& u, T* packed) {
   constexpr int64_t slice = panel_depth<T>;
   const bool upper = u.half() == triangle::upper;
-  dot_products<T> sums{elements_in(u.half()), 0, packed, slice, broadcast(u.alpha), broadcast(u.beta), u.beta == 0, u.c, u.ldc};
+  dot_products<T> sums{
+      elements_in(u.half()), 0, packed, slice, broadcast(u.alpha), broadcast(u.beta), u.beta == 0, u.c, u.ldc};
   if constexpr (Hermitian)
-    if (!u.plain()) sums.alpha = conj_parts(sums.alpha);         // the other factor is the conjugated one
+    if (!u.plain()) sums.alpha = conj_parts(sums.alpha);  // the other factor is the conjugated one
   for (int64_t begin = 0; begin < u.k; begin += slice) {
     sums.k = std::min(slice, u.k - begin);
     if (u.plain()) transpose_tile(sums.k, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
     else sums.rows = u.a + begin, sums.ld = u.lda;
-    int64_t square = -1;                                         // waits for another one
+    int64_t square = -1;  // waits for another one
     for (int64_t j = 0; j < u.n; j += 2) {
       int64_t to = upper ? std::min(j + 2, u.n) : u.n, i = upper ? 0 : j;
       if (sums.k == slice && j + 2 <= u.n && (is_complex<T> || (to - i) % 4 == 2)) {
@@ -261,11 +282,12 @@ template<class R> void add_without_memory(const update<R, false>& u) {
   if (!is_one(u.beta)) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   const auto x = elements(u.a, u.lda, u.plain() ? transposition::none : transposition::transposed);
   for_each_column(u.half(), u.n, [&](int64_t j, int64_t from, int64_t to) {
-    add_plain_product(from, to, j, u.k, u.alpha, x, [&](int64_t l, int64_t column) { return x(column, l); }, u.c, u.ldc);
+    add_plain_product(
+        from, to, j, u.k, u.alpha, x, [&](int64_t l, int64_t column) { return x(column, l); }, u.c, u.ldc);
   });
 }
 
-template<class R> void diagonal_block(const update<R, false>& u) requires (!is_complex<R>) {
+template<class R> void diagonal_block(const update<R, false>& u) requires(!is_complex<R>) {
   if (u.changes_nothing()) return;
   if (is_zero(u.alpha) || u.k == 0) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   constexpr int64_t width = panel_columns<R>;
@@ -307,7 +329,8 @@ template<class T> void add_sums(const update<T, false>& u, T* tile, T* room) {
   using enum transposition;
   const bool upper = u.half() == triangle::upper;
   if (u.n >= precision<T>.nr && u.k >= depth_step)
-    part_of_product(part::lower, u.plain() ? none : transposed, u.plain() ? transposed : none, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, tile, u.n, room);
+    part_of_product(part::lower, u.plain() ? none : transposed, u.plain() ? transposed : none, u.n, u.k, u.alpha, u.a,
+        u.lda, u.a, u.lda, tile, u.n, room);
   else {
     const char *const first = u.plain() ? "N" : "T", *const second = u.plain() ? "T" : "N";
     gemm<T>(first, second, u.n, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, T{}, tile, u.n);
@@ -321,8 +344,8 @@ template<class T> void add_sums(const update<T, false>& u, T* tile, T* room) {
 template<class T> void diagonal_block(const update<T, false>& u) requires is_complex<T> {
   if (u.changes_nothing()) return;
   if (u.rows)
-    return small_part_of<false>(u.half() == triangle::upper, elements_in(u.half()), u.n, u.n, u.k, u.scaled, u.rows, u.c, u.ldc,
-                                small_ending<T>(u.beta, is_one(u.beta) && u.plain(), false));
+    return small_part_of<false>(u.half() == triangle::upper, elements_in(u.half()), u.n, u.n, u.k, u.scaled, u.rows,
+        u.c, u.ldc, small_ending<T>(u.beta, is_one(u.beta) && u.plain(), false));
   const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
   const int64_t room = room_for_part<T>(order, u.k);
   const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
@@ -350,8 +373,8 @@ template<class T> void diagonal_block(const update<T, true>& u) {
     block.beta = 1;
     if (u.rows) {
       const register_of<T> alpha = broadcast(u.alpha), by = u.plain() ? alpha : conj_parts(alpha);
-      small_product<true, adding::straight>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows, block.c, u.ldc,
-                                            [by](const auto& c, const auto& sum) { return c + by * sum; });
+      small_product<true, adding::straight>(elements_in(u.half()), block.n, block.n, u.k, block.rows, block.rows,
+          block.c, u.ldc, [by](const auto& c, const auto& sum) { return c + by * sum; });
     } else update_panel(block, packed);
     for (int64_t i = 0; i < block.n; ++i) block.at(i, i)->im = 0;
     const int64_t next = j + block.n;
@@ -368,13 +391,17 @@ enum level { outer, inner };
 constexpr int64_t any = std::numeric_limits<int64_t>::max();
 // Largest orders that make 1, 2, ... 5 blocks; above them there are 6. [precision][level][lower][transposed]
 constexpr int64_t block_limits[2][2][2][2][5] = {
-    {{{{199, 512, 799, 1999, any}, {128, 512, 800, 3999, any}}, {{100, 300, 600, 999, 4999}, {100, 400, 900, 1999, 4000}}},
-     {{{63, 127, 127, 256, 600}, {32, 99, 127, 256, 748}}, {{64, 100, 100, 200, 600}, {63, 99, 127, 200, 600}}}},
-    {{{{100, 399, 600, 2000, any}, {99, 399, 899, 2048, any}}, {{96, 499, 800, 2048, 4999}, {64, 299, 600, 2000, 3999}}},
-     {{{47, 100, 127, 168, 200}, {47, 71, 127, 199, 247}}, {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}}};
+    {{{{199, 512, 799, 1999, any}, {128, 512, 800, 3999, any}},
+         {{100, 300, 600, 999, 4999}, {100, 400, 900, 1999, 4000}}},
+        {{{63, 127, 127, 256, 600}, {32, 99, 127, 256, 748}}, {{64, 100, 100, 200, 600}, {63, 99, 127, 200, 600}}}},
+    {{{{100, 399, 600, 2000, any}, {99, 399, 899, 2048, any}},
+         {{96, 499, 800, 2048, 4999}, {64, 299, 600, 2000, 3999}}},
+        {{{47, 100, 127, 168, 200}, {47, 71, 127, 199, 247}}, {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}}};
 
 // The size of all blocks but the last, and their number; one block: the whole triangle goes on as it is.
-struct cut { int64_t size, count; };
+struct cut {
+  int64_t size, count;
+};
 
 template<class T, bool Hermitian> cut cut_of(const update<T, Hermitian>& u, level at) {
   int64_t count = 5;
@@ -403,8 +430,11 @@ template<level At, class T, bool Hermitian> void split(const update<T, Hermitian
   for (int64_t i = 0; i + 1 < count; ++i) {
     const int64_t from = i * size, to = from + size, following = i + 2 < count ? size : u.n - to;
     next_level(u.block(from, size));
-    if (panels) lower ? u.rectangle(to, from, u.n - to, size, u.widen(u.beta)) : u.rectangle(from, to, size, u.n - to, u.widen(u.beta));
-    else lower ? u.rectangle(to, 0, following, to, u.widen(u.beta)) : u.rectangle(0, to, to, following, u.widen(u.beta));
+    if (panels)
+      lower ? u.rectangle(to, from, u.n - to, size, u.widen(u.beta))
+            : u.rectangle(from, to, size, u.n - to, u.widen(u.beta));
+    else
+      lower ? u.rectangle(to, 0, following, to, u.widen(u.beta)) : u.rectangle(0, to, to, following, u.widen(u.beta));
   }
   const int64_t done = (count - 1) * size;
   last_block(u.block(done, u.n - done));
@@ -430,27 +460,29 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
     cut_of(u, outer).count == 1 ? diagonal_block(u) : split<outer>(u);
   } else {
     rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    small_product<false, adding::by_lanes>(elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, real_ending<T>(u.alpha, u.beta));
+    small_product<false, adding::by_lanes>(
+        elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, real_ending<T>(u.alpha, u.beta));
   }
 }
 
 // ---- entries
 
-#define ARGUMENTS(T, S)                                                                                                      \
-  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const S *alpha, const T *a, const int64_t *lda,   \
-      const S *beta, T *c, const int64_t *ldc
+#define ARGUMENTS(T, S)                                                                                \
+  const char *uplo, const char *trans, const int64_t *n, const int64_t *k, const S *alpha, const T *a, \
+      const int64_t *lda, const S *beta, T *c, const int64_t *ldc
 #define PASSED uplo, trans, n, k, alpha, a, lda, beta, c, ldc
 
 template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_rows(ARGUMENTS(T, S)) {
-  constexpr int64_t few = is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);   // more real rows are faster by dot products
+  constexpr int64_t few =
+      is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);  // more real rows are faster by dot products
   update<T, Hermitian> u{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc};
   if (u.k == 0) diagonal_block(u);
   else if (u.n <= few && small_operand<T>::fits(u.n, u.k) && !is_zero(u.alpha)) small_rank_k(u);
   else if (u.k > 0) split<outer>(u);
 }
 
-// Up to nine rows, for which decisions and calls would take as long as the products: the compiler knows the order and the
-// triangle, and the arguments pass through as they came.
+// Up to nine rows, for which decisions and calls would take as long as the products: the compiler knows the order and
+// the triangle, and the arguments pass through as they came.
 template<class T, bool Hermitian, elements_of Which> struct few_rows {
   static constexpr int most = Hermitian ? std::min<int>(9, panel_columns<T>) : 9;
   template<int N, class S> static void run(ARGUMENTS(T, S)) {
@@ -460,19 +492,22 @@ template<class T, bool Hermitian, elements_of Which> struct few_rows {
     small_operand<T> rows;
     if constexpr (!is_complex<T>) {
       rows.lay_out(plain, N, depth, a, *lda, unchanged<T>{});
-      small_product<false, N == 4 ? adding::first_apart : adding::by_lanes, N>(Which, N, N, depth, +rows, +rows, c, ld, real_ending<T>(*alpha, *beta));
+      small_product<false, N == 4 ? adding::first_apart : adding::by_lanes, N>(
+          Which, N, N, depth, +rows, +rows, c, ld, real_ending<T>(*alpha, *beta));
     } else if constexpr (Hermitian) {
       using V = register_of<T>;
       rows.lay_out(plain, N, depth, a, *lda, unchanged<T>{});
       const V real = broadcast(*alpha), by = plain ? real : conj_parts(real), keep = broadcast(*beta);
-      const auto ending = [=, clears = *beta == 0](const V& old, const V& sum) { return (clears ? V{} : keep * old) + by * sum; };
+      const auto ending = [=, clears = *beta == 0](
+                              const V& old, const V& sum) { return (clears ? V{} : keep * old) + by * sum; };
       small_product<true, adding::straight, N>(Which, N, N, depth, +rows, +rows, c, ld, ending);
 #pragma GCC unroll 8
       for (int i = 0; i < N; ++i) c[i * (ld + 1)].im = 0;
     } else {
       small_operand<T> scaled;
       rows.lay_out(plain, N, depth, a, *lda, *alpha, scaled);
-      small_part_of<false, N>(Which == elements_of::upper, Which, N, N, depth, +scaled, +rows, c, ld, small_ending<T>(*beta, is_one(*beta) && plain, false));
+      small_part_of<false, N>(Which == elements_of::upper, Which, N, N, depth, +scaled, +rows, c, ld,
+          small_ending<T>(*beta, is_one(*beta) && plain, false));
     }
   }
 };
@@ -489,12 +524,17 @@ template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
 
 }  // namespace
 
-#define ENTRY(name, T, S, ...) void qor_blas_ry4_##name(ARGUMENTS(T, S)) { __VA_ARGS__; }
-#define BLOCK(name, T, S, Hermitian, run) ENTRY(name, T, S, run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc}))
+#define ENTRY(name, T, S, ...) \
+  void qor_blas_ry4_##name(ARGUMENTS(T, S)) { __VA_ARGS__; }
+#define BLOCK(name, T, S, Hermitian, run) \
+  ENTRY(name, T, S, run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc}))
 #define SYRK(p, T) ENTRY(x##p##syrk, T, T, rank_k<T, false>(PASSED)) BLOCK(p##syrk_pst, T, T, false, diagonal_block)
+// clang-format off
 FOR_ALL(SYRK)
 BLOCK(ssyrk_4k, float, float, false, diagonal_four) BLOCK(dsyrk_4k, double, double, false, diagonal_four)
-#define HERK(p, T) ENTRY(x##p##herk, T, real_of<T>, rank_k<T, true>(PASSED)) BLOCK(p##herk_pst, T, real_of<T>, true, diagonal_block)
-FOR_COMPLEX(HERK)
+// clang-format on
+#define HERK(p, T) \
+  ENTRY(x##p##herk, T, real_of<T>, rank_k<T, true>(PASSED)) BLOCK(p##herk_pst, T, real_of<T>, true, diagonal_block)
+    FOR_COMPLEX(HERK)
 
 }  // namespace qor

@@ -1,6 +1,7 @@
-// Small triangles that meet few rows of B on the right side: a strip of them, as wide as registers allow, stays at hand until
-// all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that larger
-// problems are cut into. Complex products go the same way on the left side, where a row of the strip is one of B.
+// Small triangles that meet few rows of B on the right side: a strip of them, as wide as registers allow, stays at hand
+// until all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that
+// larger problems are cut into. Complex products go the same way on the left side, where a row of the strip is one of
+// B.
 #pragma once
 #include <cassert>
 
@@ -19,15 +20,24 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   using V = register_of<T>;
   using S = real_of<T>;
   static constexpr int L = lanes_per_register<T>;
-  static constexpr bool solves = What == task::solve, wide = L == 1, in_columns = Left && wide;     // else B, or a copy, lies row by row
+  static constexpr bool solves = What == task::solve, wide = L == 1,
+                        in_columns = Left && wide;  // else B, or a copy, lies row by row
   static constexpr int64_t fine = 8;
-  static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;      // where each needs two registers
+  static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;  // where each needs two registers
 
- public:
+public:
   // `last`: how many values of the last register exist.
   strip_of_rows(const triangular<T>& e, const panel<T>& all, int64_t first, int64_t last)
-      : e(e), order(e.order), free(all.free), last(last), half(last < L), plain(Left && e.as_stored), grouped((free / 4 * 4 - first) / L), across(in_columns ? all.ld : L),
-        step((in_columns ? 1 : all.ld) * (e.lower ? 1 : -1)), b(all.b + first * (in_columns ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
+      : e(e),
+        order(e.order),
+        free(all.free),
+        last(last),
+        half(last < L),
+        plain(Left && e.as_stored),
+        grouped((free / 4 * 4 - first) / L),
+        across(in_columns ? all.ld : L),
+        step((in_columns ? 1 : all.ld) * (e.lower ? 1 : -1)),
+        b(all.b + first * (in_columns ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
   // A real triangle's rules: those of its leaves.
   // InFours: only whole fours of rows have them, the others take the terms of those by position first.
   template<bool InFours = false> void solve_real(bool from_zero, bool reciprocal, bool backwards) {
@@ -36,7 +46,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       const row old = taken(s);
       row sum;
       if (InFours && s >= fours) {
-        sum = e.lower ? add_up(old, s, 0, 0, s) : add_up(add_up(old, s, 0, fours - 1, fours, -1), s, 0, fours, s - fours);
+        sum =
+            e.lower ? add_up(old, s, 0, 0, s) : add_up(add_up(old, s, 0, fours - 1, fours, -1), s, 0, fours, s - fours);
         reciprocal = false;
       } else if (from_zero) {
         sum = add_up<false>(row{}, s, 0, 0, s);
@@ -54,16 +65,20 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
     for (int64_t s = order - 1; s >= 0; --s) {
       const row own = own_term(s, x[s]);
-      put(s, own_last ? add_up(nothing(), s, 0, 0, s) + own : backwards ? add_up(own, s, 0, s - 1, s, -1) : add_up(own, s, 0, 0, s));
+      put(s, own_last    ? add_up(nothing(), s, 0, 0, s) + own
+             : backwards ? add_up(own, s, 0, s - 1, s, -1)
+                         : add_up(own, s, 0, 0, s));
     }
   }
 
-  // Of a transposed triangle on the left side, whose columns stand here as rows: whole fours of its rows from the far end,
-  // then what the first few give to them, added up by itself.
+  // Of a transposed triangle on the left side, whose columns stand here as rows: whole fours of its rows from the far
+  // end, then what the first few give to them, added up by itself.
   void multiply_in_fours() {
     const int64_t few = order % 4;
     for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
-    const auto ascending = [&](row sum, int64_t s, int64_t count) __attribute__((always_inline)) { return e.lower ? add_up(sum, s, 0, 0, count) : add_up(sum, s, 0, count - 1, count, -1); };
+    const auto ascending = [&](row sum, int64_t s, int64_t count) __attribute__((always_inline)) {
+      return e.lower ? add_up(sum, s, 0, 0, count) : add_up(sum, s, 0, count - 1, count, -1);
+    };
     for (int64_t s = order - 1; s >= 0; --s) {
       row sum = own_term(s, x[s]);
       if (s >= few) {
@@ -97,10 +112,11 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       }
   }
 
- private:
+private:
   // body(r) for some registers. Compilers would keep what a loop adds up in memory.
   template<int Count = R, class Body> static inline __attribute__((always_inline)) void each(const Body& body) {
-    [&]<int... r>(std::integer_sequence<int, r...>) __attribute__((always_inline)) { (body(r), ...); }(std::make_integer_sequence<int, Count>());
+    [&]<int... r>(std::integer_sequence<int, r...>)
+        __attribute__((always_inline)) { (body(r), ...); }(std::make_integer_sequence<int, Count>());
   }
   struct row {
     V at[R];
@@ -112,7 +128,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       return sum;
     }
   };
-  static __attribute__((always_inline)) row nothing() {                // leaves every sum as it is, negative zeros too
+  static __attribute__((always_inline)) row nothing() {  // leaves every sum as it is, negative zeros too
     row v;
     each([&](int r) { v[r] = -V{}; });
     return v;
@@ -135,20 +151,24 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   const turned_triangle<T> e;
   const int64_t order, free, last;
   const bool half, plain;
-  const int64_t grouped;                        // registers whose columns belong to groups of four, on the left side
+  const int64_t grouped;  // registers whose columns belong to groups of four, on the left side
   const int64_t across, step;
   T* const b;
-  row x[2 * fine];                              // of the block at hand
+  row x[2 * fine];  // of the block at hand
 
   row taken(int64_t s) const {
     row v;
     const T* const from = b + s * step;
-    each([&](int r) { v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (in_columns ? across : L)); });
+    each([&](int r) {
+      v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (in_columns ? across : L));
+    });
     return v;
   }
   void put(int64_t s, const row& v) const {
     T* const to = b + s * step;
-    each([&](int r) { r + 1 == R && half ? store_up_to(to + r * L, v[r], last) : store(to + r * (in_columns ? across : L), v[r]); });
+    each([&](int r) {
+      r + 1 == R&& half ? store_up_to(to + r * L, v[r], last) : store(to + r * (in_columns ? across : L), v[r]);
+    });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
   static factor<T> scaled(const factor<T>& x, S by = solves ? -1 : 1) {
@@ -158,15 +178,20 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     return f;
   }
 
-  // `count` terms of row s, the first with row `at` of the block that begins at `from`, the next a step of `way` further.
-  template<bool Subtract = solves> inline __attribute__((always_inline)) row add_up(row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {
+  // `count` terms of row s, the first with row `at` of the block that begins at `from`, the next a step of `way`
+  // further.
+  template<bool Subtract = solves>
+  inline __attribute__((always_inline)) row add_up(
+      row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {
     const row* other = x + at;
     const T* number = e.a + s * e.down + (from + at) * e.along;
     const int64_t next = way * e.along;
 #pragma GCC unroll 1
     for (; count > 0; --count, other += way, number += next) {
       const factor<T> f = e.spread(number);
-      each([&](int r) __attribute__((always_inline)) { sum[r] = Subtract ? V(sum[r] - f * (*other)[r]) : V(sum[r] + f * (*other)[r]); });
+      each([&](int r) __attribute__((always_inline)) {
+        sum[r] = Subtract ? V(sum[r] - f * (*other)[r]) : V(sum[r] + f * (*other)[r]);
+      });
     }
     return sum;
   }
@@ -175,14 +200,15 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   void solve(int64_t from, int64_t begin, int64_t end) {
     const bool neighbour_first = e.lower && e.unit && end - begin >= 4;
     const int64_t first = begin - from;
-    row newest{};                                // stays in registers where they suffice: its way through the cache takes longer
+    row newest{};  // stays in registers where they suffice: its way through the cache takes longer
     for (int64_t s = begin; s < end; ++s) {
       const int64_t others = s - begin - 1;
       const bool turns = neighbour_first && s + 1 == end;
       const row old = taken(s);
       row& to = x[s - from];
       if constexpr (wide) {
-        to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others) : add_up(old, s, from, first, others + 1);
+        to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others)
+                   : add_up(old, s, from, first, others + 1);
         if (!e.unit) divisor<T>(e(s, s)).divide(R, reinterpret_cast<T*>(to.at));
       } else if constexpr (Left) {
         to = divided(s, add_on_the_left(old, s, begin, end));
@@ -240,13 +266,15 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   }
 
   // On the left side rows go in pairs: see column_leaf.
-  inline __attribute__((always_inline)) row add_pairs(row sum, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
+  inline __attribute__((always_inline)) row add_pairs(
+      row sum, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
     if (after % 2 && terms) --terms, sum = add_up(sum, s, begin, terms, 1);
     add_pairs<0, most_sums>(sum, s, begin, terms);
     if constexpr (most_sums < R) add_pairs<most_sums, R - most_sums>(sum, s, begin, terms);
     return terms % 2 ? add_up(sum, s, begin, 0, 1) : sum;
   }
-  template<int First, int Count> __attribute__((always_inline)) inline void add_pairs(row& all, int64_t s, int64_t begin, int64_t terms) const {
+  template<int First, int Count>
+  __attribute__((always_inline)) inline void add_pairs(row& all, int64_t s, int64_t begin, int64_t terms) const {
     V sum[Count];
     each<Count>([&](int r) { sum[r] = all[First + r]; });
 #pragma GCC unroll 1
@@ -274,7 +302,7 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       each<Count>([&](int r) { even[r] = all[r]; });
       const row* from = x + first;
       const T* number = e.a + s * e.down + (begin + first) * e.along;
-      const auto add = [&](V (&to)[Count]) __attribute__((always_inline)) {
+      const auto add = [&](V(&to)[Count]) __attribute__((always_inline)) {
         const factor<T> f = e.spread(number);
         each<Count>([&](int r) __attribute__((always_inline)) { to[r] = to[r] + f * from->at[at + r]; });
         from += way, number += way * e.along;
@@ -288,7 +316,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     const row start = sum;
     lanes.template operator()<most_sums>(sum.at, 0, 2);
     if constexpr (most_sums < R) lanes.template operator()<R - most_sums>(sum.at + most_sums, most_sums, 2);
-    for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) sum.at[r] = start.at[r], lanes.template operator()<1>(sum.at + r, r, 4);
+    for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r)
+      sum.at[r] = start.at[r], lanes.template operator()<1>(sum.at + r, r, 4);
     if (e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
     return own_last ? sum + own : sum;
   }
@@ -296,11 +325,12 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
   void give(int64_t begin, int64_t end, int64_t last) {
     const int64_t n = last - end, count = end - begin;
-    const bool small = !solves && free <= small_limit && n <= small_limit;     // and at least three
+    const bool small = !solves && free <= small_limit && n <= small_limit;  // and at least three
     if (Left && !small && (solves ? n == 1 : count < depth_step)) return give_few(begin, end, last);
     if (small || (!(Left && solves) && (n < precision<T>.nr || count < depth_step))) {
       // A thin product's terms join the sum one by one, but of eight in double precision the second four by themselves.
-      const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1, alone = wide && !small && count == 8 ? 4 : count;
+      const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1,
+                    alone = wide && !small && count == 8 ? 4 : count;
       for (int64_t i = end; i < last; ++i) {
         const T* at = e.a + i * e.down + (begin + start) * e.along;
         const row* from = x + start;
@@ -323,7 +353,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
       row sum = parts_apart(i, begin, count, false);
       V all = sum[0];
       for (int r = 1; r < R; ++r) all = all + sum[r];
-      if (_mm_movemask_ps(f32x4(all - all == V{})) != 15) {        // infinite values of the first operand spread to both parts
+      if (_mm_movemask_ps(f32x4(all - all == V{})) !=
+          15) {  // infinite values of the first operand spread to both parts
         for (int64_t q = 0; !Left && q < count; ++q)
           for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
         sum = parts_apart(i, begin, count, Left);
@@ -338,17 +369,19 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
   // The same on the left side for up to three rows, or of a solution to a single one.
   void give_few(int64_t begin, int64_t end, int64_t last) {
     const factor<T> one(T{1}), by(T{solves ? -1 : 1});
-    const int64_t count = end - begin, lanes = solves && !plain ? 2 : 1, way = e.lower ? 1 : -1, first = e.lower ? 0 : count - 1;
+    const int64_t count = end - begin, lanes = solves && !plain ? 2 : 1, way = e.lower ? 1 : -1,
+                  first = e.lower ? 0 : count - 1;
     if (plain)
       for (int64_t q = 0; q < count; ++q) each([&](int r) { x[q][r] = by * x[q][r]; });
     for (int64_t i = end; i < last; ++i) {
       const row old = taken(i);
       row sum = add_up<false>(plain ? old : row{}, i, begin, first, count / lanes, lanes * way);
       if (lanes == 2) sum = sum + add_up<false>(row{}, i, begin, first + way, count / 2, 2 * way);
-      if (!plain) each([&](int r) {
-        const V all = old[r] + sum[r];
-        sum[r] = !solves && _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + by * sum[r];
-      });
+      if (!plain)
+        each([&](int r) {
+          const V all = old[r] + sum[r];
+          sum[r] = !solves && _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + by * sum[r];
+        });
       put(i, sum);
     }
   }
@@ -359,7 +392,9 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
     if constexpr (most_sums < R) parts_apart<most_sums, R - most_sums>(i, begin, count, spreads, sum);
     return sum;
   }
-  template<int First, int Count> __attribute__((always_inline)) inline void parts_apart(int64_t i, int64_t begin, int64_t count, bool spreads, row& sum) const {
+  template<int First, int Count>
+  __attribute__((always_inline)) inline void parts_apart(
+      int64_t i, int64_t begin, int64_t count, bool spreads, row& sum) const {
     const int64_t way = e.lower ? 1 : -1;
     const row* from = x + (e.lower ? 0 : count - 1);
     const T* at = e.a + i * e.down + (begin + (from - x)) * e.along;
@@ -367,7 +402,8 @@ template<task What, int R, bool Left, class T> class strip_of_rows {
 #pragma GCC unroll 1
     for (int64_t l = 0; l < count; ++l, from += way, at += way * e.along) {
       factor<T> by = e.spread(at);
-      if (spreads) [[unlikely]] by = scaled(by, 1);
+      if (spreads) [[unlikely]]
+        by = scaled(by, 1);
       each<Count>([&](int r) __attribute__((always_inline)) {
         const V u = by.re * (*from)[First + r], v = by.im * (*from)[First + r];
         s[r] = solves ? s[r] - u : s[r] + u, t[r] = solves ? t[r] - v : t[r] + v;
@@ -422,16 +458,21 @@ template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
 }
 
 // All of a B.
-template<task What, bool Left = false, class T, class Work> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b, const Work& work) {
+template<task What, bool Left = false, class T, class Work>
+void by_strips_of_rows(const triangular<T>& e, const panel<T>& b, const Work& work) {
   constexpr int L = lanes_per_register<T>, most = is_complex<T> ? 11 : 8;
-  const auto strip = [&]<int R>(int64_t j, int64_t last) __attribute__((noinline)) {                 // or all callers would make room for them
-    strip_of_rows<What, R, Left, T> rows(e, b, j, last);
-    work(rows);
-  };
+  const auto strip = [&]<int R>(int64_t j, int64_t last)
+                         __attribute__((noinline)) {  // or all callers would make room for them
+                           strip_of_rows<What, R, Left, T> rows(e, b, j, last);
+                           work(rows);
+                         };
   for (int64_t j = 0; j < b.free;) {
-    const int64_t left = (b.free - j + L - 1) / L, strips = (left + most - 1) / most, now = (left + strips - 1) / strips;
+    const int64_t left = (b.free - j + L - 1) / L, strips = (left + most - 1) / most,
+                  now = (left + strips - 1) / strips;
     const int64_t last = std::min<int64_t>(L, b.free - j - (now - 1) * L);
-    [&]<int... R>(std::integer_sequence<int, R...>) { ((now == R + 1 ? strip.template operator()<R + 1>(j, last) : void()), ...); }(std::make_integer_sequence<int, most>());
+    [&]<int... R>(std::integer_sequence<int, R...>) {
+      ((now == R + 1 ? strip.template operator()<R + 1>(j, last) : void()), ...);
+    }(std::make_integer_sequence<int, most>());
     j += now * L;
   }
 }

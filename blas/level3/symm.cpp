@@ -10,8 +10,12 @@
 namespace qor {
 namespace {
 
-template<class T, bool Hermitian> constexpr const char* name =
-    std::is_same_v<T, float> ? "SSYMM" : std::is_same_v<T, double> ? "DSYMM" : std::is_same_v<T, cfloat> ? (Hermitian ? "CHEMM" : "CSYMM") : Hermitian ? "ZHEMM" : "ZSYMM";
+template<class T, bool Hermitian>
+constexpr const char* name = std::is_same_v<T, float>    ? "SSYMM"
+                             : std::is_same_v<T, double> ? "DSYMM"
+                             : std::is_same_v<T, cfloat> ? (Hermitian ? "CHEMM" : "CSYMM")
+                             : Hermitian                 ? "ZHEMM"
+                                                         : "ZSYMM";
 
 template<class T> struct operands {
   bool left;
@@ -34,36 +38,46 @@ template<class T> struct operands {
   }
   // C += alpha P B or alpha B P: P has rows x columns and begins at (i, k) of A's order; `letter` turns it over.
   // B's part along the inner order begins at k, C's at i; [from, from + count) are the columns or rows of B in use.
-  void multiply(const T& factor, char letter, const T* p, int64_t ldp, int64_t i, int64_t k, int64_t outer, int64_t inner, int64_t from, int64_t count) const {
+  void multiply(const T& factor, char letter, const T* p, int64_t ldp, int64_t i, int64_t k, int64_t outer,
+      int64_t inner, int64_t from, int64_t count) const {
     const char plain = 'N';
     const T one = widened<T>(1);
-    if (left) gemm<T>(&letter, &plain, outer, count, inner, factor, p, ldp, b + k + from * ldb, ldb, one, c + i + from * ldc, ldc);
-    else gemm<T>(&plain, &letter, count, outer, inner, factor, b + from + k * ldb, ldb, p, ldp, one, c + from + i * ldc, ldc);
+    if (left)
+      gemm<T>(
+          &letter, &plain, outer, count, inner, factor, p, ldp, b + k + from * ldb, ldb, one, c + i + from * ldc, ldc);
+    else
+      gemm<T>(
+          &plain, &letter, count, outer, inner, factor, b + from + k * ldb, ldb, p, ldp, one, c + from + i * ldc, ldc);
   }
 };
 
-// Tall products with a square S of small order, which is laid out once: the rows of B meet it where they lie. Every sum is
-// that of a general product, which takes the last rows.
+// Tall products with a square S of small order, which is laid out once: the rows of B meet it where they lie. Every sum
+// is that of a general product, which takes the last rows.
 template<class T> class tall_product {
   using R = real_of<T>;
   using V = register_of<T>;
-  static constexpr int L = lanes_per_register<T>, parts = is_complex<T> ? 2 : 1, columns = 4 / parts, copies = 8 / sizeof(R);
+  static constexpr int L = lanes_per_register<T>, parts = is_complex<T> ? 2 : 1, columns = 4 / parts,
+                       copies = 8 / sizeof(R);
   static constexpr int64_t most = 32;
 
- public:
+public:
   static bool fits(int64_t m, int64_t order) { return order >= precision<T>.nr && order <= most && m >= 256; }
 
   tall_product(int64_t order, const T* s, int64_t ld) : order(order) {
-    R* to = numbers;                                             // four for each step of the depth, floats twice
+    R* to = numbers;  // four for each step of the depth, floats twice
     for (int64_t j = 0; j < order; j += columns)
       for (int64_t l = 0; l < order; ++l)
-        for (int q = 0; q < 4 * copies; ++q) *to++ = reinterpret_cast<const R*>(s + l + std::min(j + q / copies / parts, order - 1) * ld)[q / copies % parts];
+        for (int q = 0; q < 4 * copies; ++q)
+          *to++ =
+              reinterpret_cast<const R*>(s + l + std::min(j + q / copies / parts, order - 1) * ld)[q / copies % parts];
   }
   // C := alpha B S or, if it `adds`, C + alpha B S; returns the number of rows done. Real numbers know no alpha but 1.
   int64_t run(int64_t m, const T& alpha, const T* b, int64_t ldb, T* c, int64_t ldc, bool adds) const {
-    constexpr int64_t line = 64 / sizeof(T), ahead = 8 * line;   // more columns than the processor would follow by itself
+    constexpr int64_t line = 64 / sizeof(T),
+                      ahead = 8 * line;  // more columns than the processor would follow by itself
     const factor<T> by(alpha);
-    // A cache line of each column of B is brought together to be scaled, or where columns would drive each other from the cache.
+    // A cache line of each column of B is brought together to be scaled, or where columns would drive each other from
+    // the cache.
     const bool apart = !is_complex<T> && ldb * sizeof(T) % 1024 != 0;
     alignas(16) T rows[most * line];
     int64_t i = 0;
@@ -75,7 +89,8 @@ template<class T> class tall_product {
           store(rows + l * line + r, is_complex<T> ? by * x : x);
         }
       for (int64_t j = 0; j < order; j += columns) {
-        for (int64_t q = j; q < std::min(j + columns, order); ++q) __builtin_prefetch(b + i + ahead + q * ldb), __builtin_prefetch(c + i + ahead + q * ldc, 1);
+        for (int64_t q = j; q < std::min(j + columns, order); ++q)
+          __builtin_prefetch(b + i + ahead + q * ldb), __builtin_prefetch(c + i + ahead + q * ldc, 1);
         for (int64_t first = 0; first < line; first += 2 * L) {
           V sum[2][4] = {};
           const R* number = numbers + j * order * parts * copies;
@@ -87,7 +102,7 @@ template<class T> class tall_product {
 #pragma GCC unroll 4
             for (int q = 0; q < 4; ++q) {
               V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
-              settle(f);                                         // or the compiler loads it again
+              keep_in_register(f);  // or the compiler loads it again
               sum[0][q] += x * f, sum[1][q] += y * f;
             }
           }
@@ -108,13 +123,15 @@ template<class T> class tall_product {
     return i;
   }
 
- private:
+private:
   int64_t order;
   alignas(16) R numbers[most * most * parts * copies];
 };
 
 // The rows [from, from + count) of C, if A is one small tile.
-template<class T> __attribute__((noinline)) void multiply_tall(operands<T> o, T alpha, const T* tile, int64_t ld, int64_t from, int64_t count) {
+template<class T>
+__attribute__((noinline)) void multiply_tall(
+    operands<T> o, T alpha, const T* tile, int64_t ld, int64_t from, int64_t count) {
   const bool adds = !is_zero(o.beta);
   if (adds) o.scale_part(from, count);
   const int64_t done = tall_product<T>(o.n, tile, ld).run(count, alpha, o.b + from, o.ldb, o.c + from, o.ldc, adds);
@@ -171,7 +188,7 @@ template<class T> void multiply_hermitian(const operands<T>& o, T* tile) {
     if (!l) continue;
     // What lies before the block: above it or left of it. First as stored, then turned over.
     const T* const before = upper ? o.a + l * o.lda : o.a + l;
-    const bool to_before = upper == o.left;            // as stored, it leads from the block to what lies before
+    const bool to_before = upper == o.left;  // as stored, it leads from the block to what lies before
     if (to_before) {
       o.multiply(o.alpha, 'N', before, o.lda, 0, l, l, nb, 0, across);
       o.multiply(o.alpha, 'C', before, o.lda, l, 0, nb, l, 0, across);
@@ -206,10 +223,10 @@ template<bool Hermitian, class T> __attribute__((noinline)) void large_product(o
 template<bool Hermitian, class T> void symmetric_product(const operands<T>& o) {
   if (o.m <= 0 || o.n <= 0) return;
   const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
-  const bool general = o.m > small_limit || o.n > small_limit;          // else its terms join C one by one
+  const bool general = o.m > small_limit || o.n > small_limit;  // else its terms join C one by one
   if (!is_zero(o.alpha) && general && !suits_small_product<T>(o.m, o.n, order)) return large_product<Hermitian>(o);
   o.scale_part(0, across);
-  if (is_zero(o.alpha)) return;                        // A and B may hold anything then
+  if (is_zero(o.alpha)) return;  // A and B may hold anything then
   T tile[most_in_small_product * most_in_small_product];
   expand<Hermitian>(o.half, order, o.alpha, o.a, o.lda, tile, order);
   const T alpha = Hermitian ? o.alpha : widened<T>(1);
@@ -221,13 +238,15 @@ template<bool Hermitian, class T> void symmetric_product(const operands<T>& o) {
 
 }  // namespace
 
-#define PRODUCT(routine, T, Hermitian)                                                                                                       \
-  void qor_blas_ry4_##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, const T* a,            \
-                              const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                 \
-    symmetric_product<Hermitian>(operands<T>{side_of(*side) == side::left, triangle_of(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}); \
+#define PRODUCT(routine, T, Hermitian)                                                                                \
+  void qor_blas_ry4_##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \
+      const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {      \
+    symmetric_product<Hermitian>(operands<T>{                                                                         \
+        side_of(*side) == side::left, triangle_of(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc});         \
   }
 #define SYMM(p, T) PRODUCT(x##p##symm, T, false)
 #define HEMM(p, T) PRODUCT(x##p##hemm, T, true)
+// clang-format off
 FOR_ALL(SYMM) FOR_COMPLEX(HEMM)
 
 }  // namespace qor

@@ -22,20 +22,23 @@ template<class T> T widened(real_of<T> x) {
 }
 
 // C := beta C; zero stores zeros unread. A Hermitian diagonal loses its imaginary parts.
-template<bool Hermitian, class T, class S> void scale_triangle(triangle t, int64_t n, const S& beta, T* c, int64_t ldc) {
+template<bool Hermitian, class T, class S>
+void scale_triangle(triangle t, int64_t n, const S& beta, T* c, int64_t ldc) {
   for_each_column(t, n, [&](int64_t j, int64_t from, int64_t to) {
     T* const column = c + j * ldc;
     if (is_zero(beta)) clear(to - from, column + from);
-    else for (int64_t i = from; i < to; ++i) column[i] = beta * column[i];
+    else
+      for (int64_t i = from; i < to; ++i) column[i] = beta * column[i];
     if constexpr (Hermitian) column[j].im = 0;
   });
 }
 
 // alpha S as a full square, S being the symmetric or Hermitian matrix that a triangle of A stores.
-template<bool Hermitian, class T> void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* tile, int64_t ld) {
+template<bool Hermitian, class T>
+void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* tile, int64_t ld) {
   for_each_column(t, n, [=](int64_t j, int64_t from, int64_t to) __attribute__((always_inline)) {
     for (int64_t i = from; i < to; ++i) {
-      asm("");                                         // or the compiler prepares for vectors, which takes longer than most columns
+      asm("");  // or the compiler prepares for vectors, which takes longer than most columns
       T x = a[i + j * lda];
       if constexpr (Hermitian) {
         if (i == j) x.im = 0;
@@ -48,16 +51,16 @@ template<bool Hermitian, class T> void expand(triangle t, int64_t n, const T& al
 // A buffer of one call; a small one needs no memory but the stack's. Without memory the core has warned, if a routine's
 // name was given.
 template<class T> class work_tile {
- public:
+public:
   explicit work_tile(int64_t elements, const char* warn_as = nullptr) {
     if (elements <= int64_t(sizeof near / sizeof(T))) return;
     far = take_work<T>(elements), at = far.get();
     if (warn_as) qor_serv_check_ptr_and_warn(at, warn_as);
   }
-  work_tile(const work_tile&) = delete;                // it points into itself
+  work_tile(const work_tile&) = delete;  // it points into itself
   operator T*() const { return at; }
 
- private:
+private:
   alignas(64) char near[16 * 1024];
   work_array<T> far;
   T* at = reinterpret_cast<T*>(near);
@@ -65,7 +68,8 @@ template<class T> class work_tile {
 
 // C += alpha P Q on the given rows of each column, p(i, l) and q(l, j) being the elements.
 template<class T, class P, class Q>
-void add_plain_product(int64_t from, int64_t to, int64_t j, int64_t k, const T& alpha, const P& p, const Q& q, T* c, int64_t ldc) {
+void add_plain_product(
+    int64_t from, int64_t to, int64_t j, int64_t k, const T& alpha, const P& p, const Q& q, T* c, int64_t ldc) {
   for (int64_t l = 0; l < k; ++l) {
     const T t = alpha * q(l, j);
     for (int64_t i = from; i < to; ++i) c[i + j * ldc] += t * p(i, l);
@@ -74,7 +78,11 @@ void add_plain_product(int64_t from, int64_t to, int64_t j, int64_t k, const T& 
 
 // Elements of op(A).
 template<class T> auto elements(const T* a, int64_t lda, transposition t) {
-  return [=](int64_t i, int64_t j) { return t == transposition::none ? a[i + j * lda] : t == transposition::transposed ? a[j + i * lda] : conj(a[j + i * lda]); };
+  return [=](int64_t i, int64_t j) {
+    return t == transposition::none         ? a[i + j * lda]
+           : t == transposition::transposed ? a[j + i * lda]
+                                            : conj(a[j + i * lda]);
+  };
 }
 
 }  // namespace qor

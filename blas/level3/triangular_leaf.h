@@ -11,7 +11,7 @@ namespace qor {
 // Runs body(first row, distance of rows, values of a row) for as many of b's values as the first cache holds. Rows that
 // don't lie side by side are brought together in a buffer, whose rows have a distance that compilers know.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
-  constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;        // rows apart in the cache too
+  constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;  // rows apart in the cache too
   if (b.right) {
     const int64_t most = 16384 / sizeof(T) / order / line * line;
     for (int64_t j = 0; j < b.free; j += most) body(b.b + j, b.ld, std::min(most, b.free - j));
@@ -32,7 +32,8 @@ template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b
 }
 
 // body(W, strip) for W of some neighbouring values at a time: each width takes what the one before has left.
-template<int... Widths, class T, class Body> inline __attribute__((always_inline)) void each_strip(T* b, int64_t count, const Body& body) {
+template<int... Widths, class T, class Body>
+inline __attribute__((always_inline)) void each_strip(T* b, int64_t count, const Body& body) {
   T* const end = b + count;
   const auto strips = [&](auto width) __attribute__((always_inline)) {
     for (; b + width <= end; b += width) body(width, b);
@@ -44,7 +45,9 @@ namespace detail {
 template<class T, int W> constexpr bool in_registers = W >= lanes_per_register<T>;
 // A single complex value in half a register is quicker than its two parts by themselves.
 template<class T, int W> constexpr bool half_filled = std::is_same_v<T, cfloat> && W == 1;
-template<class T, int W> using strip_value = std::conditional_t<in_registers<T, W> || half_filled<T, W>, neighbours<T, half_filled<T, W> ? 2 : W>, T>;
+template<class T, int W>
+using strip_value =
+    std::conditional_t<in_registers<T, W> || half_filled<T, W>, neighbours<T, half_filled<T, W> ? 2 : W>, T>;
 template<int W, class T> inline strip_value<T, W> row_at(const T* x) {
   if constexpr (half_filled<T, W>) return {load_one(x)};
   else if constexpr (in_registers<T, W>) return neighbours<T, W>::load_from(x);
@@ -56,7 +59,8 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
   else *x = v;
 }
 // E(i, k) times a row, as the next term of a sum; or less it.
-template<int W, bool Subtracted = false, class Triangle, class T> inline auto times_row(const Triangle& e, int64_t i, int64_t k, const T* x) {
+template<int W, bool Subtracted = false, class Triangle, class T>
+inline auto times_row(const Triangle& e, int64_t i, int64_t k, const T* x) {
   if constexpr (half_filled<T, W>) {
     const auto product = e.spread(i, k) * row_at<W>(x);
     return Subtracted ? -product : product;
@@ -65,7 +69,8 @@ template<int W, bool Subtracted = false, class Triangle, class T> inline auto ti
 }
 // x, but `instead` where `old` is zero.
 template<class E> inline E unless_zero(const E& old, const E& x, const E& instead) {
-  if constexpr (requires { old.part; }) return E::each([&](int i) { return old.part[i] == 0 ? instead.part[i] : x.part[i]; });
+  if constexpr (requires { old.part; })
+    return E::each([&](int i) { return old.part[i] == 0 ? instead.part[i] : x.part[i]; });
   else return old == 0 ? instead : x;
 }
 }  // namespace detail
@@ -89,9 +94,10 @@ template<class T, int64_t limit> struct leaf_triangle {
       kept* to = value;
       for (int64_t i = 0; i < order; ++i, row += lower ? down : down + along, to += order) {
         const T* from = row;
-        for (kept *at = to + (lower ? 0 : i + e.unit), *const end = to + (lower ? i + !e.unit : order); at < end; ++at, from += along) {
+        for (kept *at = to + (lower ? 0 : i + e.unit), *const end = to + (lower ? i + !e.unit : order); at < end;
+            ++at, from += along) {
           *at = keep(change(*from));
-          asm("" : "+r"(from));                        // rows are too short for what a vector loop has to prepare
+          asm("" : "+r"(from));  // rows are too short for what a vector loop has to prepare
         }
         if (e.unit) to[i] = keep(alpha);
       }
@@ -114,7 +120,9 @@ template<class T, int64_t limit> struct leaf_triangle {
   }
   factor<T> spread(int64_t i, int64_t k) const { return spread(value[i * order + k]); }
   static factor<T> spread(const kept& x) {
-    const auto half = [&](int i) { return register_of<T>(broadcast(load<double>(reinterpret_cast<const char*>(&x) + 8 * i))); };
+    const auto half = [&](int i) {
+      return register_of<T>(broadcast(load<double>(reinterpret_cast<const char*>(&x) + 8 * i)));
+    };
     factor<T> f;
     if constexpr (is_complex<T>) f.re = half(0), f.im = half(1);
     else f.value = half(0);
@@ -130,9 +138,10 @@ template<int W, class T> inline void put_quotients(T* to, const detail::strip_va
   else detail::put_row<W>(to, x / by);
 }
 
-// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the other
-// unless they fit into the registers side by side.
-template<sum_order O, class E, class Terms> inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term, E sum) {
+// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the
+// other unless they fit into the registers side by side.
+template<sum_order O, class E, class Terms>
+inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term, E sum) {
   constexpr int L = O.lanes;
   int64_t whole = 0;
   if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.rest == leftover::one_by_one) {
@@ -144,7 +153,9 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
     if (whole && L == 2) sum = lane(0, sum) + lane(1, E{});
     if (whole && L == 4 && E::registers <= 2) {
       E part[4] = {sum};
-      for (int64_t q = 0; q < whole; q += 4) part[0] = part[0] + term(q), part[1] = part[1] + term(q + 1), part[2] = part[2] + term(q + 2), part[3] = part[3] + term(q + 3);
+      for (int64_t q = 0; q < whole; q += 4)
+        part[0] = part[0] + term(q), part[1] = part[1] + term(q + 1), part[2] = part[2] + term(q + 2),
+        part[3] = part[3] + term(q + 3);
       sum = (part[0] + part[2]) + (part[1] + part[3]);
     } else if (whole && L == 4) {
       sum = lane(0, sum) + lane(2, E{});
@@ -157,25 +168,30 @@ template<sum_order O, class E, class Terms> inline __attribute__((always_inline)
   return sum;
 }
 
-// Two rows of a triangle that meet four registers of each row of B: a number of E serves four sums. The steps are written out:
-// the processor has loads to spare and is slow to copy what it has just loaded, so that registers are loaded twice, but
-// compilers would take a pointer for each. Numbers come as a leaf_triangle keeps them.
+// Two rows of a triangle that meet four registers of each row of B: a number of E serves four sums. The steps are
+// written out: the processor has loads to spare and is slow to copy what it has just loaded, so that registers are
+// loaded twice, but compilers would take a pointer for each. Numbers come as a leaf_triangle keeps them.
 typedef double eight_bytes __attribute__((may_alias));
-struct __attribute__((may_alias)) line_of_cache { char bytes[64]; };
-template<class V> struct pair_of_rows { V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{}; };
-#define PAIR_PART(op, p, i)                                                                                                   \
-  "movup" p " 16*" #i "(%[b]), %[x]\n movup" p " 16*" #i "(%[b]), %[y]\n mulp" p " %[e], %[x]\n mulp" p " %[f], %[y]\n"         \
-  op "p" p " %[x], %[s" #i "]\n" op "p" p " %[y], %[t" #i "]\n"
-#define PAIR_STEP(name, R, V, op, p)                                                                                          \
-  inline void name(const void* of_first, const void* of_second, const R* row, pair_of_rows<V>& sum) {                         \
-    V e, f, x, y;                                                                                                             \
-    asm("movddup %[of_first], %[e]\n movddup %[of_second], %[f]\n"                                                            \
-        PAIR_PART(op, p, 0) PAIR_PART(op, p, 1) PAIR_PART(op, p, 2)                                                           \
-        "movup" p " 48(%[b]), %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p " %[e], %[s3]\n" op "p" p " %[x], %[t3]" \
-        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
-          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x), [y] "=&x"(y)                        \
-        : [of_first] "m"(*(const eight_bytes*)of_first), [of_second] "m"(*(const eight_bytes*)of_second), [b] "r"(row),       \
-          "m"(*(const line_of_cache*)row));                                                                                   \
+struct __attribute__((may_alias)) line_of_cache {
+  char bytes[64];
+};
+template<class V> struct pair_of_rows {
+  V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{};
+};
+#define PAIR_PART(op, p, i)                                                                             \
+  "movup" p " 16*" #i "(%[b]), %[x]\n movup" p " 16*" #i "(%[b]), %[y]\n mulp" p " %[e], %[x]\n mulp" p \
+  " %[f], %[y]\n" op "p" p " %[x], %[s" #i "]\n" op "p" p " %[y], %[t" #i "]\n"
+#define PAIR_STEP(name, R, V, op, p)                                                                                 \
+  inline void name(const void* of_first, const void* of_second, const R* row, pair_of_rows<V>& sum) {                \
+    V e, f, x, y;                                                                                                    \
+    asm("movddup %[of_first], %[e]\n movddup %[of_second], %[f]\n" PAIR_PART(op, p, 0) PAIR_PART(op, p, 1)           \
+            PAIR_PART(op, p, 2) "movup" p " 48(%[b]), %[x]\n mulp" p " %[x], %[e]\n mulp" p " %[f], %[x]\n" op "p" p \
+                                " %[e], %[s3]\n" op "p" p " %[x], %[t3]"                                             \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0),             \
+        [t1] "+x"(sum.t1), [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [x] "=&x"(x),           \
+        [y] "=&x"(y)                                                                                                 \
+        : [of_first] "m"(*(const eight_bytes*)of_first), [of_second] "m"(*(const eight_bytes*)of_second),            \
+        [b] "r"(row), "m"(*(const line_of_cache*)row));                                                              \
   }
 PAIR_STEP(add_to_pair, float, f32x4, "add", "s")
 PAIR_STEP(add_to_pair, double, f64x2, "add", "d")
@@ -186,20 +202,24 @@ PAIR_STEP(take_from_pair, double, f64x2, "sub", "d")
 
 // Complex numbers of E: a product crosses a register's parts, which it shares with the other row.
 #define PAIR_COPIES "movaps %[e], %[x]\n movaps %[f], %[y]\n"
-#define PAIR_PART(p, swap, i, e, f)                                                                                           \
-  "movup" p " 16*" #i "(%[b]), %[u]\n" swap ", %[u], %[v]\n mulp" p " %[u], %[" #e "]\n mulp" p " %[v], %[" #f "]\n"          \
-  "mulp" p " %[g], %[u]\n mulp" p " %[h], %[v]\n addsubp" p " %[" #f "], %[" #e "]\n addsubp" p " %[v], %[u]\n"               \
+#define PAIR_PART(p, swap, i, e, f)                                                                            \
+  "movup" p " 16*" #i "(%[b]), %[u]\n" swap ", %[u], %[v]\n mulp" p " %[u], %[" #e "]\n mulp" p " %[v], %[" #f \
+  "]\n"                                                                                                        \
+  "mulp" p " %[g], %[u]\n mulp" p " %[h], %[v]\n addsubp" p " %[" #f "], %[" #e "]\n addsubp" p                \
+  " %[v], %[u]\n"                                                                                              \
   "addp" p " %[" #e "], %[s" #i "]\n addp" p " %[u], %[t" #i "]\n"
-#define PAIR_STEP(R, V, p, swap)                                                                                              \
-  inline void add_to_pair(const void* of_first, const void* of_second, const complex_value<R>* row, pair_of_rows<V>& sum) {   \
-    V e, f, g, h, u, v, x, y;                                                                                                 \
-    asm("movddup (%[first]), %[e]\n movddup 8(%[first]), %[f]\n movddup (%[second]), %[g]\n movddup 8(%[second]), %[h]\n"     \
-        PAIR_COPIES PAIR_PART(p, swap, 0, x, y) PAIR_COPIES PAIR_PART(p, swap, 1, x, y) PAIR_COPIES PAIR_PART(p, swap, 2, x, y) PAIR_PART(p, swap, 3, e, f) \
-        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0), [t1] "+x"(sum.t1),   \
-          [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [g] "=&x"(g), [h] "=&x"(h), [u] "=&x"(u),         \
-          [v] "=&x"(v), [x] "=&x"(x), [y] "=&x"(y)                                                                            \
-        : [first] "r"(of_first), [second] "r"(of_second), [b] "r"(row), "m"(*(const V*)of_first), "m"(*(const V*)of_second),  \
-          "m"(*(const line_of_cache*)row));                                                                                   \
+#define PAIR_STEP(R, V, p, swap)                                                                                                      \
+  inline void add_to_pair(                                                                                                            \
+      const void* of_first, const void* of_second, const complex_value<R>* row, pair_of_rows<V>& sum) {                               \
+    V e, f, g, h, u, v, x, y;                                                                                                         \
+    asm("movddup (%[first]), %[e]\n movddup 8(%[first]), %[f]\n movddup (%[second]), %[g]\n movddup 8(%[second]), %[h]\n" PAIR_COPIES \
+            PAIR_PART(p, swap, 0, x, y) PAIR_COPIES PAIR_PART(p, swap, 1, x, y)                                                       \
+                PAIR_COPIES PAIR_PART(p, swap, 2, x, y) PAIR_PART(p, swap, 3, e, f)                                                   \
+        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0),                              \
+        [t1] "+x"(sum.t1), [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [g] "=&x"(g),                            \
+        [h] "=&x"(h), [u] "=&x"(u), [v] "=&x"(v), [x] "=&x"(x), [y] "=&x"(y)                                                          \
+        : [first] "r"(of_first), [second] "r"(of_second), [b] "r"(row), "m"(*(const V*)of_first),                                     \
+        "m"(*(const V*)of_second), "m"(*(const line_of_cache*)row));                                                                  \
   }
 PAIR_STEP(float, f32x4, "s", "pshufd $0xb1")
 PAIR_STEP(double, f64x2, "d", "pshufd $0x4e")
@@ -217,28 +237,36 @@ template<class T, int64_t limit> struct pairs_of_triangle {
   T* const b;
 
   pairs_of_triangle(const leaf_triangle<T, limit>& e, T* b, int64_t step)
-      : along(e.lower ? 1 : -1), down(along * e.order), step(along * step), corner(e.value + (e.lower ? 0 : e.order * e.order - 1)), b(b + (e.lower ? 0 : (e.order - 1) * step)) {}
+      : along(e.lower ? 1 : -1),
+        down(along * e.order),
+        step(along * step),
+        corner(e.value + (e.lower ? 0 : e.order * e.order - 1)),
+        b(b + (e.lower ? 0 : (e.order - 1) * step)) {}
   factor<T> number(int64_t s, int64_t q) const { return leaf_triangle<T, limit>::spread(corner[s * down + q * along]); }
 
-  // Rows s and s + 1: begin(first register in both rows, sums) sets out, rows 0 .. s-1 add to the sums, or s-1 .. 0 do, and
-  // end(registers in both rows, their sums) puts them away.
+  // Rows s and s + 1: begin(first register in both rows, sums) sets out, rows 0 .. s-1 add to the sums, or s-1 .. 0 do,
+  // and end(registers in both rows, their sums) puts them away.
   template<bool Subtract, class Begin, class End>
-  inline __attribute__((always_inline)) void each_strip(int64_t s, int64_t count, bool backwards, const Begin& begin, const End& end) const {
-    const int64_t forward = backwards ? -1 : 1, next = forward * along, far = forward * step, start = backwards ? s - 1 : 0;
+  inline __attribute__((always_inline)) void each_strip(
+      int64_t s, int64_t count, bool backwards, const Begin& begin, const End& end) const {
+    const int64_t forward = backwards ? -1 : 1, next = forward * along, far = forward * step,
+                  start = backwards ? s - 1 : 0;
     const kept *const numbers = corner + s * down + start * along, *const last = numbers + s * next;
     const T* from = b + start * step;
     for (T *at = b + s * step, *const stop = at + count; at < stop; at += width, from += width) {
-      __builtin_prefetch(at + count), __builtin_prefetch(at + step + count);               // a tall B goes on there
+      __builtin_prefetch(at + count), __builtin_prefetch(at + step + count);  // a tall B goes on there
       pair_of_rows<V> sum;
       begin(at, at + step, sum);
       const T* row = from;
       for (const kept* e = numbers; e != last; e += 2 * next, row += 2 * far)
-        if constexpr (Subtract) take_from_pair(e, e + down, row, sum), take_from_pair(e + next, e + next + down, row + far, sum);
+        if constexpr (Subtract)
+          take_from_pair(e, e + down, row, sum), take_from_pair(e + next, e + next + down, row + far, sum);
         else add_to_pair(e, e + down, row, sum), add_to_pair(e + next, e + next + down, row + far, sum);
       each_register(at, at + step, sum, end);
     }
   }
-  template<class Sums, class Work> static inline __attribute__((always_inline)) void each_register(T* first, T* second, Sums& sum, const Work& work) {
+  template<class Sums, class Work>
+  static inline __attribute__((always_inline)) void each_register(T* first, T* second, Sums& sum, const Work& work) {
     work(first, second, sum.s0, sum.t0), work(first + L, second + L, sum.s1, sum.t1);
     work(first + 2 * L, second + 2 * L, sum.s2, sum.t2), work(first + 3 * L, second + 3 * L, sum.s3, sum.t3);
   }
@@ -246,10 +274,10 @@ template<class T, int64_t limit> struct pairs_of_triangle {
 
 struct solve_rule {
   sum_order order{};
-  bool from_zero = false;             // the terms add up by themselves and are subtracted at once
-  bool reciprocal = false;            // the diagonal holds rounded reciprocals
-  bool ascending = false;             // terms by their position, not in the order of the solution
-  bool neighbour_first = false;       // of a forward solve's last row: its neighbour's term comes before the others
+  bool from_zero = false;  // the terms add up by themselves and are subtracted at once
+  bool reciprocal = false;  // the diagonal holds rounded reciprocals
+  bool ascending = false;  // terms by their position, not in the order of the solution
+  bool neighbour_first = false;  // of a forward solve's last row: its neighbour's term comes before the others
 };
 
 // E X = B for strips of W values. All strips take a row before the next one: none waits for its own last unknown, and
@@ -263,7 +291,10 @@ void solve_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t don
       constexpr int W = width;
       using E = detail::strip_value<T, W>;
       const auto term = [&](int64_t q) {
-        const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1) : e.lower ? q : R.ascending ? i + 1 + q : e.order - 1 - q;
+        const int64_t k = R.neighbour_first && s == e.order - 1 ? (q ? q - 1 : s - 1)
+                          : e.lower                             ? q
+                          : R.ascending                         ? i + 1 + q
+                                                                : e.order - 1 - q;
         return detail::times_row<W, !R.from_zero>(e, i, k, strip + k * step);
       };
       E x = detail::row_at<W>(strip + i * step);
@@ -276,8 +307,10 @@ void solve_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t don
   }
 }
 
-// The same for a real triangle's pairs of rows, as far as whole strips of them go: returns how many values of a row that is.
-template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
+// The same for a real triangle's pairs of rows, as far as whole strips of them go: returns how many values of a row
+// that is.
+template<solve_rule R, bool unit, class T, int64_t limit>
+int64_t solve_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
   using pairs = pairs_of_triangle<T, limit>;
   using V = register_of<T>;
   const pairs all(e, b, step);
@@ -286,7 +319,9 @@ template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs
   for (; s + 2 <= e.order; s += 2) {
     const factor<T> upper = all.number(s, s), between = all.number(s + 1, s), lower = all.number(s + 1, s + 1);
     const auto begin = [](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
-      if constexpr (!R.from_zero) pairs::each_register(first, second, sum, [](T* first, T* second, V& s, V& t) { s = load<V>(first), t = load<V>(second); });
+      if constexpr (!R.from_zero)
+        pairs::each_register(
+            first, second, sum, [](T* first, T* second, V& s, V& t) { s = load<V>(first), t = load<V>(second); });
     };
     const auto finish = [](T* to, V x, const factor<T>& diagonal) {
       if constexpr (R.from_zero) x = load<V>(to) - x;
@@ -294,10 +329,11 @@ template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs
       store(to, x);
       return x;
     };
-    all.template each_strip<!R.from_zero>(s, count, false, begin, [&](T* first, T* second, const V& s, const V& t) __attribute__((always_inline)) {
-      const V x = between * finish(first, s, upper);
-      finish(second, R.from_zero ? t + x : t - x, lower);
-    });
+    all.template each_strip<!R.from_zero>(
+        s, count, false, begin, [&](T* first, T* second, const V& s, const V& t) __attribute__((always_inline)) {
+          const V x = between * finish(first, s, upper);
+          finish(second, R.from_zero ? t + x : t - x, lower);
+        });
   }
   solve_strips<R, pairs::width>(e, b, step, count, s);
   return count;
@@ -306,9 +342,9 @@ template<solve_rule R, bool unit, class T, int64_t limit> int64_t solve_by_pairs
 struct multiply_rule {
   sum_order order{};
   bool diagonal_first = true;
-  bool away = false;                  // then away from the diagonal, else by position
-  bool skips_zeros = false;           // a zero of B adds nothing and stays, whatever E holds
-  bool pairs = false;                 // the second row of each pair is added to +0: none of its zeros is negative
+  bool away = false;  // then away from the diagonal, else by position
+  bool skips_zeros = false;  // a zero of B adds nothing and stays, whatever E holds
+  bool pairs = false;  // the second row of each pair is added to +0: none of its zeros is negative
 };
 
 // B := E B for strips of W values, row by row too.
@@ -323,7 +359,7 @@ void multiply_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t 
         const int64_t k = R.away && e.lower ? i - 1 - q : first + q;
         if constexpr (R.skips_zeros) {
           const E x = detail::row_at<W>(strip + k * step);
-          return detail::unless_zero(x, E(e(i, k) * x), E(-E{}));                // -0 leaves every sum as it is
+          return detail::unless_zero(x, E(e(i, k) * x), E(-E{}));  // -0 leaves every sum as it is
         } else return detail::times_row<W>(e, i, k, strip + k * step);
       };
       const E old = detail::row_at<W>(strip + i * step);
@@ -331,14 +367,18 @@ void multiply_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t 
       if constexpr (R.skips_zeros) own = detail::unless_zero(old, own, old);
       if (R.pairs && others % 2 == 0) own = E{} + own;
       if (R.diagonal_first || !e.lower || others == 0) x = sum_of_rows<R.order, E>(others, term, own);
-      else x = sum_of_rows<R.order, E>(others - 1, [&](int64_t q) { return term(q + 1); }, E(term(0))) + own;    // by position
+      else
+        x = sum_of_rows<R.order, E>(
+                others - 1, [&](int64_t q) { return term(q + 1); }, E(term(0))) +
+            own;  // by position
       detail::put_row<W>(strip + i * step, x);
     });
   }
 }
 
 // The same by pairs of rows, as for a solution.
-template<multiply_rule R, bool unit, class T, int64_t limit> int64_t multiply_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
+template<multiply_rule R, bool unit, class T, int64_t limit>
+int64_t multiply_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
   using pairs = pairs_of_triangle<T, limit>;
   using V = register_of<T>;
   const pairs all(e, b, step);
@@ -351,24 +391,25 @@ template<multiply_rule R, bool unit, class T, int64_t limit> int64_t multiply_by
     const auto own = [](const T* x, const factor<T>& diagonal) { return unit ? load<V>(x) : diagonal * load<V>(x); };
     const auto begin = [&](T* first, T* second, pair_of_rows<V>& sum) __attribute__((always_inline)) {
       pairs::each_register(first, second, sum, [&](T* first, T* second, V& s, V& t) __attribute__((always_inline)) {
-        if (by_position) return void(s = t = -V{});                                // leaves every sum as it is
+        if (by_position) return void(s = t = -V{});  // leaves every sum as it is
         s = own(first, upper), t = own(second, lower);
         if (R.pairs) s = V{} + s;
         if (away) t += between * load<V>(first);
       });
     };
-    all.template each_strip<false>(s, count, away, begin, [&](T* first, T* second, V s, V t) __attribute__((always_inline)) {
-      if (!away) t += between * load<V>(first);
-      if (by_position) s += own(first, upper), t += own(second, lower);
-      store(first, s), store(second, t);
-    });
+    all.template each_strip<false>(
+        s, count, away, begin, [&](T* first, T* second, V s, V t) __attribute__((always_inline)) {
+          if (!away) t += between * load<V>(first);
+          if (by_position) s += own(first, upper), t += own(second, lower);
+          store(first, s), store(second, t);
+        });
   }
   return count;
 }
 
-// B(rest) += E(rest, r) B(r), or less it after a solution, for blocks of eight rows of a complex triangle on the right side.
-// Sums are those of a general product, but nothing is copied. Only where they aren't finite, infinite values of B must
-// spread to both of their parts, as they do on their way to that one.
+// B(rest) += E(rest, r) B(r), or less it after a solution, for blocks of eight rows of a complex triangle on the right
+// side. Sums are those of a general product, but nothing is copied. Only where they aren't finite, infinite values of B
+// must spread to both of their parts, as they do on their way to that one.
 template<task What, class T> void give(const triangular<T>& e, range rest, range r, const panel<T>& b) {
   using V = register_of<T>;
   using R = real_of<T>;
@@ -387,26 +428,33 @@ template<task What, class T> void give(const triangular<T>& e, range rest, range
 #pragma GCC unroll 8
         for (int64_t k = 0; k < fine; ++k) {
           const char* const re = reinterpret_cast<const char*>(&numbers[i][k]);
-          What == task::solve ? take_from_pair(re, re + 8, from + k * step, sum) : add_to_pair(re, re + 8, from + k * step, sum);
+          What == task::solve ? take_from_pair(re, re + 8, from + k * step, sum)
+                              : add_to_pair(re, re + 8, from + k * step, sum);
         }
       };
       add_up();
-      if (const V all = (sum.s0 + sum.s1) + (sum.s2 + sum.s3); i == 0 && _mm_movemask_ps(f32x4(all - all == V{})) != 15) {
+      if (const V all = (sum.s0 + sum.s1) + (sum.s2 + sum.s3);
+          i == 0 && _mm_movemask_ps(f32x4(all - all == V{})) != 15) {
         for (int64_t k = 0; k < fine; ++k)
-          for (int64_t q = 0; q < width; ++q) store(spread + 2 * (k * width + q), T{1} * load<T>(from + k * step + 2 * q));
+          for (int64_t q = 0; q < width; ++q)
+            store(spread + 2 * (k * width + q), T{1} * load<T>(from + k * step + 2 * q));
         from = spread, step = 2 * width, sum = {};
         add_up();
       }
       T* const to = b.b + j + (rest.begin + i) * b.ld;
-      if (What == task::solve) __builtin_prefetch(to + b.free), __builtin_prefetch(to + b.free + (r.begin - rest.begin) * b.ld);
-      const auto put = [&](int q, const V& s, const V& t) { store(to + q * L, subtract_add(s, swap_parts(t)) + load<V>(to + q * L)); };
+      if (What == task::solve)
+        __builtin_prefetch(to + b.free), __builtin_prefetch(to + b.free + (r.begin - rest.begin) * b.ld);
+      const auto put = [&](int q, const V& s, const V& t) {
+        store(to + q * L, subtract_add(s, swap_parts(t)) + load<V>(to + q * L));
+      };
       put(0, sum.s0, sum.t0), put(1, sum.s1, sum.t1), put(2, sum.s2, sum.t2), put(3, sum.s3, sum.t3);
     }
   }
 }
 // A triangle of two such blocks and all rows of B that fill strips; returns how many they are.
-template<task What, class T, class Leaf> int64_t two_blocks(const triangular<T>& e, const panel<T>& b, const Leaf& leaf) {
-  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;        // fewer rows would add up in another order
+template<task What, class T, class Leaf>
+int64_t two_blocks(const triangular<T>& e, const panel<T>& b, const Leaf& leaf) {
+  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;  // fewer rows would add up in another order
   const int64_t whole = b.free % width == 0 ? b.free : b.free - few;
   if (b.free < few || whole < width) return 0;
   const panel<T> done = b.columns({0, whole / width * width});
@@ -421,9 +469,11 @@ template<task What, class T, class Leaf> int64_t two_blocks(const triangular<T>&
 }
 
 // The triangle of a call, from its letters.
-template<class T> triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int64_t order, const T* a, int64_t lda) {
+template<class T>
+triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int64_t order, const T* a, int64_t lda) {
   const bool upper = same_letter(uplo, 'U'), plain = same_letter(transa, 'N'), as_stored = left == plain;
-  return {a, lda, order, as_stored, upper != as_stored, same_letter(diag, 'U'), is_complex<T> && !plain && !same_letter(transa, 'T')};
+  return {a, lda, order, as_stored, upper != as_stored, same_letter(diag, 'U'),
+      is_complex<T> && !plain && !same_letter(transa, 'T')};
 }
 
 }  // namespace qor

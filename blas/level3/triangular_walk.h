@@ -53,13 +53,14 @@ template<task What, class T, class Leaf>
 void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter, const int* blocks, const Leaf& leaf) {
   while (blocks[1] && blocks[0] >= e.order) ++blocks;
   if (!blocks[1] && e.order <= blocks[0]) return leaf(e, b, alpha);
-  const auto beside = [&](range rest, range r) {                // B(rest) += f E(rest, r) B(r)
+  const auto beside = [&](range rest, range r) {  // B(rest) += f E(rest, r) B(r)
     if (rest.size() <= 0) return;
     const range rows = e.as_stored ? rest : r, columns = e.as_stored ? r : rest;
     const T* a = e.a + rows.begin + columns.begin * e.ld;
     const T f = What == task::solve ? T{-1} : alpha, one{1};
     T *from = b.rows(r).b, *to = b.rows(rest).b;
-    const auto product = [&](const char* ta, const char* tb, int64_t m, int64_t n, int64_t k, const T* x, int64_t ldx, const T* y, int64_t ldy) {
+    const auto product = [&](const char* ta, const char* tb, int64_t m, int64_t n, int64_t k, const T* x, int64_t ldx,
+                             const T* y, int64_t ldy) {
       if constexpr (What == task::multiply) gemm(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld);
       else gemm_blocked(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld, is_complex<T> ? 2 : 4);
     };
@@ -73,7 +74,8 @@ void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter
   });
 }
 
-// Runs body on some of b's rows after the other, at least `width` each: what comes back to them finds them in the cache.
+// Runs body on some of b's rows after the other, at least `width` each: what comes back to them finds them in the
+// cache.
 template<class T, class Body> void by_pieces(const panel<T>& b, int64_t width, const Body& body) {
   for (int64_t j = 0, end; j < b.free; j = end) {
     end = b.free - j < 2 * width ? b.free : j + width;

@@ -1,5 +1,5 @@
-// B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general products
-// by what lies beside them.
+// B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general
+// products by what lies beside them.
 #include "column_leaf.h"
 #include "strip_of_rows.h"
 #include "qor_blas_triangular.h"
@@ -11,7 +11,8 @@ template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_trian
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
     if constexpr (R.order.lanes == 1 && !R.skips_zeros) {
-      const int64_t done = e.unit ? multiply_by_pairs<R, true>(e, rows, step, count) : multiply_by_pairs<R, false>(e, rows, step, count);
+      const int64_t done =
+          e.unit ? multiply_by_pairs<R, true>(e, rows, step, count) : multiply_by_pairs<R, false>(e, rows, step, count);
       rows += done, count -= done;
     }
     if constexpr (L > 1) multiply_strips<R, 8 * L, 2 * L, L, 1>(e, rows, step, count);
@@ -19,11 +20,12 @@ template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_trian
   });
 }
 
-constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_pairs{{}, true, true, false, true}, by_position{};
+constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_pairs{{}, true, true, false, true},
+    by_position{};
 constexpr multiply_rule plain{{}, true, true, true}, plain_transposed{{2, 4, 8}, true};
 
-// Columns of B that fill no group, on the left side of a transposed real triangle: each value is a column of A times one of
-// B. In single precision rows go in pairs, as in column_leaf.
+// Columns of B that fill no group, on the left side of a transposed real triangle: each value is a column of A times
+// one of B. In single precision rows go in pairs, as in column_leaf.
 template<class R> __attribute__((noinline)) void multiply_by_columns(const triangular<R>& e, const panel<R>& b) {
   constexpr bool single = std::is_same_v<R, float>;
   R x[64];
@@ -32,7 +34,8 @@ template<class R> __attribute__((noinline)) void multiply_by_columns(const trian
     std::copy_n(to, e.order, x);
     for (int64_t i = 0; i < e.order; ++i) {
       const R *const column = e.a + i * e.ld, own = e.unit ? x[i] : column[i] * x[i];
-      const int64_t others = e.lower ? i : e.order - 1 - i, partner = single && (e.order - others) % 2, n = others - partner, first = e.lower ? 0 : e.order - n;
+      const int64_t others = e.lower ? i : e.order - 1 - i, partner = single && (e.order - others) % 2,
+                    n = others - partner, first = e.lower ? 0 : e.order - n;
       const bool own_last = single && e.lower && !e.unit;
       const products<R> terms{column + first, x + first};
       if (n < 0) {
@@ -42,7 +45,9 @@ template<class R> __attribute__((noinline)) void multiply_by_columns(const trian
       R sum = own_last ? 0 : own;
       if (!e.lower && partner) sum += column[i + 1] * x[i + 1];
       if constexpr (!single) sum = ordered_sum<sum_order{2, 4, 8}, R>(n, terms, sum);
-      else sum = partner != e.lower ? ordered_sum<sum_order{4, 2, 8}, R>(n, terms, sum) : ordered_sum<sum_order{4, 1, 8}, R>(n, terms, sum);
+      else
+        sum = partner != e.lower ? ordered_sum<sum_order{4, 2, 8}, R>(n, terms, sum)
+                                 : ordered_sum<sum_order{4, 1, 8}, R>(n, terms, sum);
       if (e.lower && partner) sum += column[i - 1] * x[i - 1];
       to[i] = own_last ? sum + own : sum;
     }
@@ -62,13 +67,15 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
   if (transposes && columns > 0 && columns <= most_for_strips && rest.size() > 0 && e.order <= 16) {
-    turned_over(e, grouped, [&](const panel<double>& rows) { by_strips_of_rows<task::multiply>(e, rows, [](auto& strip) { strip.multiply_in_fours(); }); });
+    turned_over(e, grouped, [&](const panel<double>& rows) {
+      by_strips_of_rows<task::multiply>(e, rows, [](auto& strip) { strip.multiply_in_fours(); });
+    });
   } else if (columns > 0) {
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
-      gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(rest).b, b.ld,
-                    grouped.rows(first).b, b.ld);
+      gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld,
+          grouped.rows(rest).b, b.ld, grouped.rows(first).b, b.ld);
       plainly(rest, grouped);
     }
   }
@@ -82,20 +89,26 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
   constexpr int64_t fine = is_complex<T> ? 8 : 16, limit = 4 * fine;
   if (e.order > fine && !blocks_add_up(e, b, fine)) {
     constexpr int blocks[] = {fine, 0};
-    return walk<task::multiply>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); });
+    return walk<task::multiply>(
+        e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) {
+          left_leaf(block, rows, transposes, letter);
+        });
   }
   const auto by_position = [](const auto& rows) {
     if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
     else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
   };
-  if (few(e, b)) return few_by_few<L == 1 ? 4 : L>(e, b, b.free / 4 * 4, [=](const auto& rows) { transposes ? by_position(rows) : rows.multiply_by_pairs(); });
+  if (few(e, b))
+    return few_by_few<(L == 1 ? 4 : L)>(
+        e, b, b.free / 4 * 4, [=](const auto& rows) { transposes ? by_position(rows) : rows.multiply_by_pairs(); });
   if constexpr (std::is_same_v<T, float>)
     if (const int64_t grouped = b.free / 4 * 4; transposes && e.order <= fine && grouped < b.free) {
       multiply_by_columns(e, b.columns({grouped, b.free}));
       if (grouped > 0) left_leaf(e, b.columns({0, grouped}), transposes, letter);
       return;
     }
-  if (!transposes) return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
+  if (!transposes)
+    return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
   by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, by_position);
 }
 
@@ -114,7 +127,8 @@ template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const 
       if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
       return;
     }
-  } else if (few(e, b) && is_one(alpha) && e.order <= 5) return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
+  } else if (few(e, b) && is_one(alpha) && e.order <= 5)
+    return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
   else if (b.free <= most_for_strips && is_one(alpha)) {
     const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
     return by_strips_of_rows<task::multiply>(e, b, [=](auto& rows) { rows.multiply_real(own_last, backwards); });
@@ -130,7 +144,8 @@ constexpr int fine_blocks[] = {256, 64, 16, 0}, double_blocks[] = {256, 128, 64,
 constexpr int left_fine_blocks[] = {256, 64, 0}, left_complex_blocks[] = {256, 32, 0};
 
 template<class T>
-void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda,
+    T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   constexpr bool is_double = std::is_same_v<T, double>;
@@ -138,13 +153,17 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
-  const int* const blocks = left ? (is_complex<T> ? left_complex_blocks : is_double ? double_blocks : left_fine_blocks)
-                                 : is_complex<T> ? complex_blocks : fine_blocks;
+  const int* const blocks = left            ? (is_complex<T>  ? left_complex_blocks
+                                                  : is_double ? double_blocks
+                                                              : left_fine_blocks)
+                            : is_complex<T> ? complex_blocks
+                                            : fine_blocks;
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && n > 4 && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
   if constexpr (is_complex<T>)
     if (left && m > 8 && m <= most_for_strips && n >= 4 && n <= most_for_strips && is_one(alpha)) {
-      const bool even = std::is_same_v<T, cfloat> && transposes && n % 4 == 0 && blocks_add_up(e, all, 8);     // suits the leaves
+      const bool even =
+          std::is_same_v<T, cfloat> && transposes && n % 4 == 0 && blocks_add_up(e, all, 8);     // suits the leaves
       if (!even) return left_strips(e, all);
     }
   if (few(e, all) && is_one(alpha)) {
@@ -155,19 +174,28 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if (!left && !is_complex<T> && n <= 16) return right_leaf(e, alpha, all);
   int64_t done = 0;
   if constexpr (is_complex<T>)
-    if (!left && n == 16 && is_one(alpha)) done = two_blocks<task::multiply>(e, all, [](const triangular<T>& block, const panel<T>& rows) { right_leaf(block, T{1}, rows); });
+    if (!left && n == 16 && is_one(alpha))
+      done = two_blocks<task::multiply>(
+          e, all, [](const triangular<T>& block, const panel<T>& rows) { right_leaf(block, T{1}, rows); });
   if (!left)
     return by_pieces(all.columns({done, m}), rows_at_once(n, m), [&](const panel<T>& piece) {
-      walk<task::multiply>(e, piece, alpha, letter, blocks, [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
+      walk<task::multiply>(e, piece, alpha, letter, blocks,
+          [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
     });
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
-  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { left_leaf(block, rows, transposes, letter); };
-  for (int64_t j = 0; j < n; j += 1000) walk<task::multiply>(e, all.columns({j, std::min(n, j + 1000)}), T{1}, letter, blocks, leaf);
+  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) {
+    left_leaf(block, rows, transposes, letter);
+  };
+  for (int64_t j = 0; j < n; j += 1000)
+    walk<task::multiply>(e, all.columns({j, std::min(n, j + 1000)}), T{1}, letter, blocks, leaf);
 }
 
 }  // namespace
 
-#define TRMM(p, T) void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)) { trmm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); }
+#define TRMM(p, T)                                                        \
+  void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)) {                 \
+    trmm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); \
+  }
 FOR_ALL(TRMM)
 
 }  // namespace qor

@@ -1,5 +1,5 @@
-// Solves op(A) X = alpha B or X op(A) = alpha B with A triangular, and puts X where B was: leaves solve the blocks on the
-// diagonal, general products take what lies beside them.
+// Solves op(A) X = alpha B or X op(A) = alpha B with A triangular, and puts X where B was: leaves solve the blocks on
+// the diagonal, general products take what lies beside them.
 #include <cfloat>
 
 #include "column_leaf.h"
@@ -10,20 +10,28 @@ namespace qor {
 namespace {
 
 // A column's sum of a transposed triangle, where plain loops would run along it.
-template<class T> constexpr sum_order plain_sums = std::is_same_v<T, float> ? sum_order{4, 2, 8} : std::is_same_v<T, double> ? sum_order{2, 4, 8}
-    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round} : sum_order{1, 4, 4, join::in_order};
+template<class T>
+constexpr sum_order plain_sums =
+    std::is_same_v<T, float>    ? sum_order{4, 2, 8}
+    : std::is_same_v<T, double> ? sum_order{2, 4, 8}
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round}
+                                : sum_order{1, 4, 4, join::in_order};
 
-// Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are ahead.
+// Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are
+// ahead.
 constexpr int side_by_side = 4;
 
 template<solve_rule R> constexpr auto solve_rows = [](auto& rows) { rows.template solve<R>(); };
-template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) { few_by_few<side_by_side>(e, b, b.free, solve_rows<R>); }
+template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) {
+  few_by_few<side_by_side>(e, b, b.free, solve_rows<R>);
+}
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
     if constexpr (R.order.lanes == 1 && !is_complex<T> && !R.neighbour_first)
       if (e.lower || !R.ascending) {
-        const int64_t done = e.unit ? solve_by_pairs<R, true>(e, rows, step, count) : solve_by_pairs<R, false>(e, rows, step, count);
+        const int64_t done =
+            e.unit ? solve_by_pairs<R, true>(e, rows, step, count) : solve_by_pairs<R, false>(e, rows, step, count);
         rows += done, count -= done;
       }
     if constexpr (L > 1) solve_strips<R, 8 * L, 2 * L, L, 1>(e, rows, step, count);
@@ -32,7 +40,8 @@ template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T,
 }
 
 // Without blocks, reciprocals or buffers: what is left over, and everything when there is no memory.
-template<class T, int64_t limit> void solve_plainly(const leaf_triangle<T, limit>& e, bool transposes, bool conjugates, const panel<T>& b) {
+template<class T, int64_t limit>
+void solve_plainly(const leaf_triangle<T, limit>& e, bool transposes, bool conjugates, const panel<T>& b) {
   if (b.right == transposes) solve<solve_rule{}>(e, b);
   else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{{}, false, false, true}>(e, b);
   else solve<solve_rule{plain_sums<T>, false, false, true}>(e, b);
@@ -42,7 +51,8 @@ template<class T, int64_t limit> void solve_plainly(const leaf_triangle<T, limit
 template<class R> bool troubles(R x) {
   constexpr R least = std::numeric_limits<R>::min();
   const R size = std::abs(x);
-  if (size >= least && size <= 1 / least) [[likely]] return false;
+  if (size >= least && size <= 1 / least) [[likely]]
+    return false;
   return size > 0 && size <= std::numeric_limits<R>::max();
 }
 template<class T> bool troubles(const triangular<T>& e) {
@@ -52,8 +62,11 @@ template<class T> bool troubles(const triangular<T>& e) {
   return false;
 }
 
-// Few columns on the left side. The last ones fill no group of four and have orders of their own: groups(rows) and others(rows).
-template<class T, class Groups, class Others> __attribute__((noinline)) void left_strips(const triangular<T>& e, const panel<T>& b, const Groups& groups, const Others& others) {
+// Few columns on the left side. The last ones fill no group of four and have orders of their own: groups(rows) and
+// others(rows).
+template<class T, class Groups, class Others>
+__attribute__((noinline)) void left_strips(
+    const triangular<T>& e, const panel<T>& b, const Groups& groups, const Others& others) {
   turned_over(e, b, [&](const panel<T>& rows) {
     const int64_t fours = b.free / 4 * 4;
     if (fours < b.free) by_strips_of_rows<task::solve, is_complex<T>>(e, rows.columns({fours, b.free}), others);
@@ -66,7 +79,9 @@ void solve_few_on_the_right(const triangular<double>& e, const panel<double>& b,
   const few_values<side_by_side, double> few(e, b);
   const int64_t fours = b.free / 4 * 4;
   const range alone{fours, b.free};                                    // first: their quotients wait for each other
-  if (alone.size() > 0) transposes ? few.by_registers(alone, solve_rows<solve_rule{}>) : few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>);
+  if (alone.size() > 0)
+    transposes ? few.by_registers(alone, solve_rows<solve_rule{}>)
+               : few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>);
   few.by_registers({0, fours}, solve_rows<solve_rule{{}, true, true}>);
 }
 
@@ -80,7 +95,8 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
       const bool backwards = !e.lower && !transposes;
       const auto groups = [](auto& rows) { rows.solve_real(true, true, false); };
       const auto others = [=](auto& rows) { rows.solve_real(false, false, backwards); };
-      if (fours < b.free) by_strips_of_rows<task::solve>(e, b.columns({fours, b.free}), others);      // first: quotients wait for each other
+      if (fours < b.free)
+        by_strips_of_rows<task::solve>(e, b.columns({fours, b.free}), others);  // first: quotients wait for each other
       if (fours > 0) by_strips_of_rows<task::solve>(e, b.columns({0, fours}), groups);
       return;
     }
@@ -94,14 +110,18 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   if (few(e, b)) {
     const few_values<side_by_side, double> few(e, b);
     const range alone{columns, b.free};
-    if (alone.size() > 0) transposes ? few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>) : few.by_registers(alone, solve_rows<solve_rule{}>);
+    if (alone.size() > 0)
+      transposes ? few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>)
+                 : few.by_registers(alone, solve_rows<solve_rule{}>);
     if (transposes) few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<true>(); });
     else few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<false>(); });
     return;
   }
   if (!transposes && e.order <= 16 && b.free <= most_for_strips && (b.free < 20 || (e.order | b.free) % 4 != 0))
-    return left_strips(e, b, [](auto& rows) { rows.template solve_real<true>(true, true, false); }, [](auto& rows) { rows.solve_real(false, false, false); });
-  const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};       // in the order of the solution
+    return left_strips(
+        e, b, [](auto& rows) { rows.template solve_real<true>(true, true, false); },
+        [](auto& rows) { rows.solve_real(false, false, false); });
+  const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};  // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
   if (columns > 0) {
     if (first.size() > 0) {
@@ -112,8 +132,8 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     if (rest.size() > 0) {
       if (first.size() > 0) {
         const range rows = e.as_stored ? rest : first, across = e.as_stored ? first : rest;
-        gemm_unpacked(&letter, "N", rest.size(), columns, first.size(), -1., e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(first).b, b.ld,
-                      grouped.rows(rest).b, b.ld);
+        gemm_unpacked(&letter, "N", rest.size(), columns, first.size(), -1., e.a + rows.begin + across.begin * e.ld,
+            e.ld, grouped.rows(first).b, b.ld, grouped.rows(rest).b, b.ld);
       }
       solve_plainly(leaf_triangle<double, limit>(e.block(rest)), transposes, false, grouped.rows(rest));
     }
@@ -133,28 +153,38 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     }
   if (e.order > fine && !blocks) {
     constexpr int blocks[] = {fine, 0};
-    return walk<task::solve>(e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_on_the_left(block, rows, transposes, letter); });
+    return walk<task::solve>(
+        e, b, T{1}, letter, blocks, [&](const triangular<T>& block, const panel<T>& rows, const T&) {
+          solve_on_the_left(block, rows, transposes, letter);
+        });
   }
   if (troubled) {
-    if (transposes) scale(e.order, b.free, T{1}, b.b, b.ld);       // changes some complex zeros and infinities
+    if (transposes) scale(e.order, b.free, T{1}, b.b, b.ld);  // changes some complex zeros and infinities
     return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
   }
   const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && e.conjugates);
   const auto by_position = [=](auto& rows, int64_t order) {
     const bool short_pairs = std::is_same_v<T, cfloat> && order >= 6;
     if constexpr (!rows.alone) rows.template solve_by_position<in_register, in_register>();
-    else if (short_pairs) rounds ? rows.template solve_by_position<plain, plain_sums<T>>() : rows.template solve_by_position<plain, plain>();
-    else rounds ? rows.template solve_by_position<in_register, plain_sums<T>>() : rows.template solve_by_position<in_register, plain>();
+    else if (short_pairs)
+      rounds ? rows.template solve_by_position<plain, plain_sums<T>>()
+             : rows.template solve_by_position<plain, plain>();
+    else
+      rounds ? rows.template solve_by_position<in_register, plain_sums<T>>()
+             : rows.template solve_by_position<in_register, plain>();
   };
   if (few(e, b) && (!is_complex<T> || e.unit || b.free < 8))
-    return few_by_few<side_by_side>(e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
-  if (!transposes) return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
+    return few_by_few<side_by_side>(
+        e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
+  if (!transposes)
+    return by_columns<task::solve, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.solve_in_turn(); });
   by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
 
 // On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
 template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || b.free <= 3 * lanes_per_register<T> : b.free == 1 || (e.order <= 5 && b.free <= 4));
+  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || b.free <= 3 * lanes_per_register<T>
+                                         : b.free == 1 || (e.order <= 5 && b.free <= 4));
   if (!tiny) return by_strips_of_rows<task::solve>(e, b);
   const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
   if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
@@ -171,7 +201,8 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     if (whole > 0) {
       const leaf_triangle<T, limit> t(e);
       const panel<T> strips = b.columns({0, whole});
-      if (std::is_same_v<T, cdouble> && e.unit && e.lower && e.order >= 4) solve<solve_rule{{}, false, false, false, true}>(t, strips);
+      if (std::is_same_v<T, cdouble> && e.unit && e.lower && e.order >= 4)
+        solve<solve_rule{{}, false, false, false, true}>(t, strips);
       else solve<solve_rule{}>(t, strips);
     }
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
@@ -190,7 +221,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   }
 }
 
-constexpr int coarse = -1;             // 128 columns, 256 from order 2000 on
+constexpr int coarse = -1;  // 128 columns, 256 from order 2000 on
 template<class T> constexpr int left_blocks[4] = {256, 64, 0};
 template<> constexpr int left_blocks<double>[4] = {128, 32, 0};
 template<> constexpr int left_blocks<cfloat>[4] = {256, 32, 0};
@@ -199,7 +230,8 @@ template<> constexpr int right_blocks<double>[5] = {coarse, 32, 0};
 template<> constexpr int right_blocks<cfloat>[5] = {coarse, 64, 16, 8, 0};
 template<> constexpr int right_blocks<cdouble>[5] = {coarse, 32, 8, 0};
 template<class T>
-void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda,
+    T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   if (is_zero(alpha)) return;
@@ -210,16 +242,23 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && !troubles(e)) return solve_strips_of_rows(e, all);
   if constexpr (std::is_same_v<T, double>)
-    if (!left && few(e, all) && (e.unit || n + m < 16) && !troubles(e)) return solve_few_on_the_right(e, all, transposes);
+    if (!left && few(e, all) && (e.unit || n + m < 16) && !troubles(e))
+      return solve_few_on_the_right(e, all, transposes);
   if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
-  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) { solve_leaf(block, rows, transposes, letter); };
+  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) {
+    solve_leaf(block, rows, transposes, letter);
+  };
   int64_t done = 0;
-  if constexpr (std::is_same_v<T, cfloat>)                       // the quotients of double precision take too long for it to matter
-    if (!left && n == 16) done = two_blocks<task::solve>(e, all, [&](const triangular<T>& block, const panel<T>& rows) { leaf(block, rows, T{1}); });
-  if (!left && !std::is_same_v<T, double>) return by_pieces(all.columns({done, m}), rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
+  if constexpr (std::is_same_v<T, cfloat>)  // the quotients of double precision take too long for it to matter
+    if (!left && n == 16)
+      done = two_blocks<task::solve>(
+          e, all, [&](const triangular<T>& block, const panel<T>& rows) { leaf(block, rows, T{1}); });
+  if (!left && !std::is_same_v<T, double>)
+    return by_pieces(all.columns({done, m}), rows_at_once(n, m),
+        [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
   const int64_t width = left ? 1000 : 512;
   for (int64_t j = 0; j < all.free; j += width)
     walk<task::solve>(e, all.columns({j, std::min(all.free, j + width)}), T{1}, letter, blocks, leaf);
@@ -227,7 +266,10 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
 
 }  // namespace
 
-#define TRSM(p, T) void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T)) { trsm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); }
+#define TRSM(p, T)                                                        \
+  void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T)) {                 \
+    trsm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); \
+  }
 FOR_ALL(TRSM)
 
 }  // namespace qor

@@ -10,11 +10,14 @@
 namespace qor {
 namespace {
 
-// Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a factor.
-struct priced_radix { int radix, cost; };
-constexpr priced_radix kernels[] = {{2, 62},   {3, 66},   {4, 61},   {5, 88},   {6, 80},   {7, 109},  {8, 84},
-                                    {9, 130},  {10, 106}, {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133},
-                                    {16, 106}, {17, 200}, {19, 220}, {21, 155}, {22, 171}, {26, 205}, {30, 160}};
+// Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a
+// factor.
+struct priced_radix {
+  int radix, cost;
+};
+constexpr priced_radix kernels[] = {{2, 62}, {3, 66}, {4, 61}, {5, 88}, {6, 80}, {7, 109}, {8, 84}, {9, 130}, {10, 106},
+    {11, 150}, {12, 100}, {13, 168}, {14, 127}, {15, 133}, {16, 106}, {17, 200}, {19, 220}, {21, 155}, {22, 171},
+    {26, 205}, {30, 160}};
 constexpr int largest_own = 150;
 
 constexpr bool has_kernel(int r) { return std::ranges::count(kernels, r, &priced_radix::radix); }
@@ -53,7 +56,9 @@ template<class T> struct rotation {
   ALWAYS_INLINE register_of<T> operator*(register_of<T> v) const { return subtract_add(re * v, im * swap_parts(v)); }
 };
 
-template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neighbours(const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
+template<int R, class T, bool Half, bool Last>
+ALWAYS_INLINE void transform_neighbours(
+    const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
   packed<T> x[R], y[R];
   x[0].v = load_lanes<T, Half>(first);
   each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, Half>(in + step * (k + 1)); });
@@ -63,13 +68,16 @@ template<int R, class T, bool Half, bool Last> ALWAYS_INLINE void transform_neig
 }
 
 // The last transform of a group and the first of the next: where groups are odd, no half of a register stays empty.
-template<int R, class T> FLATTEN __attribute__((noinline)) void transform_between_groups(const T* in, int64_t step, T* out, int64_t stride, const T* w) {
+template<int R, class T>
+FLATTEN __attribute__((noinline)) void transform_between_groups(
+    const T* in, int64_t step, T* out, int64_t stride, const T* w) {
   packed<T> x[R], y[R];
   each<R>([&](auto k) { x[k].v = load<f32x4>(in + step * k); });
   quick_dft<R>(x, y);
   each<R>([&](auto k) {
     if constexpr (k > 0) y[k].v = multiply<T>(two_values(w + k - 1, w + k + R - 2), y[k].v);
-    store_lanes<T, true>(out + stride * k, y[k].v), store_lanes<T, true>(out + stride * (R - 1 + k) + 1, upper_half(y[k].v));
+    store_lanes<T, true>(out + stride * k, y[k].v),
+        store_lanes<T, true>(out + stride * (R - 1 + k) + 1, upper_half(y[k].v));
   });
 }
 
@@ -121,7 +129,9 @@ template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
         const f32x4 a = y[2 * i].v, b = y[2 * i + 1].v;
         store(out + 2 * i, _mm_movelh_ps(a, b)), store(out + R + 2 * i, _mm_movehl_ps(b, a));
       });
-      if constexpr (R % 2) _mm_storel_pi(reinterpret_cast<__m64*>(out + R - 1), y[R - 1].v), _mm_storeh_pi(reinterpret_cast<__m64*>(out + 2 * R - 1), y[R - 1].v);
+      if constexpr (R % 2)
+        _mm_storel_pi(reinterpret_cast<__m64*>(out + R - 1), y[R - 1].v),
+            _mm_storeh_pi(reinterpret_cast<__m64*>(out + 2 * R - 1), y[R - 1].v);
     }
   }
   for (; g < groups; ++g, w += R - 1) {
@@ -131,7 +141,9 @@ template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
     each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, pairs>(in + step * (k + 1)); });
     quick_dft<R>(x, y);
     store_lanes<T, pairs>(p.out + R * g, y[0].v);
-    each<R - 1>([&](auto k) { store_lanes<T, pairs>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, pairs>(w + k), y[k + 1].v)); });
+    each<R - 1>([&](auto k) {
+      store_lanes<T, pairs>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, pairs>(w + k), y[k + 1].v));
+    });
   }
 }
 
@@ -165,7 +177,9 @@ template<class T, bool Alone> struct shared_places {
     if constexpr (pair) return two_values(x, y);
     else return load<V>(x);
   }
-  static V input(const T* x, const T* y) { return Alone ? (V)_mm_loaddup_pd(reinterpret_cast<const double*>(x)) : both(x, y); }
+  static V input(const T* x, const T* y) {
+    return Alone ? (V)_mm_loaddup_pd(reinterpret_cast<const double*>(x)) : both(x, y);
+  }
   V first() const { return input(a.first, b.first); }
   V get(int j) const { return input(a.in(j), b.in(j)); }
   void put_first(V v) const {
@@ -179,9 +193,9 @@ template<class T, bool Alone> struct shared_places {
   }
 };
 
-// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four registers of results at a time hide the
-// latency of their additions, and find their factors side by side: one for all lanes, which single precision stores twice, or,
-// where a transform is alone in its registers, one for each of two results.
+// Any odd radix: sums and differences of opposite inputs meet cosines and sines. Four registers of results at a time
+// hide the latency of their additions, and find their factors side by side: one for all lanes, which single precision
+// stores twice, or, where a transform is alone in its registers, one for each of two results.
 constexpr int results_abreast = 8;
 template<class T, bool Alone> void transform_odd(int r, const double* factors, const shared_places<T, Alone>& at) {
   using V = register_of<T>;
@@ -203,7 +217,8 @@ template<class T, bool Alone> void transform_odd(int r, const double* factors, c
 #pragma GCC unroll 2
     for (int j = 0; j < h; ++j, f += 2 * results_abreast)
       for (int i = 0; i < registers; ++i)
-        even[i] = even[i] + factor(f + together * i) * sum[j], odd[i] = odd[i] + factor(f + results_abreast + together * i) * difference[j];
+        even[i] = even[i] + factor(f + together * i) * sum[j],
+        odd[i] = odd[i] + factor(f + results_abreast + together * i) * difference[j];
     for (int i = 0, low = k + 1; i < registers && low <= h; ++i, low += together) {
       const int high = low + together - 1;
       const V turned = packed<T>{odd[i]}.times_minus_i().v;
@@ -215,8 +230,11 @@ template<class T, bool Alone> void transform_odd(int r, const double* factors, c
   if (k < h) find(std::integral_constant<int, 2>{}, k);
 }
 
-// Kernels of longer primes, which there are in double precision, take up to half the time. That of 53 is quick only on its own.
-template<class T> constexpr bool by_kernel(int r) { return std::is_same_v<T, cdouble> && r > 23 && r != 53 && has_quick_kernel(r); }
+// Kernels of longer primes, which there are in double precision, take up to half the time. That of 53 is quick only on
+// its own.
+template<class T> constexpr bool by_kernel(int r) {
+  return std::is_same_v<T, cdouble> && r > 23 && r != 53 && has_quick_kernel(r);
+}
 inline void transform_by_kernel(int r, const place<cdouble>& a) {
   f64x2 x[64];
   cdouble* const values = reinterpret_cast<cdouble*>(x);
@@ -243,7 +261,9 @@ template<class T> void run_odd_pass(int r, const pass<T>& p) {
 
 // Cosines and sines of all pairs of a result and an input.
 template<class T> int64_t factor_count(int r) {
-  return has_kernel(r) || by_kernel<T>(r) ? 0 : (r / 2 + results_abreast - 1) / results_abreast * results_abreast * (r / 2) * 2;
+  return has_kernel(r) || by_kernel<T>(r)
+             ? 0
+             : (r / 2 + results_abreast - 1) / results_abreast * results_abreast * (r / 2) * 2;
 }
 
 template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::index_sequence<I...>) {
@@ -263,7 +283,8 @@ template<class T> struct cheapest {
       const auto [r, price] = kernels[i];
       // Rows that lie a multiple of 4 KB apart meet in one set of the cache, which has no room for more than eight.
       const bool crowded = r * std::gcd(length / r * int64_t(sizeof(T)), int64_t(4096)) > 8 * 4096;
-      if (left % r == 0) tried[depth] = int16_t(r), search(left / r, i, spent + (crowded ? 2 * price : price), depth + 1);
+      if (left % r == 0)
+        tried[depth] = int16_t(r), search(left / r, i, spent + (crowded ? 2 * price : price), depth + 1);
     }
   }
 };
@@ -275,7 +296,7 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   int64_t left = n;
   for (const int p : {2, 3, 5, 7, 11, 13, 17, 19})
     while (left % p == 0) left /= p;
-  const int64_t served = n / left;                   // by kernels
+  const int64_t served = n / left;  // by kernels
   for (int p = 23; p <= largest_prime; p += 2)
     for (; left % p == 0; left /= p) radix[passes++] = int16_t(p);
   if (left > 1) return false;
@@ -283,9 +304,11 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   best.search(served, 0, 0, 0);
   std::copy(best.radix, best.radix + best.count, radix + passes), passes += best.count;
   std::sort(radix, radix + passes);
-  // First comes a large radix, but none that outgrows the registers, and an even one if it can be: all later rows are even then.
-  // In single precision 21 is a little quicker there than 7.
-  const auto merit = [&](int r) { return r % 2 > length % 2 || !has_kernel(r) ? 0 : r <= 16 ? r : r == 21 && lanes_per_register<T> == 2 ? 8 : 6; };
+  // First comes a large radix, but none that outgrows the registers, and an even one if it can be: all later rows are
+  // even then. In single precision 21 is a little quicker there than 7.
+  const auto merit = [&](int r) {
+    return r % 2 > length % 2 || !has_kernel(r) ? 0 : r <= 16 ? r : r == 21 && lanes_per_register<T> == 2 ? 8 : 6;
+  };
   int16_t* const first = std::max_element(radix, radix + passes, [&](int a, int b) { return merit(a) < merit(b); });
   std::rotate(radix, first, first + 1);
   return true;
@@ -342,7 +365,7 @@ template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
     p.groups /= r, p.last = p.groups == 1;
-    p.out = i % 2 || p.last ? out : buffer;          // the last pass may work in place
+    p.out = i % 2 || p.last ? out : buffer;  // the last pass may work in place
     dispatch(r, p, std::make_index_sequence<std::size(kernels)>{});
     if (!p.last) p.twiddles += p.groups * (r - 1);
     p.factors += factor_count<T>(r);

@@ -2,7 +2,8 @@
 // by a real number and turned; what a value is decides layout, precision and how many transforms run side by side:
 //
 //   double, f64x2, f32x4 ...   real values: one, or one for each lane
-//   planar<V>                  complex values, real and imaginary parts apart, V being any real value: one transform for
+//   planar<V>                  complex values, real and imaginary parts apart, V being any real value: one transform
+//   for
 //                              each lane, no shuffles. Split arrays, and many vectors or butterflies at once
 //   packed<T, D>               interleaved complex values in one register: one of cdouble, two of cfloat
 //
@@ -30,15 +31,27 @@ namespace qor {
 
 // f(0), f(1), ... with compile-time arguments.
 template<int N, class F> ALWAYS_INLINE void each(F&& f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) { (f(std::integral_constant<int, I>{}), ...); }(std::make_integer_sequence<int, N>{});
+  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+    (f(std::integral_constant<int, I>{}), ...);
+  }(std::make_integer_sequence<int, N>{});
 }
 
 // The numbers that a value may be multiplied by.
-template<class V> struct scalar_type { using type = typename V::scalar; };
-template<> struct scalar_type<float> { using type = float; };
-template<> struct scalar_type<double> { using type = double; };
-template<> struct scalar_type<f32x4> { using type = float; };
-template<> struct scalar_type<f64x2> { using type = double; };
+template<class V> struct scalar_type {
+  using type = typename V::scalar;
+};
+template<> struct scalar_type<float> {
+  using type = float;
+};
+template<> struct scalar_type<double> {
+  using type = double;
+};
+template<> struct scalar_type<f32x4> {
+  using type = float;
+};
+template<> struct scalar_type<f64x2> {
+  using type = double;
+};
 template<class V> using scalar_of = typename scalar_type<V>::type;
 
 // How a turn by an odd multiple of an eighth is rounded: a cos + b sin, or (a + b) cos.
@@ -47,13 +60,19 @@ enum class eighths { products_first, sums_first };
 template<class V> struct planar {
   using scalar = scalar_of<V>;
   V re, im;
-  friend ALWAYS_INLINE auto operator+(planar a, planar b) { return planar<decltype(a.re + b.re)>{a.re + b.re, a.im + b.im}; }
-  friend ALWAYS_INLINE auto operator-(planar a, planar b) { return planar<decltype(a.re - b.re)>{a.re - b.re, a.im - b.im}; }
+  friend ALWAYS_INLINE auto operator+(planar a, planar b) {
+    return planar<decltype(a.re + b.re)>{a.re + b.re, a.im + b.im};
+  }
+  friend ALWAYS_INLINE auto operator-(planar a, planar b) {
+    return planar<decltype(a.re - b.re)>{a.re - b.re, a.im - b.im};
+  }
   friend ALWAYS_INLINE planar operator-(planar a) { return {-a.re, -a.im}; }
   friend ALWAYS_INLINE planar operator*(scalar c, planar a) { return {c * a.re, c * a.im}; }
   template<class W> requires std::is_convertible_v<V, W> ALWAYS_INLINE operator planar<W>() const { return {re, im}; }
   ALWAYS_INLINE planar times_minus_i() const { return {im, -re}; }
-  ALWAYS_INLINE planar turned_by(scalar cosine, scalar sine) const { return {cosine * re + sine * im, cosine * im - sine * re}; }
+  ALWAYS_INLINE planar turned_by(scalar cosine, scalar sine) const {
+    return {cosine * re + sine * im, cosine * im - sine * re};
+  }
 };
 
 template<class T, direction D = forward> struct packed {
@@ -63,8 +82,12 @@ template<class T, direction D = forward> struct packed {
   friend ALWAYS_INLINE packed operator-(packed a, packed b) { return {a.v - b.v}; }
   friend ALWAYS_INLINE packed operator-(packed a) { return {-a.v}; }
   friend ALWAYS_INLINE packed operator*(scalar c, packed a) { return {c * a.v}; }
-  ALWAYS_INLINE packed times_minus_i() const { return {D == forward ? conj_parts(swap_parts(v)) : swap_parts(conj_parts(v))}; }
-  ALWAYS_INLINE packed turned_by(scalar cosine, scalar sine) const { return {subtract_add(cosine * v, (D == forward ? -sine : sine) * swap_parts(v))}; }
+  ALWAYS_INLINE packed times_minus_i() const {
+    return {D == forward ? conj_parts(swap_parts(v)) : swap_parts(conj_parts(v))};
+  }
+  ALWAYS_INLINE packed turned_by(scalar cosine, scalar sine) const {
+    return {subtract_add(cosine * v, (D == forward ? -sine : sine) * swap_parts(v))};
+  }
 };
 
 // a exp(-2 pi i K/N)
@@ -92,9 +115,13 @@ template<class V> struct scaled_input {
 };
 
 // Whole registers of interleaved values; of cfloat two, the second of which load_one and store_one leave out.
-template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_packed(const T* from) { return {load<register_of<T>>(from)}; }
+template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_packed(const T* from) {
+  return {load<register_of<T>>(from)};
+}
 template<class T, direction D> ALWAYS_INLINE void store_packed(T* to, packed<T, D> x) { store(to, x.v); }
-template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_one_packed(const T* from) { return {load_one(from)}; }
+template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_one_packed(const T* from) {
+  return {load_one(from)};
+}
 template<class T, direction D> ALWAYS_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
 
 }  // namespace qor

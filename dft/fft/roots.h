@@ -8,7 +8,9 @@
 
 namespace qor {
 
-struct root_of_unity { double cosine, sine; };
+struct root_of_unity {
+  double cosine, sine;
+};
 
 // Of the angle 2 pi k/n, at compile time. Symmetric roots are the same numbers. Most are the doubles nearest to the
 // exact values; those of 5, 7, 11, 13 and 32 belong to the angle rounded to double, as short transforms promise.
@@ -33,7 +35,7 @@ template<class T> T unit_root(int64_t k, int64_t n) {
 
 // All of them of one order: an eighth of the circle is computed, where the order allows, and the rest mirrored.
 template<class T> class circle {
- public:
+public:
   circle(int64_t n, T* at) : order(n), first(at) {           // `at` has room for n/2 + 1
     for (int64_t k = 0; k <= order / (mirrored ? 8 : 2); ++k) at[k] = unit_root<T>(k, n);
   }
@@ -47,7 +49,7 @@ template<class T> class circle {
     return first[k];
   }
 
- private:
+private:
   int64_t order;
   const T* first;
   const bool mirrored = order % 4 == 0;

@@ -62,7 +62,8 @@ struct second_step {
   template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { dft<N>(x, y); }
 };
 
-template<int N, class In, class C, class Second = second_step> ALWAYS_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) {
+template<int N, class In, class C, class Second = second_step>
+ALWAYS_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) {
   constexpr int A = first_factor(N), B = N / A;
   constexpr bool coprime = std::gcd(A, B) == 1;
   constexpr eighths E = N == 8 ? eighths::sums_first : eighths::products_first;
@@ -109,8 +110,8 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
   else detail::dft_by_factors<N>(x, y);
 }
 
-// The same for passes and grids, on whose rounding nobody relies: single-precision transforms of 8 and 16 go by halves too,
-// which takes up to a tenth less, and so do primes, as convolutions.
+// The same for passes and grids, on whose rounding nobody relies: single-precision transforms of 8 and 16 go by halves
+// too, which takes up to a tenth less, and so do primes, as convolutions.
 template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y);
 namespace detail {
 struct quick_second : second_step {
@@ -118,7 +119,8 @@ struct quick_second : second_step {
 };
 }  // namespace detail
 template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y) {
-  if constexpr (N == 8 || N == 16 || (N > 13 && smallest_prime(N) == N)) detail::dft_by_halves<N, eighths::products_first>(x, y);
+  if constexpr (N == 8 || N == 16 || (N > 13 && smallest_prime(N) == N))
+    detail::dft_by_halves<N, eighths::products_first>(x, y);
   else if constexpr (N > 4 && smallest_prime(N) < N) detail::dft_by_factors<N>(x, y, detail::quick_second{});
   else dft<N>(x, y);
 }

@@ -15,7 +15,7 @@ constexpr int smallest_prime(int n) {
     if (n % p == 0) return p;
   return n;
 }
-constexpr int smallest_prime_power(int n) {            // that divides n and leaves it coprime factors
+constexpr int smallest_prime_power(int n) {  // that divides n and leaves it coprime factors
   int least = n;
   for (int left = n; left > 1;) {
     const int p = smallest_prime(left);
@@ -25,8 +25,8 @@ constexpr int smallest_prime_power(int n) {            // that divides n and lea
   }
   return least;
 }
-// Length of the columns of a transform over factors. Twice an odd length with coprime factors is a transform of that length for
-// the sums and one for the differences of opposite inputs, to the last bit.
+// Length of the columns of a transform over factors. Twice an odd length with coprime factors is a transform of that
+// length for the sums and one for the differences of opposite inputs, to the last bit.
 constexpr int column_length(int n) {
   const int least = smallest_prime_power(n);
   return least == n ? smallest_prime(n) : n % 4 == 2 && smallest_prime_power(n / 2) < n / 2 ? n / 2 : least;
@@ -60,15 +60,17 @@ template<int N, class V> struct half_spectrum {
   }
 };
 
-template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y);             // small_dft.h
+template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y);  // small_dft.h
 template<int N, class C> ALWAYS_INLINE void split_radix_dft(const C* x, C* y);
-template<int N, eighths E = eighths::sums_first, bool Apart = false, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
+template<int N, eighths E = eighths::sums_first, bool Apart = false, class In, class V>
+ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
 
 namespace detail {
 
 // Sums of inputs half a length apart have the even bins. Their differences, paired as complex values and turned, have
 // every fourth of the odd ones, and the rest are mirrored.
-template<int N, eighths E, class In, class V> ALWAYS_INLINE void real_power_of_two(const In* x, half_spectrum<N, V>& X) {
+template<int N, eighths E, class In, class V>
+ALWAYS_INLINE void real_power_of_two(const In* x, half_spectrum<N, V>& X) {
   constexpr int H = N / 2, Q = N / 4;
   V sum[H], difference[H];
   each<H>([&](auto k) { sum[k] = x[k] + x[k + H], difference[k] = x[k] - x[k + H]; });
@@ -92,7 +94,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_by_pairs(const In* x,
   V all = sum[0];
   each<H - 1>([&](auto j) { all = all + sum[j + 1]; });
   X.c[0] = all + x0;
-  if constexpr (N == 5 && !std::is_floating_point_v<V>) {      // one product less, and exact zeros for equal inputs
+  if constexpr (N == 5 && !std::is_floating_point_v<V>) {  // one product less, and exact zeros for equal inputs
     const V middle = x0 - R(0.25) * all, apart = R(0.55901699437494742) * (sum[0] - sum[1]);
     X.c[1] = middle + apart, X.c[2] = middle - apart;
   } else {
@@ -169,9 +171,12 @@ template<int P> struct convolution_constants {
 // Long convolutions may call the transforms inside them: in one piece they outgrow what processors keep of decoded
 // instructions. That of 59, with four convolutions inside, always does; those of 53 and 61 only where the code around
 // them is long, as in grids.
-template<int N, class V> FLATTEN __attribute__((noinline)) void real_dft_apart(const V* x, half_spectrum<N, V>& X) { real_dft<N>(x, X); }
+template<int N, class V> FLATTEN __attribute__((noinline)) void real_dft_apart(const V* x, half_spectrum<N, V>& X) {
+  real_dft<N>(x, X);
+}
 
-template<int P, bool Apart, class In, class V> ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
+template<int P, bool Apart, class In, class V>
+ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
   constexpr int n = P - 1, h = n / 2, g = primitive_root(P);
   static constexpr convolution_constants<P> k;
   using R = scalar_of<V>;
@@ -202,7 +207,8 @@ template<int P, bool Apart, class In, class V> ALWAYS_INLINE void real_by_convol
 
 // Primes go by pairs up to 11, and real data of length 13 too; then the convolution is quicker, except for 47, whose
 // 46 = 2 * 23 would need one inside another. Longer powers of two than 4 begin with E in their outermost step.
-template<int N, eighths E, bool Apart, class In, class V> ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
+template<int N, eighths E, bool Apart, class In, class V>
+ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
   if constexpr (N == 1) X.c[0] = x[0];
   else if constexpr (N == 2) X.c[0] = x[0] + x[1], X.c[1] = x[0] - x[1];
   else if constexpr (N == 4) {
@@ -214,7 +220,8 @@ template<int N, eighths E, bool Apart, class In, class V> ALWAYS_INLINE void rea
   else detail::real_by_convolution<N, Apart>(x, X);
 }
 
-template<int N, bool Apart = false, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
+template<int N, bool Apart = false, class In, class V>
+ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
 
 namespace detail {
 
@@ -262,7 +269,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(co
       real_inverse_dft<A>(c, s, y);
       each<A>([&](auto a) { row_re[a][b] = y[a]; });
     } else {
-      planar<In> in[A];                                        // parts exchanged: a transform backwards
+      planar<In> in[A];  // parts exchanged: a transform backwards
       planar<V> y[A];
       each<A>([&](auto a) {
         constexpr int k = joined_bin<A, B>(a, b), m = 2 * k > N ? N - k : k;
@@ -315,19 +322,24 @@ template<int N, bool Apart, class In, class V> ALWAYS_INLINE void real_inverse_d
       constexpr auto root_of_two = scalar_of<V>(2 * root(1, 8).cosine);
       planar<In> first[E], third[E];
       planar<V> y[E], z[E];
-      each<E>([&](auto m) { first[m] = bin(std::integral_constant<int, 8 * m + 1>{}), third[m] = bin(std::integral_constant<int, 8 * m + 3>{}); });
+      each<E>([&](auto m) {
+        first[m] = bin(std::integral_constant<int, 8 * m + 1>{}),
+        third[m] = bin(std::integral_constant<int, 8 * m + 3>{});
+      });
       dft<E>(first, y), dft<E>(third, z);
       each<E>([&](auto j) {
         const planar<V> a = turned<j, N>(y[j]), b = turned<3 * j, N>(z[j]);
         odd[j] = twice(a.im + b.im), odd[j + 2 * E] = -twice(a.re - b.re);
-        odd[j + E] = root_of_two * ((a.im - b.im) - (a.re + b.re)), odd[j + 3 * E] = -root_of_two * ((a.re + b.re) + (a.im - b.im));
+        odd[j + E] = root_of_two * ((a.im - b.im) - (a.re + b.re)),
+                odd[j + 3 * E] = -root_of_two * ((a.re + b.re) + (a.im - b.im));
       });
     }
     each<H>([&](auto j) { x[j] = even[j] + odd[j], x[j + H] = even[j] - odd[j]; });
   } else if constexpr (smallest_prime(N) < N) detail::real_inverse_by_factors<N>(re, im, x);
   else if constexpr (N < 29) detail::real_inverse_by_pairs<N>(re, im, x);
   else {
-    // Forwards, where convolutions serve: of sums and differences of both parts, cosines find the real ones and sines the others.
+    // Forwards, where convolutions serve: of sums and differences of both parts, cosines find the real ones and sines
+    // the others.
     V parts[N];
     half_spectrum<N, V> X;
     parts[0] = re[0];

@@ -13,8 +13,12 @@ template<class R> R scale_of(const dft_descriptor* node, direction d) {
 // Places of a half spectrum: R_0 comes first, R_(n/2) stands at `middle`, and pairs R_k, I_k from `pairs` on.
 struct packed_places {
   int count, middle, pairs;
-  packed_places(int n, int32_t format) : count(format == dft_pack || format == dft_perm ? n : n + 2),
-    middle(format == dft_perm ? 1 : format == dft_pack ? n - 1 : n), pairs(format == dft_pack ? 1 : 2) {}
+  packed_places(int n, int32_t format)
+      : count(format == dft_pack || format == dft_perm ? n : n + 2),
+        middle(format == dft_perm   ? 1
+               : format == dft_pack ? n - 1
+                                    : n),
+        pairs(format == dft_pack ? 1 : 2) {}
 };
 
 template<class R> void scale_by(R scale, R* x, int n) {
@@ -58,15 +62,24 @@ template<direction D, int N> FLATTEN int32_t complex_single(const void* in, void
 
 }  // namespace
 
-#define DEFINE(p, R, n)                                                                                                                       \
-  int32_t dft_##p##_r2c_codelet_fwd_n##n(void* in, void* out, dft_descriptor* node, void*) { return real_forward<R, n>(in, out, node); }    \
-  int32_t dft_##p##_r2c_codelet_bwd_n##n(void* in, void* out, dft_descriptor* node, void*) { return real_backward<R, n>(in, out, node); }
+#define DEFINE(p, R, n)                                                                      \
+  int32_t dft_##p##_r2c_codelet_fwd_n##n(void* in, void* out, dft_descriptor* node, void*) { \
+    return real_forward<R, n>(in, out, node);                                                \
+  }                                                                                          \
+  int32_t dft_##p##_r2c_codelet_bwd_n##n(void* in, void* out, dft_descriptor* node, void*) { \
+    return real_backward<R, n>(in, out, node);                                               \
+  }
 FOR_DFT_REAL_CODELETS(DEFINE)
 #undef DEFINE
 
-#define DEFINE(n)                                                                                                                             \
-  int32_t dft_s_c2c_codelet_fwd_n##n(void* in, void* out, dft_descriptor* node, void*) { return complex_single<forward, n>(in, out, node); } \
-  int32_t dft_s_c2c_codelet_bwd_n##n(void* in, void* out, dft_descriptor* node, void*) { return complex_single<backward, n>(in, out, node); }
+#define DEFINE(n)                                                                        \
+  int32_t dft_s_c2c_codelet_fwd_n##n(void* in, void* out, dft_descriptor* node, void*) { \
+    return complex_single<forward, n>(in, out, node);                                    \
+  }                                                                                      \
+  int32_t dft_s_c2c_codelet_bwd_n##n(void* in, void* out, dft_descriptor* node, void*) { \
+    return complex_single<backward, n>(in, out, node);                                   \
+  }
+// clang-format off
 DEFINE(2) DEFINE(4)
 
 }  // namespace qor

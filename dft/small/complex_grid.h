@@ -1,5 +1,5 @@
-// Short complex transforms as grids of compile-time size, whose columns and then rows are transformed: up to a quarter faster
-// than passes. In single precision two columns, and then two rows, share each register.
+// Short complex transforms as grids of compile-time size, whose columns and then rows are transformed: up to a quarter
+// faster than passes. In single precision two columns, and then two rows, share each register.
 #pragma once
 #include "dft/direction.h"
 #include "numeric/complex.h"

@@ -60,6 +60,7 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
 }  // namespace
 
 // Where passes are as quick there is none.
+// clang-format off
 #define FOR_GRIDS(X)                                                                                                                  \
   X(3, 6) X(2, 10) X(3, 7) X(4, 6) X(5, 5) X(3, 9) X(2, 14) X(5, 6) X(5, 7) X(6, 6) X(4, 10) X(6, 7) X(5, 9) X(6, 8) X(7, 7)          \
   X(5, 10) X(6, 9) X(4, 14) X(6, 10) X(7, 9) X(8, 8) X(17, 4) X(7, 10) X(6, 12) X(5, 15) X(19, 4) X(8, 10) X(9, 9) X(6, 14) X(23, 4)  \
@@ -68,9 +69,11 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
   X(12, 16) X(14, 14) X(10, 20) X(14, 15) X(14, 16) X(15, 15) X(29, 8) X(15, 16) X(9, 27) X(7, 35) X(31, 8) X(25, 10) X(16, 16)       \
   X(24, 12) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(43, 8) X(20, 18) X(24, 16) X(20, 20) X(30, 15) X(20, 24) X(27, 18) X(32, 16)    \
   X(30, 18) X(25, 25) X(27, 27)
+// clang-format on
 
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
-#define GRID(a, b) if (n == a * b) return both_ways<T, a, b>;
+#define GRID(a, b) \
+  if (n == a * b) return both_ways<T, a, b>;
   FOR_GRIDS(GRID)
 #undef GRID
   return nullptr;

@@ -1,5 +1,5 @@
-// Complex transforms of the lengths 2 to 64. They are transforms with real coefficients of complex values, and meet i only
-// at the very end: so one body for each length serves both directions.
+// Complex transforms of the lengths 2 to 64. They are transforms with real coefficients of complex values, and meet i
+// only at the very end: so one body for each length serves both directions.
 #include <array>
 
 #include "dft/fft/small_dft.h"
@@ -8,7 +8,8 @@
 namespace qor {
 namespace {
 
-template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out, double scale, direction way) {
+template<int N>
+FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out, double scale, direction way) {
   const f64x2 signs = way == forward ? f64x2{0., -0.} : f64x2{-0., 0.};       // of -i and i
   f64x2 x[N];
   half_spectrum<N, f64x2> X;
@@ -24,11 +25,13 @@ template<int N> FLATTEN __attribute__((noinline)) void transform(const cdouble* 
 }
 
 template<int N, direction Way> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
-  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out), Way ? node->forward_scale : node->backward_scale, Way);
+  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out),
+      Way ? node->forward_scale : node->backward_scale, Way);
   return 0;
 }
 
-template<direction Way> constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
+template<direction Way>
+constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
   return std::array<dft_node_kernel, 64>{kernel<I + 2, Way>...};
 }(std::make_integer_sequence<int, 63>{});
 
@@ -38,7 +41,8 @@ constexpr auto transforms = []<int... I>(std::integer_sequence<int, I...>) {
 
 }  // namespace
 
-const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<forward>, dft_z_small_bwd_table = kernels<backward>;
+const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<forward>,
+                                      dft_z_small_bwd_table = kernels<backward>;
 const std::array<small_transform, 63> dft_z_small_transforms = transforms;
 
 }  // namespace qor

@@ -13,7 +13,7 @@ template<class T, int A, int B> struct grid {
   using R = real_of<T>;
   using V = register_of<R>;
   static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>;
-  static constexpr int together = std::min(B, lanes);        // columns in a register: two may leave half of it empty
+  static constexpr int together = std::min(B, lanes);  // columns in a register: two may leave half of it empty
   static_assert(B % 2 == 0 && A >= 2 * W);
 
   // Row 0 is real, and transformed as such, unless it fills a register that another row would leave half empty.
@@ -21,9 +21,9 @@ template<class T, int A, int B> struct grid {
   static constexpr int rows = A / 2 + !real_row, row_groups = groups(rows, W), column_groups = groups(B, together);
   static constexpr int first_row(int group) { return real_row + group_start(group, rows, W); }
 
-  static constexpr bool apart = A > 50;                      // of the transforms inside a convolution
+  static constexpr bool apart = A > 50;  // of the transforms inside a convolution
 
-  struct turns {                                             // exp(-2 pi i ib/n)
+  struct turns {  // exp(-2 pi i ib/n)
     R cosine[column_groups][A / 2 + 1][lanes], sine[column_groups][A / 2 + 1][lanes];
     constexpr turns() : cosine{}, sine{} {
       for (int j = 0; j < column_groups; ++j)
@@ -60,7 +60,7 @@ template<class T, int A, int B> struct grid {
           if constexpr (2 * i % A == 0) parts[2 * w] = cosine * c, parts[2 * w + 1] = sine * c;
           else parts[2 * w] = cosine * c + sine * s, parts[2 * w + 1] = sine * c - cosine * s;
         });
-        transpose_square<lanes>(parts);                    // between columns and registers of complex values
+        transpose_square<lanes>(parts);  // between columns and registers of complex values
         each<together>([&](auto k) { row[group][b + k] = parts[k]; });
       });
     }
@@ -70,7 +70,9 @@ template<class T, int A, int B> struct grid {
       quick_dft<B>(x, y);
       const int i = first_row(group);
       T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
-      each<B / 2 - 1>([&](auto k) { store(low + A * (k + 1), y[k + 1].v), store(high - A * (k + 1), mirrored(y[B / 2 + k + 1].v)); });
+      each<B / 2 - 1>([&](auto k) {
+        store(low + A * (k + 1), y[k + 1].v), store(high - A * (k + 1), mirrored(y[B / 2 + k + 1].v));
+      });
       const V a = y[0].v, b = mirrored(y[B / 2].v);
       if (real_row || i > 0) store(low, a), store(high, b);
       else if constexpr (!real_row) ends = {a[0], b[2]}, store_one(low + 1, upper_half(a)), store_one(high, b);
@@ -91,9 +93,12 @@ template<class T, int A, int B> struct grid {
       packed<T, backward> x[B], y[B];
       const int i = first_row(group);
       const T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
-      each<B / 2 - 1>([&](auto k) { x[k + 1].v = load<V>(low + A * (k + 1)), x[B / 2 + k + 1].v = mirrored(load<V>(high - A * (k + 1))); });
+      each<B / 2 - 1>([&](auto k) {
+        x[k + 1].v = load<V>(low + A * (k + 1)), x[B / 2 + k + 1].v = mirrored(load<V>(high - A * (k + 1)));
+      });
       if (real_row || i > 0) x[0].v = load<V>(low), x[B / 2].v = mirrored(load<V>(high));
-      else if constexpr (!real_row) x[0].v = V{ends.re, 0, low[1].re, low[1].im}, x[B / 2].v = V{ends.im, 0, high->re, -high->im};
+      else if constexpr (!real_row)
+        x[0].v = V{ends.re, 0, low[1].re, low[1].im}, x[B / 2].v = V{ends.im, 0, high->re, -high->im};
       quick_dft<B>(x, y);
       each<B>([&](auto b) { row[group][b] = y[b].v; });
     }
@@ -110,7 +115,7 @@ template<class T, int A, int B> struct grid {
       each<row_groups>([&](auto group) {
         V parts[lanes]{};
         each<together>([&](auto k) { parts[k] = row[group][b + k]; });
-        transpose_square<lanes>(parts);                    // between columns and registers of complex values
+        transpose_square<lanes>(parts);  // between columns and registers of complex values
         each<W>([&](auto w) {
           constexpr int i = first_row(group) + w;
           const V cosine = load<V>(turn.cosine[j][i]), sine = load<V>(turn.sine[j][i]);
@@ -126,8 +131,9 @@ template<class T, int A, int B> struct grid {
 
 }  // namespace
 
-// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the way back,
-// or zeros where that is quicker by a complex transform of half the length.
+// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the
+// way back, or zeros where that is quicker by a complex transform of half the length.
+// clang-format off
 #define FOR_REAL_GRIDS(X)                                                                                                                  \
   X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) X(23, 2) X(12, 4)          \
   X(5, 10) X(13, 4) X(9, 6) X(14, 4) X(15, 4) X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(7, 14) X(25, 4) X(13, 8)    \
@@ -145,8 +151,9 @@ template<class T, int A, int B, int C = A, int D = B> constexpr real_grid<T> bot
 template<class T> real_grid<T> find_real_grid(int64_t n) {
 #define GRID(a, b, ...) if (n == a * b) return both_ways<T, a, b __VA_OPT__(,) __VA_ARGS__>;
   FOR_REAL_GRIDS(GRID) FOR_MORE_REAL_GRIDS(GRID)
+// clang-format on
 #undef GRID
-  return {};
+      return {};
 }
 
 }  // namespace qor

@@ -1,5 +1,6 @@
-// More of them than in double precision: where a length has none, a complex transform of its half serves, and that is less
-// quick here if the half is odd or has larger factors than 5.
+// More of them than in double precision: where a length has none, a complex transform of its half serves, and that is
+// less quick here if the half is odd or has larger factors than 5.
+// clang-format off
 #define FOR_MORE_REAL_GRIDS(X)                                                                                                             \
   X(11, 6) X(17, 4) X(37, 2, 0, 0) X(19, 4) X(13, 6) X(41, 2, 0, 0) X(22, 4) X(23, 4) X(17, 6) X(11, 10) X(19, 6) X(29, 4) X(31, 4)        \
   X(13, 10) X(17, 8) X(23, 6) X(37, 4) X(19, 8) X(27, 6) X(41, 4) X(17, 10) X(43, 4) X(29, 6) X(23, 8) X(31, 6) X(19, 10)                  \

@@ -22,9 +22,13 @@ constexpr bool has_small_kernel(int64_t n) { return n >= 2 && n <= 64 && (n & (n
 constexpr bool has_quick_kernel(int64_t n) { return n != 47 && n != 59 && has_small_kernel(n); }
 
 // dft_d_r2c_codelet_fwd_n8 and so on.
-#define FOR_DFT_REAL_CODELETS(X)                                                            \
-  X(d, double, 2) X(d, double, 4) X(d, double, 8) X(d, double, 16) X(d, double, 32) X(d, double, 64) \
-  X(s, float, 2) X(s, float, 4) X(s, float, 8) X(s, float, 16) X(s, float, 32) X(s, float, 64)
+#define FOR_DFT_REAL_CODELETS(X) \
+  X(d, double, 2)                \
+  X(d, double, 4)                \
+  X(d, double, 8)                \
+  X(d, double, 16)               \
+  X(d, double, 32)               \
+  X(d, double, 64) X(s, float, 2) X(s, float, 4) X(s, float, 8) X(s, float, 16) X(s, float, 32) X(s, float, 64)
 #define DECLARE(p, R, n)                                                             \
   int32_t dft_##p##_r2c_codelet_fwd_n##n(void*, void*, dft_descriptor* node, void*); \
   int32_t dft_##p##_r2c_codelet_bwd_n##n(void*, void*, dft_descriptor* node, void*);

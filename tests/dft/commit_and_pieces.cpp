@@ -14,9 +14,14 @@ namespace {
 
 using test::transform_case;
 
-int32_t threads_for(std::vector<int64_t> lengths, int32_t domain, int32_t threads, int64_t howmany = 1, int32_t user_threads = 1) {
+int32_t threads_for(
+    std::vector<int64_t> lengths, int32_t domain, int32_t threads, int64_t howmany = 1, int32_t user_threads = 1) {
   test::descriptor d;
-  const transform_case c{.lengths = lengths, .howmany = howmany, .in_place = domain == dft_complex, .conjugate_even = dft_as_complex, .threads = threads};
+  const transform_case c{.lengths = lengths,
+      .howmany = howmany,
+      .in_place = domain == dft_complex,
+      .conjugate_even = dft_as_complex,
+      .threads = threads};
   const test::layout l = test::filled({}, lengths);
   test::make<cdouble>(d, c, domain, l, l);
   if (user_threads > 1) {
@@ -70,11 +75,15 @@ std::string described(const transform_case& c, int32_t domain, const test::layou
 
 TEST(Verbose, NamesLayoutAndOptions) {
   const auto natural = [](std::vector<int64_t> n, int64_t d = 0) { return test::filled({{}, d}, n); };
-  EXPECT_EQ(described({.lengths = {1024}, .in_place = false}, dft_real, natural({1024}), natural({1024})), "FFT(dro1024,pack=ccs,");
-  EXPECT_EQ(described({.lengths = {4, 5, 6}, .howmany = 8}, dft_complex, natural({4, 5, 6}), natural({4, 5, 6})), "FFT(dci6x5x4*8,");
+  EXPECT_EQ(described({.lengths = {1024}, .in_place = false}, dft_real, natural({1024}), natural({1024})),
+      "FFT(dro1024,pack=ccs,");
+  EXPECT_EQ(described({.lengths = {4, 5, 6}, .howmany = 8}, dft_complex, natural({4, 5, 6}), natural({4, 5, 6})),
+      "FFT(dci6x5x4*8,");
   EXPECT_EQ(described({.lengths = {4, 5}, .howmany = 8}, dft_complex, {{8, 32}, 1}, {{8, 32}, 1}), "FFT(dci5x4v8,");
-  EXPECT_EQ(described({.lengths = {4, 5}, .forward_scale = 0.5}, dft_complex, {{1, 7}, 35}, {{1, 7}, 35}), "FFT(dci5:7:7x4:1:1,fScale=0.5,");
-  EXPECT_EQ(described({.lengths = {10, 6}, .conjugate_even = dft_as_complex}, dft_real, {{1, 12}, 72}, {{1, 6}, 36}), "FFT(dri6x10,");
+  EXPECT_EQ(described({.lengths = {4, 5}, .forward_scale = 0.5}, dft_complex, {{1, 7}, 35}, {{1, 7}, 35}),
+      "FFT(dci5:7:7x4:1:1,fScale=0.5,");
+  EXPECT_EQ(described({.lengths = {10, 6}, .conjugate_even = dft_as_complex}, dft_real, {{1, 12}, 72}, {{1, 6}, 36}),
+      "FFT(dri6x10,");
 }
 
 // A packed plane computed by pieces equals the plane computed at once.
@@ -109,7 +118,8 @@ TEST(Pieces, BuildAPackedPlane) {
   EXPECT_TRUE(test::same(pieces, whole));
 }
 
-// Half spectra of planes wait in PERM order between the passes of a backward transform out of place, and kernels read that.
+// Half spectra of planes wait in PERM order between the passes of a backward transform out of place, and kernels read
+// that.
 TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
   for (const int64_t n : {8, 12, 64})
     for (const int32_t half : {dft_as_reals, dft_as_complex})
@@ -129,7 +139,9 @@ TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
 }
 
 // A long vector computed by pieces, in each of the three layouts that they know.
-template<class T> void expect_long_vector(const decltype(&qor_dft_ry4_xz_4step_1_2) columns, const auto rows, dft_node_kernel dft_descriptor::*kernel) {
+template<class T>
+void expect_long_vector(
+    const decltype(&qor_dft_ry4_xz_4step_1_2) columns, const auto rows, dft_node_kernel dft_descriptor::* kernel) {
   constexpr int64_t n = 1 << 16, n1 = 256;
   test::descriptor d;
   const transform_case c{.lengths = {n}, .in_place = false, .forward_scale = 0.5};
@@ -155,7 +167,9 @@ template<class T> void expect_long_vector(const decltype(&qor_dft_ry4_xz_4step_1
     const int64_t in_step = layout == in_rows ? n1 : 1, out_step = layout == through_matrix ? 1 : n1;
     for (int64_t begin = 0; begin < n1; begin += 100) {
       const int64_t count = std::min<int64_t>(100, n1 - begin);
-      ASSERT_EQ(columns(d.handle, n1, n1, from.data() + begin * in_step, to.data() + begin * out_step, k, count, work.data(), &plan, begin, 1), 0);
+      ASSERT_EQ(columns(d.handle, n1, n1, from.data() + begin * in_step, to.data() + begin * out_step, k, count,
+                    work.data(), &plan, begin, 1),
+          0);
     }
     std::vector<T>& between = layout == in_rows ? from : to;
     if (layout == through_matrix) {
@@ -163,14 +177,16 @@ template<class T> void expect_long_vector(const decltype(&qor_dft_ry4_xz_4step_1
       for (int64_t i = 0; i < n; ++i) to[i] = matrix[i % n1 * plan.ld2 + i / n1];
     }
     for (int64_t begin = 0; begin < n1; begin += 100)
-      ASSERT_EQ(rows(between.data() + begin, n1, n1, plan.ld2, k, std::min<int64_t>(100, n1 - begin), plan.inner2, work.data(), 0.5), 0);
+      ASSERT_EQ(rows(between.data() + begin, n1, n1, plan.ld2, k, std::min<int64_t>(100, n1 - begin), plan.inner2,
+                    work.data(), 0.5),
+          0);
     between.resize(n);
     EXPECT_TRUE(test::same(between, whole)) << layout;
   }
 }
 
 TEST(Pieces, BuildALongVector) {
-  dft_descriptor* first;                                           // brings the memory hooks of the library under test
+  dft_descriptor* first;  // brings the memory hooks of the library under test
   ASSERT_EQ(qor_dft_ry4_dfti_create_dc1d(&first, 4, nullptr), 0);
   first->release(first);
   expect_long_vector<cdouble>(qor_dft_ry4_xz_4step_1_2, qor_dft_ry4_xz_4step_3, &dft_descriptor::kernel_z_fwd);
@@ -206,19 +222,23 @@ TEST(Threads, MayCommitAndComputeAtOnce) {
   EXPECT_EQ(wrong, 0);
 }
 
-// Rows that lie far apart are written past the caches, where they stand on 16 bytes. Pages that nobody touches cost nothing.
+// Rows that lie far apart are written past the caches, where they stand on 16 bytes. Pages that nobody touches cost
+// nothing.
 TEST(Pieces, ScatterOverMoreThanTheCachesHold) {
   constexpr int64_t length = 5, count = 11, pitch = 8, far = 1 << 22;
   test::inputs random;
   const auto rows = random.vector<cfloat>(count * pitch);
-  const std::unique_ptr<cfloat, void (*)(void*)> array(static_cast<cfloat*>(std::calloc(length * (far + 1) + 2, sizeof(cfloat))), std::free);
+  const std::unique_ptr<cfloat, void (*)(void*)> array(
+      static_cast<cfloat*>(std::calloc(length * (far + 1) + 2, sizeof(cfloat))), std::free);
   ASSERT_NE(array, nullptr);
   for (const int64_t stride : {far, far + 1})
     for (const int64_t begins : {1, 2}) {
       cfloat* const to = array.get() + begins;
       qor_dft_ry4_scatter_c_c(length, count, rows.data(), pitch, to, stride, 1);
       for (int64_t i = 0; i < length; ++i) {
-        for (int64_t j = 0; j < count; ++j) ASSERT_TRUE(test::same(to[i * stride + j], rows[j * pitch + i])) << stride << ' ' << begins << ' ' << i << ' ' << j;
+        for (int64_t j = 0; j < count; ++j)
+          ASSERT_TRUE(test::same(to[i * stride + j], rows[j * pitch + i]))
+              << stride << ' ' << begins << ' ' << i << ' ' << j;
         ASSERT_TRUE(test::same(to[i * stride - 1], cfloat{})) << "before row " << i;
         ASSERT_TRUE(test::same(to[i * stride + count], cfloat{})) << "after row " << i;
         std::fill_n(to + i * stride, count, cfloat{});

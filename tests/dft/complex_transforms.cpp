@@ -16,7 +16,8 @@ template<class T> void check(const transform_case& c, const std::string& name) {
 
   for (const int sign : {-1, 1}) {
     // NaN between the elements shows what is read there, and must still stand there afterwards.
-    std::vector<T> from(test::extent(in, c.lengths, c.howmany), test::not_a_number<T>()), to(test::extent(out, c.lengths, c.howmany), test::not_a_number<T>());
+    std::vector<T> from(test::extent(in, c.lengths, c.howmany), test::not_a_number<T>()),
+        to(test::extent(out, c.lengths, c.howmany), test::not_a_number<T>());
     test::inputs random;
     std::vector<std::vector<test::value>> want(c.howmany, std::vector<test::value>(n));
     for (int64_t t = 0; t < c.howmany; ++t) {
@@ -32,45 +33,61 @@ template<class T> void check(const transform_case& c, const std::string& name) {
       for (const T x : from) parts[0].push_back(x.re), parts[1].push_back(x.im);
       parts[2].resize(to.size()), parts[3].resize(to.size());
     }
-    void* arrays[4] = {split ? static_cast<void*>(parts[0].data()) : from.data(), split ? static_cast<void*>(parts[1].data()) : to.data(), parts[2].data(), parts[3].data()};
-    const int32_t status = (sign < 0 ? qor_dft_dfticomputeforward : qor_dft_dfticomputebackward)(d.handle, arrays[0], arrays[1], arrays[2], arrays[3]);
+    void* arrays[4] = {split ? static_cast<void*>(parts[0].data()) : from.data(),
+        split ? static_cast<void*>(parts[1].data()) : to.data(), parts[2].data(), parts[3].data()};
+    const int32_t status = (sign < 0 ? qor_dft_dfticomputeforward : qor_dft_dfticomputebackward)(
+        d.handle, arrays[0], arrays[1], arrays[2], arrays[3]);
     ASSERT_EQ(status, 0) << name;
     std::vector<T>& got = c.in_place ? from : to;
     if (split)
-      for (std::size_t i = 0; i < got.size(); ++i) got[i] = {parts[c.in_place ? 0 : 2][i], parts[c.in_place ? 1 : 3][i]};
+      for (std::size_t i = 0; i < got.size(); ++i)
+        got[i] = {parts[c.in_place ? 0 : 2][i], parts[c.in_place ? 1 : 3][i]};
 
     const long double scale = sign < 0 ? c.forward_scale : c.backward_scale;
-    const double bound = 4 * test::epsilon<T> * std::sqrt(double(n)) * std::log2(double(n) + 2) * double(std::abs(scale));
+    const double bound =
+        4 * test::epsilon<T> * std::sqrt(double(n)) * std::log2(double(n) + 2) * double(std::abs(scale));
     for (int64_t t = 0; t < c.howmany; ++t)
       for (int64_t i = 0; i < n; ++i) {
         T& x = got[out.offset + t * out.distance + test::place(out, c.lengths, i)];
         const test::value w = want[t][i] * scale;
-        ASSERT_TRUE(test::near(x, {test::wider<R>(w.real()), test::wider<R>(w.imag())}, bound)) << name << ", sign " << sign << ", transform " << t << ", element " << i;
+        ASSERT_TRUE(test::near(x, {test::wider<R>(w.real()), test::wider<R>(w.imag())}, bound))
+            << name << ", sign " << sign << ", transform " << t << ", element " << i;
         x = test::not_a_number<T>();
       }
-    for (const T& x : split ? std::vector<T>{} : got) ASSERT_TRUE(x.re != x.re && x.im != x.im) << name << ": wrote between the elements";
+    for (const T& x : split ? std::vector<T>{} : got)
+      ASSERT_TRUE(x.re != x.re && x.im != x.im) << name << ": wrote between the elements";
   }
 }
 
 const std::pair<const char*, transform_case> cases[] = {
     {"one vector", {.lengths = {12}}},
-    {"one vector, out of place, scaled", {.lengths = {30}, .in_place = false, .forward_scale = 0.5, .backward_scale = 1 / 30.}},
+    {"one vector, out of place, scaled",
+        {.lengths = {30}, .in_place = false, .forward_scale = 0.5, .backward_scale = 1 / 30.}},
     {"stride 3 with an offset", {.lengths = {16}, .in = {{3}, 48, 5}}},
-    {"strides on the input only", {.lengths = {20}, .howmany = 3, .in = {{2}, 41}, .out = {{1}, 20}, .in_place = false}},
-    {"strides on the output only", {.lengths = {20}, .howmany = 3, .in = {{1}, 20}, .out = {{2}, 41}, .in_place = false}},
+    {"strides on the input only",
+        {.lengths = {20}, .howmany = 3, .in = {{2}, 41}, .out = {{1}, 20}, .in_place = false}},
+    {"strides on the output only",
+        {.lengths = {20}, .howmany = 3, .in = {{1}, 20}, .out = {{2}, 41}, .in_place = false}},
     {"adjacent vectors", {.lengths = {15}, .howmany = 21, .in = {{21}, 1}}},
-    {"adjacent vectors, out of place", {.lengths = {15}, .howmany = 21, .in = {{21}, 1}, .out = {{23}, 1}, .in_place = false}},
+    {"adjacent vectors, out of place",
+        {.lengths = {15}, .howmany = 21, .in = {{21}, 1}, .out = {{23}, 1}, .in_place = false}},
     {"plane", {.lengths = {12, 10}}},
     {"plane, out of place", {.lengths = {8, 9}, .in_place = false}},
     {"plane with gaps", {.lengths = {6, 5}, .howmany = 2, .in = {{2, 13}, 70, 1}}},
     {"plane, axes in the other order", {.lengths = {6, 5}, .in = {{5, 1}, 30}}},
-    {"interleaved planes", {.lengths = {6, 5}, .howmany = 4, .in = {{4, 24}, 1}, .out = {{4, 28}, 1}, .in_place = false}},
+    {"interleaved planes",
+        {.lengths = {6, 5}, .howmany = 4, .in = {{4, 24}, 1}, .out = {{4, 28}, 1}, .in_place = false}},
     {"three axes", {.lengths = {6, 5, 4}}},
     {"three axes out of place, scattered", {.lengths = {6, 5, 4}, .out = {{1, 7, 40}, 200}, .in_place = false}},
     {"seven axes", {.lengths = {3, 2, 2, 3, 2, 2, 2}}},
     {"axes of length 1", {.lengths = {1, 5, 1, 4}}},
     {"split", {.lengths = {18}, .howmany = 2, .complex_storage = dft_split}},
-    {"split, strided, out of place", {.lengths = {18}, .howmany = 2, .in = {{2}, 40}, .out = {{3}, 60}, .in_place = false, .complex_storage = dft_split}},
+    {"split, strided, out of place", {.lengths = {18},
+                                         .howmany = 2,
+                                         .in = {{2}, 40},
+                                         .out = {{3}, 60},
+                                         .in_place = false,
+                                         .complex_storage = dft_split}},
     {"eight threads: batch", {.lengths = {40}, .howmany = 100, .threads = 8}},
     {"eight threads: plane", {.lengths = {40, 41}, .threads = 8}},
     {"eight threads: plane out of place", {.lengths = {41, 40}, .in_place = false, .threads = 8}},
@@ -87,13 +104,18 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
 
 // The four-step method takes long vectors when the application wants no work buffers, and on several threads.
 TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
-  struct { int32_t workspace, threads; } const settings[] = {{dft_avoid, 1}, {dft_avoid, 8}, {dft_allow, 8}};
+  struct {
+    int32_t workspace, threads;
+  } const settings[] = {{dft_avoid, 1}, {dft_avoid, 8}, {dft_allow, 8}};
   for (const auto& [workspace, threads] : settings)
-    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259, int64_t(3) * 257 * 257, int64_t(1) << 22})
+    for (const int64_t n : {int64_t(1) << 16, int64_t(1) << 17, int64_t(3) << 15, int64_t(257) * 259,
+             int64_t(3) * 257 * 257, int64_t(1) << 22})
       for (const bool in_place : {true, false}) {
         if (n > 1 << 20 && (in_place || workspace == dft_allow)) continue;
-        const std::string what = std::to_string(n) + (in_place ? " in place, " : ", ") + std::to_string(threads) + (workspace == dft_avoid ? " threads, avoid" : " threads");
-        const transform_case c{.lengths = {n}, .in_place = in_place, .forward_scale = 0.5, .backward_scale = 2.0 / double(n)};
+        const std::string what = std::to_string(n) + (in_place ? " in place, " : ", ") + std::to_string(threads) +
+                                 (workspace == dft_avoid ? " threads, avoid" : " threads");
+        const transform_case c{
+            .lengths = {n}, .in_place = in_place, .forward_scale = 0.5, .backward_scale = 2.0 / double(n)};
         const test::layout l = test::filled({}, c.lengths);
         test::descriptor d;
         ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
@@ -153,10 +175,11 @@ TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {
 }
 
 TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
-  struct { transform_case c; int32_t workspace; } const settings[] = {
-      {{.lengths = {60, 50}, .in = {{2, 121}, 6050}}, dft_allow},
-      {{.lengths = {1 << 16}, .threads = 8}, dft_allow},
-      {{.lengths = {1 << 17}}, dft_avoid},
+  struct {
+    transform_case c;
+    int32_t workspace;
+  } const settings[] = {{{.lengths = {60, 50}, .in = {{2, 121}, 6050}}, dft_allow},
+      {{.lengths = {1 << 16}, .threads = 8}, dft_allow}, {{.lengths = {1 << 17}}, dft_avoid},
       {{.lengths = {1 << 17}, .in_place = false}, dft_avoid}};
   std::vector<cdouble> data(1 << 17), other(1 << 17);
   for (const auto& [c, workspace] : settings) {
@@ -181,7 +204,8 @@ TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
     for (const bool while_computing : {false, true})
       for (int64_t n = 1; n <= (while_computing ? std::min<int64_t>(requests, 20) : requests); ++n) {
         const int32_t status = status_with(n, while_computing);
-        const bool refused = !while_computing && c.lengths.size() == 1 && status == dft_invalid;   // the last backend's word counts
+        const bool refused =
+            !while_computing && c.lengths.size() == 1 && status == dft_invalid;   // the last backend's word counts
         EXPECT_TRUE(status == dft_ok || status == dft_no_memory || refused) << status;
         EXPECT_EQ(core::qor_test_blocks_in_use(), before) << n;
       }

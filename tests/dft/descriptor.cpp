@@ -12,13 +12,16 @@ using dims = std::vector<std::array<int64_t, 3>>;   // length, input stride, out
 
 dims listed(const dft_dim_list& list) {
   dims all;
-  for (int k = 0; k < list.count; ++k) all.push_back({list.items[k].length, list.items[k].input_stride, list.items[k].output_stride});
+  for (int k = 0; k < list.count; ++k)
+    all.push_back({list.items[k].length, list.items[k].input_stride, list.items[k].output_stride});
   return all;
 }
 
 struct owned {
   dft_descriptor* desc = nullptr;
-  ~owned() { if (desc) desc->release(desc); }
+  ~owned() {
+    if (desc) desc->release(desc);
+  }
   dft_descriptor* operator->() const { return desc; }
 };
 
@@ -91,7 +94,8 @@ TEST(DimList, SortsDropsAndMerges) {
     change(&list);
     return listed(list);
   };
-  EXPECT_EQ(with({{1, 8, 0}, {2, 1, 0}, {3, 8, 0}}, dft_dim_list_sort_by_stride), (dims{{2, 1, 0}, {1, 8, 0}, {3, 8, 0}}));
+  EXPECT_EQ(
+      with({{1, 8, 0}, {2, 1, 0}, {3, 8, 0}}, dft_dim_list_sort_by_stride), (dims{{2, 1, 0}, {1, 8, 0}, {3, 8, 0}}));
   EXPECT_EQ(with({{1, 1, 1}, {1, 2, 2}, {1, 3, 3}}, dft_dim_list_drop_unit), (dims{{1, 1, 1}}));
   EXPECT_EQ(with({{5, 1, 1}, {1, 2, 2}, {7, 3, 3}}, dft_dim_list_drop_unit), (dims{{5, 1, 1}, {7, 3, 3}}));
   EXPECT_EQ(with({{4, 1, 1}, {5, 4, 4}, {6, 20, 20}}, dft_dim_list_merge), (dims{{120, 1, 1}}));
@@ -113,7 +117,10 @@ TEST(PlanMemory, ArenasCountAndHandOut) {
 
 TEST(PlanMemory, NodesAreDestroyedInOrderAndGiveTheirPlaceBack) {
   static std::string destroyed;
-  struct node { const dft_node_kind* kind; char letter; };
+  struct node {
+    const dft_node_kind* kind;
+    char letter;
+  };
   const dft_node_kind kind{sizeof(node), [](void* n) { destroyed += static_cast<node*>(n)->letter; }};
   alignas(64) char memory[1024];
   char* cursor = memory;

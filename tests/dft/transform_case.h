@@ -9,7 +9,10 @@
 
 namespace qor::test {
 
-struct layout { std::vector<int64_t> strides; int64_t distance, offset = 0; };
+struct layout {
+  std::vector<int64_t> strides;
+  int64_t distance, offset = 0;
+};
 
 struct transform_case {
   std::vector<int64_t> lengths;      // fastest axis first
@@ -28,7 +31,8 @@ inline std::vector<value> direct_transform(std::vector<value> x, const std::vect
   int64_t stride = 1;
   for (const int64_t n : lengths) {
     std::vector<value> roots(n), line(n);
-    for (int64_t k = 0; k < n; ++k) roots[k] = std::polar(1.0L, sign * 2 * 3.14159265358979323846264338327950288L * k / n);
+    for (int64_t k = 0; k < n; ++k)
+      roots[k] = std::polar(1.0L, sign * 2 * 3.14159265358979323846264338327950288L * k / n);
     for (int64_t start = 0; start < int64_t(x.size()); ++start) {
       if (start / stride % n) continue;
       for (int64_t k = 0; k < n; ++k) {
@@ -75,12 +79,15 @@ struct descriptor {
   dft_descriptor* operator->() const { return handle; }
 };
 
-template<class T> int32_t make(descriptor& d, const transform_case& c, int32_t domain, const layout& in, const layout& out) {
+template<class T>
+int32_t make(descriptor& d, const transform_case& c, int32_t domain, const layout& in, const layout& out) {
   const std::vector<int64_t> outermost_first(c.lengths.rbegin(), c.lengths.rend());
   const int32_t rank = int32_t(c.lengths.size());
   constexpr bool wide = std::is_same_v<real_of<T>, double>;
-  int32_t status = rank == 1 ? (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d.handle, domain, c.lengths[0])
-                             : (wide ? qor_dft_dfticreatedescriptor_d_md : qor_dft_dfticreatedescriptor_s_md)(&d.handle, domain, rank, outermost_first.data());
+  int32_t status = rank == 1 ? (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(
+                                   &d.handle, domain, c.lengths[0])
+                             : (wide ? qor_dft_dfticreatedescriptor_d_md : qor_dft_dfticreatedescriptor_s_md)(
+                                   &d.handle, domain, rank, outermost_first.data());
   if (status) return status;
   const auto with_offset = [](const layout& l) {
     std::vector<int64_t> values{l.offset};

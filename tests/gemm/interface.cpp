@@ -9,15 +9,15 @@ namespace {
 
 using namespace test;
 
-#define FOR_EACH_INTERFACE(p, T)                                                    \
-  template<> struct interface<T> {                                                  \
-    static constexpr auto gemm = qor_blas_ry4_x##p##gemm;                           \
-    static constexpr auto par = qor_blas_ry4_x##p##gemm_par;                        \
-    static constexpr auto ger = qor_blas_ry4_x##p##gemmger;                         \
-    static constexpr auto optimal = qor_blas_ry4_##p##gemm_get_optimal_kernel;      \
-    static constexpr auto kernel = qor_blas_ry4_##p##gemm_get_kernel;               \
-    static constexpr auto zero = qor_blas_ry4_##p##gemm_zero_desc;                  \
-    static constexpr auto release = qor_blas_ry4_##p##gemm_free_bufs;               \
+#define FOR_EACH_INTERFACE(p, T)                                               \
+  template<> struct interface<T> {                                             \
+    static constexpr auto gemm = qor_blas_ry4_x##p##gemm;                      \
+    static constexpr auto par = qor_blas_ry4_x##p##gemm_par;                   \
+    static constexpr auto ger = qor_blas_ry4_x##p##gemmger;                    \
+    static constexpr auto optimal = qor_blas_ry4_##p##gemm_get_optimal_kernel; \
+    static constexpr auto kernel = qor_blas_ry4_##p##gemm_get_kernel;          \
+    static constexpr auto zero = qor_blas_ry4_##p##gemm_zero_desc;             \
+    static constexpr auto release = qor_blas_ry4_##p##gemm_free_bufs;          \
   };
 template<class T> struct interface;
 FOR_ALL(FOR_EACH_INTERFACE)
@@ -29,8 +29,11 @@ template<class T> gemm_kernel_desc filled() {
   interface<T>::optimal(&d);
   return d;
 }
-template<class T> int par(const product<T>& p, const T* a, int64_t lda, const T* b, int64_t ldb, int mode, gemm_kernel_desc& d, std::vector<T>& c) {
-  return interface<T>::par(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, a, &lda, b, &ldb, &p.beta, c.data(), &p.ldc, mode, &d);
+template<class T>
+int par(const product<T>& p, const T* a, int64_t lda, const T* b, int64_t ldb, int mode, gemm_kernel_desc& d,
+    std::vector<T>& c) {
+  return interface<T>::par(
+      &p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, a, &lda, b, &ldb, &p.beta, c.data(), &p.ldc, mode, &d);
 }
 
 template<class T> class GemmInterface : public ::testing::Test {};
@@ -61,12 +64,14 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
       ASSERT_EQ(panels.get_bufs_size(a_scratch_b, cut_to_problem, &p.m, &p.n, &p.k, &panels), 0);
       ASSERT_EQ(panels.get_bufs(a_scratch_b, &raw, &panels), 0);
       panels.copyat(&p.m, &p.k, p.a.data(), &p.lda, panels.a.buf, &panels.a.stride, &p.alpha);
-      (tb == 'N' ? panels.copybn : panels.copybt)(&p.k, &p.n, p.b.data(), &p.ldb, panels.b.buf, &panels.b.stride, nullptr);
+      (tb == 'N' ? panels.copybn : panels.copybt)(
+          &p.k, &p.n, p.b.data(), &p.ldb, panels.b.buf, &panels.b.stride, nullptr);
       const T *a = static_cast<T*>(panels.a.buf), *b = static_cast<T*>(panels.b.buf);
       const auto makes = [&](int mode, const std::vector<T>& want) -> ::testing::AssertionResult {
         const bool a_panel = mode == 8 || mode == 16 || mode == 64, b_panel = mode == 32 || mode == 64;
         std::vector<T> c = p.c;
-        const int result = par(p, a_panel ? a : p.a.data(), a_panel ? panels.a.stride : p.lda, b_panel ? b : p.b.data(), b_panel ? panels.b.stride : p.ldb, mode, d, c);
+        const int result = par(p, a_panel ? a : p.a.data(), a_panel ? panels.a.stride : p.lda, b_panel ? b : p.b.data(),
+            b_panel ? panels.b.stride : p.ldb, mode, d, c);
         if (result != 0) return ::testing::AssertionFailure() << "status " << result;
         return same(c, want);
       };
@@ -104,8 +109,10 @@ TEST(GemmInterface, RealProductsNeedNoConjugatingCopy) {
 TYPED_TEST(GemmInterface, BlocksFollowDepthColumnsAndCache) {
   using T = TypeParam;
   constexpr bool complex = is_complex<T>;
-  struct { int64_t k, real, complex; } const depths[] = {{0, 128, 128}, {1, 128, 128}, {130, 132, 132}, {255, 256, 256}, {256, 256, 128}, {257, 128, 128},
-                                                         {259, 132, 128}, {511, 256, 128}, {1024, 256, 128}, {1025, 256, 256}};
+  struct {
+    int64_t k, real, complex;
+  } const depths[] = {{0, 128, 128}, {1, 128, 128}, {130, 132, 132}, {255, 256, 256}, {256, 256, 128}, {257, 128, 128},
+      {259, 132, 128}, {511, 256, 128}, {1024, 256, 128}, {1025, 256, 256}};
   const int64_t one = 1;
   for (const auto& row : depths) {
     gemm_kernel_desc d = filled<T>();
@@ -167,11 +174,13 @@ template<class T> void check_core(decltype(interface<T>::gemm) core_gemm) {
   inputs in(5);
   product<T> p(in, 'N', 'T', 12, 9, 11, in.next<T>(), in.next<T>());
   const std::vector<T> want = expected(p);
-  core_gemm(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(), &p.ldc);
+  core_gemm(
+      &p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(), &p.ldc);
   EXPECT_TRUE(same(p.c, want));
 }
 TEST(GemmInterface, TheCoreOffersTheSameProducts) {
-  check_core<float>(qor_blas_sgemm), check_core<double>(qor_blas_dgemm), check_core<cfloat>(qor_blas_cgemm), check_core<cdouble>(qor_blas_zgemm);
+  check_core<float>(qor_blas_sgemm), check_core<double>(qor_blas_dgemm), check_core<cfloat>(qor_blas_cgemm),
+      check_core<cdouble>(qor_blas_zgemm);
 }
 
 TEST(GemmPanels, PadTheirStrips) {
@@ -216,8 +225,9 @@ template<class R> void check_parts() {
     std::vector<R> c[2] = {std::vector<R>(m * n), std::vector<R>(m * n)};
     const R one = 1, zero = 0;
     for (int part = 0; part < 2; ++part)
-      EXPECT_EQ(interface<R>::par("N", "N", &m, &n, &k, &one, static_cast<R*>(d.a.buf), &d.a.stride, static_cast<R*>(panels[part]), &d.b.stride, &zero,
-                                  c[part].data(), &m, 64, &e), 0);
+      EXPECT_EQ(interface<R>::par("N", "N", &m, &n, &k, &one, static_cast<R*>(d.a.buf), &d.a.stride,
+                    static_cast<R*>(panels[part]), &d.b.stride, &zero, c[part].data(), &m, 64, &e),
+          0);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < m; ++i) {
         wider<C> sum{};
@@ -250,14 +260,16 @@ template<class T> void check_three(decltype(interface<T>::gemm) three, const cha
       product<T> p(in, ta, tb, 21, 1003, 130, in.next<T>(), tb == 'T' ? T{} : beta);
       const product<T> old = p;
       const auto call = [&](const char* letter) {
-        three(letter, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(), &p.ldc);
+        three(letter, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(),
+            &p.ldc);
       };
       call(&ta);
       for (int64_t j = 0; j < p.n; j += 59)
         for (int64_t i = 0; i < p.m; ++i) {
           wider<T> sum{};
           for (int64_t l = 0; l < p.k; ++l) sum += widen(p.op_a(i, l)) * widen(p.op_b(l, j));
-          ASSERT_TRUE(near(p.c[i + j * p.ldc], widen(p.alpha) * sum + widen(p.beta) * widen(old.c[i + j * p.ldc]), 300 * epsilon<T>));
+          ASSERT_TRUE(near(p.c[i + j * p.ldc], widen(p.alpha) * sum + widen(p.beta) * widen(old.c[i + j * p.ldc]),
+              300 * epsilon<T>));
         }
       p.c = old.c;
       call("x");

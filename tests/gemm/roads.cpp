@@ -7,15 +7,18 @@ namespace {
 
 using namespace test;
 
-template<class T> void run(product<T>& p) { gemm(&p.ta, &p.tb, p.m, p.n, p.k, p.alpha, p.a.data(), p.lda, p.b.data(), p.ldb, p.beta, p.c.data(), p.ldc); }
+template<class T> void run(product<T>& p) {
+  gemm(&p.ta, &p.tb, p.m, p.n, p.k, p.alpha, p.a.data(), p.lda, p.b.data(), p.ldb, p.beta, p.c.data(), p.ldc);
+}
 
-template<class T> ::testing::AssertionResult multiplies(product<T> p) {
+template<class T>::testing::AssertionResult multiplies(product<T> p) {
   const std::vector<T> want = expected(p);
   run(p);
   const auto result = same(p.c, want);
   if (result) return result;
-  return ::testing::AssertionFailure() << result.message() << " in " << char(letter_of<T>) << ' ' << p.ta << p.tb << ' ' << p.m << " x " << p.n << " x " << p.k
-                                       << ", alpha " << written(p.alpha) << ", beta " << written(p.beta);
+  return ::testing::AssertionFailure() << result.message() << " in " << char(letter_of<T>) << ' ' << p.ta << p.tb << ' '
+                                       << p.m << " x " << p.n << " x " << p.k << ", alpha " << written(p.alpha)
+                                       << ", beta " << written(p.beta);
 }
 
 template<class T> class GemmRoads : public ::testing::Test {};
@@ -61,11 +64,13 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, thin, 263, in.next<T>(), T{1})));
       product<T> unscaled(in, 'N', t, 2103, thin, 263, T{1}, in.next<T>());
       ASSERT_TRUE(multiplies(unscaled));
-      reinterpret_cast<real_of<T>&>(unscaled.a[1000]) = std::numeric_limits<real_of<T>>::infinity();   // times alpha spoils a complex number
+      reinterpret_cast<real_of<T>&>(unscaled.a[1000]) =
+          std::numeric_limits<real_of<T>>::infinity();   // times alpha spoils a complex number
       ASSERT_TRUE(multiplies(unscaled));
       ASSERT_TRUE(multiplies(product<T>(in, 'T', t, 1033, thin, 263, T{1}, in.next<T>())));
       ASSERT_TRUE(multiplies(product<T>(in, 'N', t, 1033, 263, thin, in.next<T>(), T{1})));
-      for (int64_t rows = 64; rows < 72; ++rows) ASSERT_TRUE(multiplies(product<T>(in, 'N', t, rows, thin, 45, T{1}, T{1})));
+      for (int64_t rows = 64; rows < 72; ++rows)
+        ASSERT_TRUE(multiplies(product<T>(in, 'N', t, rows, thin, 45, T{1}, T{1})));
     }
   for (int64_t columns = is_complex<T> ? 4 : 8; columns <= 8; ++columns) // which meet a transposed A where it lies
     for (const char ta : {'T', 'C'})
@@ -76,10 +81,12 @@ TYPED_TEST(GemmRoads, ThinShapesKeepTheirOrders) {
           reinterpret_cast<real_of<T>&>(p.a[1000]) = std::numeric_limits<real_of<T>>::infinity();
           ASSERT_TRUE(multiplies(p));
         }
-  for (int64_t columns = 9; columns <= 17; ++columns)                    // as many as meet A where it lies, and one more
-    for (const int64_t rows : {64, 101}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, columns, 45, T{1}, T{1})));
-  for (int64_t rows = 4; rows <= 17; ++rows)                             // few rows meet B where it lies
-    for (const int64_t depth : {16, 45, 263}) ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, 45, depth, in.next<T>(), T{1})));
+  for (int64_t columns = 9; columns <= 17; ++columns)  // as many as meet A where it lies, and one more
+    for (const int64_t rows : {64, 101})
+      ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, columns, 45, T{1}, T{1})));
+  for (int64_t rows = 4; rows <= 17; ++rows)  // few rows meet B where it lies
+    for (const int64_t depth : {16, 45, 263})
+      ASSERT_TRUE(multiplies(product<T>(in, 'N', 'N', rows, 45, depth, in.next<T>(), T{1})));
 }
 
 TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
@@ -110,10 +117,11 @@ TYPED_TEST(GemmRoads, WithoutMemoryTheProductIsStillMade) {
   run(p);
   core::qor_test_fail_allocation(0);
   EXPECT_TRUE(same(p.c, want));
-  EXPECT_NE(std::string(core::qor_test_last_warning()).find(std::string(1, char(letter_of<T> - 32)) + "GEMM"), std::string::npos);
+  EXPECT_NE(std::string(core::qor_test_last_warning()).find(std::string(1, char(letter_of<T> - 32)) + "GEMM"),
+      std::string::npos);
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
 
-  product<T> long_rows(in, 'T', 'T', 5, 3, 2000, in.next<T>(), T{1});       // a row of B that finds no room
+  product<T> long_rows(in, 'T', 'T', 5, 3, 2000, in.next<T>(), T{1});  // a row of B that finds no room
   const std::vector<T> sums = expected(long_rows);
   core::qor_test_fail_allocation(1);
   run(long_rows);

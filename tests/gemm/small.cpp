@@ -27,7 +27,8 @@ TYPED_TEST(SmallGemm, EveryDepthLetterAndCorner) {
           for (const char tb : {'n', 't', 'C'})
             for (const T alpha : {T{1}, in.next<T>()}) {
               const product<T> p(in, ta, tb, m, n, k, alpha, T{1});
-              ASSERT_TRUE(same(multiplied(p), expected(p))) << ta << tb << ' ' << m << ' ' << n << ' ' << k << ' ' << written(alpha);
+              ASSERT_TRUE(same(multiplied(p), expected(p)))
+                  << ta << tb << ' ' << m << ' ' << n << ' ' << k << ' ' << written(alpha);
             }
 }
 
@@ -44,7 +45,8 @@ TYPED_TEST(SmallGemm, OperandsWithoutGaps) {
             const int64_t lda = ta == 'N' ? m : k, ldb = tb == 'N' ? k : n;
             std::vector<T> a, b, c;
             const auto tighten = [](std::vector<T>& to, const std::vector<T>& from, int64_t rows, int64_t ld) {
-              for (std::size_t at = 0; at < from.size(); at += ld) to.insert(to.end(), from.begin() + at, from.begin() + at + rows);
+              for (std::size_t at = 0; at < from.size(); at += ld)
+                to.insert(to.end(), from.begin() + at, from.begin() + at + rows);
               to.shrink_to_fit();
             };
             tighten(a, loose.a, lda, loose.lda), tighten(b, loose.b, ldb, loose.ldb), tighten(c, loose.c, m, loose.ldc);

@@ -13,17 +13,22 @@ struct place {                                       // which of the promised fo
 };
 
 // kernel(n, x, incx, y, incy) must do what formula(x_k, y_k, place) does for k = 0 to n-1 in turn.
-template<class T, class Kernel, class Formula> void check(const std::string& name, const Kernel& kernel, const Formula& formula) {
+template<class T, class Kernel, class Formula>
+void check(const std::string& name, const Kernel& kernel, const Formula& formula) {
   test::inputs in;
-  const struct { int64_t x, y; } increments[] = {{1, 1}, {-1, -1}, {2, 2}, {1, -1}, {2, 3}, {-2, 1}, {1, 0}, {0, 1}, {0, 0}};
+  const struct {
+    int64_t x, y;
+  } increments[] = {{1, 1}, {-1, -1}, {2, 2}, {1, -1}, {2, 3}, {-2, 1}, {1, 0}, {0, 1}, {0, 0}};
   for (const auto [incx, incy] : increments)
     for (int64_t n = -1; n <= 40; ++n) {
       stored_vector<T> x(in, n, incx), y(in, n, incy, 2), x_want(x), y_want(y);
       kernel(&n, x.x, &incx, y.x, &incy);
       const bool contiguous = incx == 1 && incy == 1;
       for (int64_t k = 0; k < n; ++k) formula(x_want[k], y_want[k], place{contiguous, n % 2 == 1 && k == n - 1});
-      ASSERT_TRUE(test::same(x.storage, x_want.storage)) << name << " x, n = " << n << ", increments " << incx << ' ' << incy;
-      ASSERT_TRUE(test::same(y.storage, y_want.storage)) << name << " y, n = " << n << ", increments " << incx << ' ' << incy;
+      ASSERT_TRUE(test::same(x.storage, x_want.storage))
+          << name << " x, n = " << n << ", increments " << incx << ' ' << incy;
+      ASSERT_TRUE(test::same(y.storage, y_want.storage))
+          << name << " y, n = " << n << ", increments " << incx << ' ' << incy;
     }
 }
 
@@ -36,9 +41,12 @@ template<class T> T plus_each_product(T sum, T a, T x) {
 template<class T> T axpby_formula(T a, T x, T b, T y, bool contiguous) {
   if constexpr (is_complex<T>) {
     if (is_zero(b)) return a * x;
-    if (!contiguous) return {((b.re * y.re + a.re * x.re) - a.im * x.im) - b.im * y.im, ((b.re * y.im + a.re * x.im) + a.im * x.re) + b.im * y.re};
+    if (!contiguous)
+      return {((b.re * y.re + a.re * x.re) - a.im * x.im) - b.im * y.im,
+          ((b.re * y.im + a.re * x.im) + a.im * x.re) + b.im * y.re};
     if constexpr (std::is_same_v<T, cfloat>)
-      return {((a.re * x.re - a.im * x.im) + b.re * y.re) - b.im * y.im, ((a.re * x.im + a.im * x.re) + b.re * y.im) + b.im * y.re};
+      return {((a.re * x.re - a.im * x.im) + b.re * y.re) - b.im * y.im,
+          ((a.re * x.im + a.im * x.re) + b.re * y.im) + b.im * y.re};
   }
   return is_zero(b) ? a * x : a * x + b * y;
 }
@@ -48,41 +56,52 @@ template<class T> constexpr T unit() {
   else return 1;
 }
 
-#define CHECK_UPDATES(p, T)                                                                                                \
-  {                                                                                                                        \
-    const T a = in.next<T>(), b = in.next<T>(), zero{}, one = unit<T>();                                                   \
-    check<T>(#p "axpy", [&](auto n, auto x, auto incx, auto y, auto incy) { qor_blas_ry4_x##p##axpy(n, &a, x, incx, y, incy); }, \
-             [&](T& x, T& y, place at) {                                                                                   \
-               const bool product_first = std::is_same_v<T, cfloat> && at.contiguous && at.last_of_odd;                         \
-               y = product_first ? y + a * x : plus_each_product(y, a, x);                                                 \
-             });                                                                                                           \
-    for (const T beta : {b, zero, one})                                                                                    \
-      check<T>(#p "axpby", [&](auto n, auto x, auto incx, auto y, auto incy) { qor_blas_ry4_x##p##axpby(n, &a, x, incx, &beta, y, incy); }, \
-               [&](T& x, T& y, place at) { y = axpby_formula(a, x, beta, y, at.contiguous); });                                 \
-    for (const T alpha : {a, zero, one})                                                                                   \
-      check<T>(#p "scal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_x##p##scal(n, &alpha, y, incy); },     \
-               [&](T&, T& y, place) { y = alpha * y; });                                                                   \
-    check<T>(#p "copy", qor_blas_ry4_x##p##copy, [](T& x, T& y, place) { y = x; });                                        \
-    check<T>(#p "swap", qor_blas_ry4_x##p##swap, [](T& x, T& y, place) { std::swap(x, y); });                              \
+#define CHECK_UPDATES(p, T)                                                                                       \
+  {                                                                                                               \
+    const T a = in.next<T>(), b = in.next<T>(), zero{}, one = unit<T>();                                          \
+    check<T>(                                                                                                     \
+        #p "axpy",                                                                                                \
+        [&](auto n, auto x, auto incx, auto y, auto incy) { qor_blas_ry4_x##p##axpy(n, &a, x, incx, y, incy); },  \
+        [&](T& x, T& y, place at) {                                                                               \
+          const bool product_first = std::is_same_v<T, cfloat> && at.contiguous && at.last_of_odd;                \
+          y = product_first ? y + a * x : plus_each_product(y, a, x);                                             \
+        });                                                                                                       \
+    for (const T beta : {b, zero, one})                                                                           \
+      check<T>(                                                                                                   \
+          #p "axpby",                                                                                             \
+          [&](auto n, auto x, auto incx, auto y, auto incy) {                                                     \
+            qor_blas_ry4_x##p##axpby(n, &a, x, incx, &beta, y, incy);                                             \
+          },                                                                                                      \
+          [&](T& x, T& y, place at) { y = axpby_formula(a, x, beta, y, at.contiguous); });                        \
+    for (const T alpha : {a, zero, one})                                                                          \
+      check<T>(                                                                                                   \
+          #p "scal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_x##p##scal(n, &alpha, y, incy); }, \
+          [&](T&, T& y, place) { y = alpha * y; });                                                               \
+    check<T>(#p "copy", qor_blas_ry4_x##p##copy, [](T& x, T& y, place) { y = x; });                               \
+    check<T>(#p "swap", qor_blas_ry4_x##p##swap, [](T& x, T& y, place) { std::swap(x, y); });                     \
   }
 
 TEST(Elementwise, FollowsTheFormulas) {
   test::inputs in(7);
   FOR_ALL(CHECK_UPDATES)
   const float half = 0.5f;
-  check<cfloat>("csscal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_xcsscal(n, &half, y, incy); },
-                [&](cfloat&, cfloat& y, place) { y = half * y; });
+  check<cfloat>(
+      "csscal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_xcsscal(n, &half, y, incy); },
+      [&](cfloat&, cfloat& y, place) { y = half * y; });
   const double third = 1 / 3.;
-  check<cdouble>("zdscal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_xzdscal(n, &third, y, incy); },
-                 [&](cdouble&, cdouble& y, place) { y = third * y; });
+  check<cdouble>(
+      "zdscal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_xzdscal(n, &third, y, incy); },
+      [&](cdouble&, cdouble& y, place) { y = third * y; });
 }
 
 // Where the imaginary parts add their second and third products is not the same in both precisions.
 template<class R> void rotate(complex_value<R>& x, complex_value<R>& y, R c, complex_value<R> s) {
   const complex_value<R> u = x, v = y;
   const bool single = std::is_same_v<R, float>;
-  x = {(c * u.re + s.re * v.re) - s.im * v.im, single ? (c * u.im + s.im * v.re) + s.re * v.im : (c * u.im + s.re * v.im) + s.im * v.re};
-  y = {(c * v.re - s.re * u.re) - s.im * u.im, single ? (c * v.im + s.im * u.re) - s.re * u.im : (c * v.im - s.re * u.im) + s.im * u.re};
+  x = {(c * u.re + s.re * v.re) - s.im * v.im,
+      single ? (c * u.im + s.im * v.re) + s.re * v.im : (c * u.im + s.re * v.im) + s.im * v.re};
+  y = {(c * v.re - s.re * u.re) - s.im * u.im,
+      single ? (c * v.im + s.im * u.re) - s.re * u.im : (c * v.im - s.re * u.im) + s.im * u.re};
 }
 
 template<class T> void rotate(T& x, T& y, real_of<T> c, real_of<T> s) {
@@ -95,8 +114,9 @@ template<class T, class S, class Kernel> void check_rotation(const char* name, c
   test::inputs in(8);
   const auto c = in.next<real_of<T>>();
   const auto s = in.next<S>();
-  check<T>(name, [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, &c, &s); },
-           [&](T& x, T& y, place) { rotate(x, y, c, s); });
+  check<T>(
+      name, [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, &c, &s); },
+      [&](T& x, T& y, place) { rotate(x, y, c, s); });
 }
 
 TEST(Elementwise, Rotates) {
@@ -111,16 +131,19 @@ TEST(Elementwise, Rotates) {
 // What the flag does not call for is NaN: it must not be read.
 template<class R, class Kernel> void check_modified(const Kernel& kernel) {
   const R nan = test::not_a_number<R>(), a = R(0.3), b = R(-0.7), c = R(1.1), d = R(0.9);
-  const struct { R param[5], h11, h21, h12, h22; } cases[] = {
-      {{-2, nan, nan, nan, nan}, 1, 0, 0, 1}, {{-1, a, b, c, d}, a, b, c, d},       {{R(-0.5), a, b, c, d}, a, b, c, d},
-      {{0, nan, b, c, nan}, 1, b, c, 1},      {{1, a, nan, nan, d}, a, -1, 1, d}, {{nan, a, nan, nan, d}, a, -1, 1, d}};
+  const struct {
+    R param[5], h11, h21, h12, h22;
+  } cases[] = {{{-2, nan, nan, nan, nan}, 1, 0, 0, 1}, {{-1, a, b, c, d}, a, b, c, d},
+      {{R(-0.5), a, b, c, d}, a, b, c, d}, {{0, nan, b, c, nan}, 1, b, c, 1}, {{1, a, nan, nan, d}, a, -1, 1, d},
+      {{nan, a, nan, nan, d}, a, -1, 1, d}};
   for (const auto& h : cases)
-    check<R>("rotm", [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, h.param); },
-             [&](R& x, R& y, place) {
-               const R old = x;
-               x = h.h11 * x + h.h12 * y;
-               y = h.h21 * old + h.h22 * y;
-             });
+    check<R>(
+        "rotm", [&](auto n, auto x, auto incx, auto y, auto incy) { kernel(n, x, incx, y, incy, h.param); },
+        [&](R& x, R& y, place) {
+          const R old = x;
+          x = h.h11 * x + h.h12 * y;
+          y = h.h21 * old + h.h22 * y;
+        });
 }
 TEST(Elementwise, AppliesModifiedRotations) {
   check_modified<float>(qor_blas_ry4_xsrotm);
@@ -168,7 +191,8 @@ TEST(Elementwise, CopiesEveryBitAtAnySize) {
     for (int64_t k = 0; k <= n; ++k) bits[k] = 0x7F800001u + uint32_t(k) * 977u;        // signalling NaNs among them
     std::vector<uint32_t> copied(n + 3, 7);
     const int64_t inc = 1;
-    qor_blas_ry4_xscopy(&n, reinterpret_cast<float*>(bits.data() + 1), &inc, reinterpret_cast<float*>(copied.data() + 2), &inc);
+    qor_blas_ry4_xscopy(
+        &n, reinterpret_cast<float*>(bits.data() + 1), &inc, reinterpret_cast<float*>(copied.data() + 2), &inc);
     EXPECT_TRUE(std::equal(bits.begin() + 1, bits.end(), copied.begin() + 2));
     EXPECT_TRUE(copied[1] == 7 && copied[n + 2] == 7);
   }

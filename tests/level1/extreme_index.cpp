@@ -16,7 +16,8 @@ template<class T> int64_t naive_index(test::stored_vector<T>& x, bool largest) {
   return at + 1;
 }
 
-template<class T, class Largest, class Smallest> void check(const char* name, const Largest& largest, const Smallest& smallest) {
+template<class T, class Largest, class Smallest>
+void check(const char* name, const Largest& largest, const Smallest& smallest) {
   test::inputs in;
   const auto few_values = [&] {                      // so that many magnitudes are equal
     const auto part = [&] { return real_of<T>(in.integer(-4, 4)); };
@@ -37,7 +38,8 @@ template<class T, class Largest, class Smallest> void check(const char* name, co
       ASSERT_EQ(largest(&n, x.x, &inc), naive_index(x, true)) << name << "amax, n = " << n << ", increment " << inc;
       ASSERT_EQ(smallest(&n, x.x, &inc), naive_index(x, false)) << name << "amin, n = " << n << ", increment " << inc;
     }
-  for (const auto& [n, inc] : {std::pair<int64_t, int64_t>{0, 1}, {-1, 1}, {4, 0}, {1, 0}, {4, -1}}) EXPECT_EQ(largest(&n, nullptr, &inc), 0);
+  for (const auto& [n, inc] : {std::pair<int64_t, int64_t>{0, 1}, {-1, 1}, {4, 0}, {1, 0}, {4, -1}})
+    EXPECT_EQ(largest(&n, nullptr, &inc), 0);
 }
 
 TEST(ExtremeIndex, IsTheFirstOfItsKind) {

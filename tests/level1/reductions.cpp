@@ -17,7 +17,9 @@ template<class Check> void for_lengths(const Check& check) {
 }
 constexpr int64_t increments[] = {1, 2, -1, -3, 0};
 
-struct orders { sum_order contiguous, strided; };
+struct orders {
+  sum_order contiguous, strided;
+};
 
 template<class T, class Kernel> void check_dot(const char* name, orders o, const Kernel& kernel) {
   test::inputs in;
@@ -25,8 +27,10 @@ template<class T, class Kernel> void check_dot(const char* name, orders o, const
     for (const int64_t incy : increments)
       for_lengths([&](int64_t n) {
         stored_vector<T> x(in, n, incx), y(in, n, incy, 2);
-        const T want = naive_sum<T>(incx == 1 && incy == 1 ? o.contiguous : o.strided, n, [&](int64_t k) { return x[k] * y[k]; });
-        ASSERT_TRUE(test::same(kernel(&n, x.x, &incx, y.x, &incy), want)) << name << ", n = " << n << ", increments " << incx << ' ' << incy;
+        const T want =
+            naive_sum<T>(incx == 1 && incy == 1 ? o.contiguous : o.strided, n, [&](int64_t k) { return x[k] * y[k]; });
+        ASSERT_TRUE(test::same(kernel(&n, x.x, &incx, y.x, &incy), want))
+            << name << ", n = " << n << ", increments " << incx << ' ' << incy;
       });
 }
 
@@ -82,7 +86,8 @@ template<class T, class Kernel> void check_complex_dot(bool conjugate, const Ker
             const T a = conjugate ? conj(x[k]) : x[k], b = y[k];
             want = {(a.re * b.re + want.re) - a.im * b.im, (a.re * b.im + want.im) + a.im * b.re};
           }
-        ASSERT_TRUE(test::same(got, want)) << "conjugate " << conjugate << ", n = " << n << ", increments " << incx << ' ' << incy;
+        ASSERT_TRUE(test::same(got, want))
+            << "conjugate " << conjugate << ", n = " << n << ", increments " << incx << ' ' << incy;
       });
 }
 
@@ -100,8 +105,10 @@ template<class T, class Kernel> void check_asum(const char* name, orders o, cons
       stored_vector<T> x(in, n, inc);
       using R = real_of<T>;
       const auto* part = reinterpret_cast<const R*>(x.x);
-      const R want = inc == 1 ? naive_sum<R>(o.contiguous, n * int64_t(sizeof(T) / sizeof(R)), [&](int64_t k) { return std::abs(part[k]); })
-                              : naive_sum<R>(o.strided, n, [&](int64_t k) { return std::abs(real(x[k])) + std::abs(imag(x[k])); });
+      const R want =
+          inc == 1 ? naive_sum<R>(
+                         o.contiguous, n * int64_t(sizeof(T) / sizeof(R)), [&](int64_t k) { return std::abs(part[k]); })
+                   : naive_sum<R>(o.strided, n, [&](int64_t k) { return std::abs(real(x[k])) + std::abs(imag(x[k])); });
       ASSERT_TRUE(test::same(kernel(&n, x.x, &inc), want)) << name << ", n = " << n << ", increment " << inc;
     });
 }
@@ -116,7 +123,7 @@ TEST(Asum, AddsInItsOrder) {
 
 // Sixteen sums in double, dealt as a vector loop deals them; the address decides where its rounds begin.
 class dealt_squares {
- public:
+public:
   void one(int sum, float v) { at[sum][0] += double(v) * v; }
   void pair(int sum, const float* v) { one(sum, v[0]), at[sum][1] += double(v[1]) * v[1]; }
   float root() const {
@@ -126,7 +133,7 @@ class dealt_squares {
     return float(std::sqrt(lane[0] + lane[1]));
   }
 
- private:
+private:
   double at[8][2] = {};
 };
 
@@ -164,7 +171,8 @@ float naive_norm(int64_t n, stored_vector<cfloat>& x, int64_t inc) {
     while (n - k >= 32) deal(32);
     for (const int group : {16, 8, 4})
       if (n - k >= group) deal(group);
-  } else while (n - k >= 4) deal(4);
+  } else
+    while (n - k >= 4) deal(4);
   if (n - k >= 2) deal(2);
   if (k < n) deal(1);
   return sums.root();
@@ -206,16 +214,12 @@ TEST(Norm, AddsInItsOrder) {
 // Long vectors go another way wherever that leaves every bit alone: values that lie between two roundings,
 // that raise the scale late, or that are no numbers must not change it.
 TEST(Norm, LongVectorsAddUpLikeShortOnes) {
-  double (*const kinds[])(int64_t k, double random) = {
-      [](int64_t, double v) { return v; },
-      [](int64_t, double) { return 0.7; },
-      [](int64_t, double v) { return std::round(v * 64) / 64; },
+  double (*const kinds[])(int64_t k, double random) = {[](int64_t, double v) { return v; },
+      [](int64_t, double) { return 0.7; }, [](int64_t, double v) { return std::round(v * 64) / 64; },
       [](int64_t k, double v) { return k ? v : 1024.; },
       [](int64_t k, double v) { return v * std::exp2(double(k) / 4096); },
-      [](int64_t k, double v) { return k == 39000 ? 3. : v; },
-      [](int64_t k, double v) { return k == 39000 ? NAN : v; },
-      [](int64_t k, double v) { return k == 39000 ? INFINITY : v; },
-      [](int64_t, double v) { return v * 1e200; },
+      [](int64_t k, double v) { return k == 39000 ? 3. : v; }, [](int64_t k, double v) { return k == 39000 ? NAN : v; },
+      [](int64_t k, double v) { return k == 39000 ? INFINITY : v; }, [](int64_t, double v) { return v * 1e200; },
       [](int64_t k, double v) { return k ? v * 1e-170 : 1e-150; }};
   test::inputs in;
   for (const auto& kind : kinds) {
@@ -223,7 +227,8 @@ TEST(Norm, LongVectorsAddUpLikeShortOnes) {
     for (int64_t k = 0; k < x.n; ++k) x[k] = kind(k, x[k]);
     EXPECT_TRUE(test::same(qor_blas_ry4_xdnrm2(&x.n, x.x, &x.inc), naive_norm(x.n, x, 1))) << "kind " << &kind - kinds;
     const int64_t pairs = x.n / 2, all = 2 * pairs;
-    EXPECT_TRUE(test::same(qor_blas_ry4_xdznrm2(&pairs, reinterpret_cast<const cdouble*>(x.x), &x.inc), naive_norm(all, x, 1)));
+    EXPECT_TRUE(
+        test::same(qor_blas_ry4_xdznrm2(&pairs, reinterpret_cast<const cdouble*>(x.x), &x.inc), naive_norm(all, x, 1)));
   }
 }
 

@@ -6,12 +6,15 @@ namespace qor {
 namespace {
 
 TEST(Rotg, GivesThePromisedValues) {
-  const struct { double a, b, c, s, r, z; } cases[] = {
-      {0, 2, 0, 1, 2, 1}, {3, 0, 1, 0, 3, 0}, {0, 0, 1, 0, 0, 0}, {-3, 4, -0.6000000000000001, 0.8000000000000002, 4.999999999999999, 1 / -0.6000000000000001}};
+  const struct {
+    double a, b, c, s, r, z;
+  } cases[] = {{0, 2, 0, 1, 2, 1}, {3, 0, 1, 0, 3, 0}, {0, 0, 1, 0, 0, 0},
+      {-3, 4, -0.6000000000000001, 0.8000000000000002, 4.999999999999999, 1 / -0.6000000000000001}};
   for (const auto& want : cases) {
     double a = want.a, b = want.b, c, s;
     qor_blas_ry4_drotg(&a, &b, &c, &s);
-    EXPECT_TRUE(a == want.r && b == want.z && c == want.c && s == want.s) << want.a << ' ' << want.b << ": " << c << ' ' << s << ' ' << a << ' ' << b;
+    EXPECT_TRUE(a == want.r && b == want.z && c == want.c && s == want.s)
+        << want.a << ' ' << want.b << ": " << c << ' ' << s << ' ' << a << ' ' << b;
   }
 }
 
@@ -32,7 +35,9 @@ TEST(Rotg, ComplexRotationsClearTheSecondValue) {
   EXPECT_TRUE(c == 0 && s == (cfloat{1, 0}) && a == b);
 }
 
-template<class R> struct modified { R d1, d2, x1, param[5]; };
+template<class R> struct modified {
+  R d1, d2, x1, param[5];
+};
 modified<double> generate(double d1, double d2, double x1, double y1) {
   modified<double> m{d1, d2, x1, {9, 9, 9, 9, 9}};
   qor_blas_ry4_drotmg(&m.d1, &m.d2, &m.x1, &y1, m.param);
@@ -48,11 +53,12 @@ modified<float> generate(float d1, float d2, float x1, float y1) {
 template<class R> void check_modified() {
   test::inputs in;
   for (int round = 0; round < 300; ++round) {
-    const R d1 = std::ldexp(std::abs(in.next<R>()), int(in.integer(-60, 60))), d2 = std::ldexp(std::abs(in.next<R>()), int(in.integer(-60, 60)));
+    const R d1 = std::ldexp(std::abs(in.next<R>()), int(in.integer(-60, 60))),
+            d2 = std::ldexp(std::abs(in.next<R>()), int(in.integer(-60, 60)));
     const R x1 = in.next<R>(), y1 = in.next<R>();
     const auto m = generate(d1, d2, x1, y1);
-    const R flag = m.param[0], h11 = flag == 0 ? 1 : m.param[1], h21 = flag == 1 ? -1 : m.param[2], h12 = flag == 1 ? 1 : m.param[3],
-            h22 = flag == 0 ? 1 : m.param[4];
+    const R flag = m.param[0], h11 = flag == 0 ? 1 : m.param[1], h21 = flag == 1 ? -1 : m.param[2],
+            h12 = flag == 1 ? 1 : m.param[3], h22 = flag == 0 ? 1 : m.param[4];
     const double tolerance = 300 * test::epsilon<R>;            // the scaling factors are no exact powers of two
     EXPECT_NEAR(double(h11) * x1 + double(h12) * y1, m.x1, tolerance * std::abs(m.x1));
     EXPECT_NEAR(double(h21) * x1 + double(h22) * y1, 0, tolerance * std::abs(double(h21) * x1));
@@ -71,16 +77,21 @@ TEST(Rotmg, TellsWhatItWrote) {
   const auto nothing = generate(1., 0., 2., 3.);
   EXPECT_TRUE(nothing.param[0] == -2 && nothing.param[1] == 9 && nothing.d1 == 1);
   const auto small = generate(1., 1., 2., 1.), large = generate(1., 1., 1., 2.);
-  EXPECT_TRUE(small.param[0] == 0 && small.param[1] == 9 && small.param[2] == -0.5 && small.param[3] == 0.5 && small.param[4] == 9);
-  EXPECT_TRUE(large.param[0] == 1 && large.param[1] == 0.5 && large.param[2] == 9 && large.param[3] == 9 && large.param[4] == 0.5);
+  EXPECT_TRUE(small.param[0] == 0 && small.param[1] == 9 && small.param[2] == -0.5 && small.param[3] == 0.5 &&
+              small.param[4] == 9);
+  EXPECT_TRUE(large.param[0] == 1 && large.param[1] == 0.5 && large.param[2] == 9 && large.param[3] == 9 &&
+              large.param[4] == 0.5);
 }
 
 TEST(Rotmg, EndsForEveryWeight) {
   const double tiny = 1e-200, inf = INFINITY;
-  const struct { double d1, d2, x1, y1; } refused[] = {{-1, 1, 1, 1}, {1, -1, 1, 2}, {4, -1.9, 6, 8.7057150013201401}, {1, -tiny, 0, 1e-100}};
+  const struct {
+    double d1, d2, x1, y1;
+  } refused[] = {{-1, 1, 1, 1}, {1, -1, 1, 2}, {4, -1.9, 6, 8.7057150013201401}, {1, -tiny, 0, 1e-100}};
   for (const auto& w : refused) {
     const auto m = generate(w.d1, w.d2, w.x1, w.y1);
-    EXPECT_TRUE(m.param[0] == -1 && m.param[1] == 0 && m.param[4] == 0 && m.d1 == 0 && m.d2 == 0 && m.x1 == 0) << w.d2 << ' ' << w.y1;
+    EXPECT_TRUE(m.param[0] == -1 && m.param[1] == 0 && m.param[4] == 0 && m.d1 == 0 && m.d2 == 0 && m.x1 == 0)
+        << w.d2 << ' ' << w.y1;
   }
   for (const double d1 : {0., 1., tiny, 1e300, inf, double(NAN)})
     for (const double d2 : {1., -1., tiny, -tiny, 1e300, inf, -inf, double(NAN)})

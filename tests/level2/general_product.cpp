@@ -8,10 +8,10 @@ namespace qor {
 namespace {
 using namespace test;
 
-#define FUNCTIONS(p, T, c)                                       \
-  constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }  \
-  constexpr auto core_gemv_of(T) { return qor_blas_##p##gemv; }  \
-  constexpr auto gbmv_of(T) { return qor_blas_ry4_##p##gbmv; }   \
+#define FUNCTIONS(p, T, c)                                      \
+  constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; } \
+  constexpr auto core_gemv_of(T) { return qor_blas_##p##gemv; } \
+  constexpr auto gbmv_of(T) { return qor_blas_ry4_##p##gbmv; }  \
   constexpr auto gem2v_of(T) { return qor_blas_ry4_##p##gem2v##c; }
 FUNCTIONS(s, float, u)
 FUNCTIONS(d, double, u)
@@ -32,7 +32,9 @@ template<class T> stored_vector<T> old_y(inputs& in, int64_t n, int64_t inc, T b
 }
 
 // alpha times the sum of column j and rows first .. end-1 of x; GEMV forms it before it adds it to y.
-template<class T> T scaled_dot(transposition op, const matrix<T>& a, int64_t j, int64_t first, int64_t end, T alpha, stored_vector<T>& x) {
+template<class T>
+T scaled_dot(
+    transposition op, const matrix<T>& a, int64_t j, int64_t first, int64_t end, T alpha, stored_vector<T>& x) {
   if constexpr (std::is_same_v<T, double>) {
     double even = 0, odd = 0;
     for (int64_t i = first; i < end; ++i) ((i - first) % 2 ? odd : even) += a(i, j) * x[i];
@@ -48,13 +50,15 @@ template<class T> T scaled_dot(transposition op, const matrix<T>& a, int64_t j, 
       rr[l] += p.re * q.re, ir[l] += p.im * q.re, ri[l] += p.re * q.im, ii[l] += p.im * q.im;
     }
     T part[2];
-    for (int l = 0; l < 2; ++l) part[l] = op == transposition::transposed ? T{rr[l] - ii[l], ir[l] + ri[l]} : T{rr[l] + ii[l], ri[l] - ir[l]};
+    for (int l = 0; l < 2; ++l)
+      part[l] = op == transposition::transposed ? T{rr[l] - ii[l], ir[l] + ri[l]} : T{rr[l] + ii[l], ri[l] - ir[l]};
     return alpha * (lanes == 2 ? part[0] + part[1] : part[0]);
   }
 }
 
-template<class T> void expect_gemv(transposition op, const matrix<T>& a, T alpha, stored_vector<T> x, T beta, stored_vector<T> y,
-                                   const stored_vector<T>& got) {
+template<class T>
+void expect_gemv(transposition op, const matrix<T>& a, T alpha, stored_vector<T> x, T beta, stored_vector<T> y,
+    const stored_vector<T>& got) {
   const bool unit = x.inc == 1 && y.inc == 1;
   scale_old(beta, y);
   if (op == transposition::none) {
@@ -78,13 +82,16 @@ template<class T> void expect_gemv(transposition op, const matrix<T>& a, T alpha
       if constexpr (std::is_same_v<T, float>) {
         const int64_t beside = j - a.n / 4 * 4;
         const auto& order = beside < 0 ? among_four : y.inc == 1 && beside == 1 ? second_of_pair : by_itself;
-        const float dot = naive_sum<float>(order.s, a.m - 1, [&](int64_t k) { return a(k + 1, j) * x[k + 1]; }, a(0, j) * x[0]);
+        const float dot =
+            naive_sum<float>(order.s, a.m - 1, [&](int64_t k) { return a(k + 1, j) * x[k + 1]; }, a(0, j) * x[0]);
         y[j] = dot * alpha + y[j];
       } else if (unit) y[j] = scaled_dot(op, a, j, 0, a.m, alpha, x) + y[j];
       else
-        for (int64_t row = 0; row < a.m; row += 1000) y[j] = scaled_dot(op, a, j, row, std::min(a.m, row + 1000), alpha, x) + y[j];
+        for (int64_t row = 0; row < a.m; row += 1000)
+          y[j] = scaled_dot(op, a, j, row, std::min(a.m, row + 1000), alpha, x) + y[j];
     }
-  EXPECT_TRUE(same(got.storage, y.storage)) << "op " << int(op) << ", " << a.m << " x " << a.n << ", increments " << x.inc << ", " << y.inc;
+  EXPECT_TRUE(same(got.storage, y.storage))
+      << "op " << int(op) << ", " << a.m << " x " << a.n << ", increments " << x.inc << ", " << y.inc;
 }
 
 template<class T> void check_gemv(inputs& in, int64_t m, int64_t n, int64_t incx, int64_t incy, T alpha, T beta) {
@@ -92,8 +99,9 @@ template<class T> void check_gemv(inputs& in, int64_t m, int64_t n, int64_t incx
   const storage where = storage::general(m, n, m + 1 + (n & 1));
   const std::vector<T> array = where.array(a);
   for (const char letter : {'N', 'n', 'T', 't', 'C', 'x'}) {
-    const transposition op = same_letter(letter, 'N') ? transposition::none
-                             : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed : transposition::conjugated;
+    const transposition op = same_letter(letter, 'N')                     ? transposition::none
+                             : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed
+                                                                          : transposition::conjugated;
     const bool none = op == transposition::none;
     stored_vector<T> x(in, none ? n : m, incx), y = old_y(in, none ? m : n, incy, beta), got = y;
     gemv_of(T{})(&letter, &m, &n, &alpha, array.data(), &where.lda, x.x, &incx, &beta, got.x, &incy);
@@ -101,7 +109,8 @@ template<class T> void check_gemv(inputs& in, int64_t m, int64_t n, int64_t incx
     if (is_one(beta))
       for (int64_t k = 0; k < y.n; ++k) {
         wide_sum<T> want;
-        for (int64_t l = 0; l < x.n; ++l) want.add(none ? a(k, l) : op == transposition::conjugated ? conj(a(l, k)) : a(l, k), x[l]);
+        for (int64_t l = 0; l < x.n; ++l)
+          want.add(none ? a(k, l) : op == transposition::conjugated ? conj(a(l, k)) : a(l, k), x[l]);
         EXPECT_TRUE(near(got[k], want.value * widen(alpha) + widen(y[k]), want.bound(alpha, x.n)));
       }
   }
@@ -118,18 +127,23 @@ TYPED_TEST(GeneralProduct, FullAddsInItsOrder) {
     for (const int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 11, 13, 16, 27, 40})
       for (const int64_t incx : increments)
         for (const int64_t incy : increments)
-          if ((m + n + incx + incy) % 3 == 0 || (incx == 1 && incy == 1)) check_gemv<T>(in, m, n, incx, incy, in.next<T>(), m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
+          if ((m + n + incx + incy) % 3 == 0 || (incx == 1 && incy == 1))
+            check_gemv<T>(in, m, n, incx, incy, in.next<T>(), m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
   for (const int64_t m : {999, 1000, 1001, 2500})
-    for (const int64_t inc : increments) check_gemv<T>(in, m, 5, inc, inc, in.next<T>(), T{1}), check_gemv<T>(in, 5, m, inc, 1, in.next<T>(), T{});
+    for (const int64_t inc : increments)
+      check_gemv<T>(in, m, 5, inc, inc, in.next<T>(), T{1}), check_gemv<T>(in, 5, m, inc, 1, in.next<T>(), T{});
 }
 
 // GBMV, element by element. Rows and columns are counted from 0; the band of column j is first .. end-1.
-template<class T> void check_gbmv(inputs& in, char letter, int64_t m, int64_t n, int64_t kl, int64_t ku, int64_t incx, int64_t incy, T beta) {
+template<class T>
+void check_gbmv(
+    inputs& in, char letter, int64_t m, int64_t n, int64_t kl, int64_t ku, int64_t incx, int64_t incy, T beta) {
   const matrix<T> a(in, m, n);
   const storage band = storage::band(n, kl, ku, kl + ku + 2);
   const std::vector<T> array = band.array(a);
-  const transposition op = same_letter(letter, 'N') ? transposition::none
-                           : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed : transposition::conjugated;
+  const transposition op = same_letter(letter, 'N')                     ? transposition::none
+                           : same_letter(letter, 'T') || !is_complex<T> ? transposition::transposed
+                                                                        : transposition::conjugated;
   const bool none = op == transposition::none;
   const T alpha = in.next<T>();
   stored_vector<T> x(in, none ? n : m, incx), y = old_y(in, none ? m : n, incy, beta), got = y;
@@ -154,7 +168,9 @@ template<class T> void check_gbmv(inputs& in, char letter, int64_t m, int64_t n,
       for (; j + 2 <= stop; j += 2) {
         const int64_t from = first(j + 1), common = std::max<int64_t>(0, end(j) - from);
         const bool above = first(j) < from && first(j) < end(j), below = end(j + 1) > end(j);
-        add(j, naive_sum<T>(first_of_pair.of<T>(), common, [&](int64_t k) { return product(from + k, j); }, above ? product(first(j), j) : T{}));
+        add(j, naive_sum<T>(
+                   first_of_pair.of<T>(), common, [&](int64_t k) { return product(from + k, j); },
+                   above ? product(first(j), j) : T{}));
         const T dot = naive_sum<T>(second_of_pair.of<T>(), common, [&](int64_t k) { return product(from + k, j + 1); });
         add(j + 1, below ? dot + product(end(j), j + 1) : dot);
       }
@@ -165,20 +181,26 @@ template<class T> void check_gbmv(inputs& in, char letter, int64_t m, int64_t n,
       const int64_t rows = end(j) - first(j);
       if (j < c1 || j >= c2) lone(j);
       else {
-        const T dot = naive_sum<T>(first_of_pair.of<T>(), rows / 2, [&](int64_t k) { return product(first(j) + 2 * k, j) + product(first(j) + 2 * k + 1, j); });
+        const T dot = naive_sum<T>(first_of_pair.of<T>(), rows / 2,
+            [&](int64_t k) { return product(first(j) + 2 * k, j) + product(first(j) + 2 * k + 1, j); });
         add(j, rows % 2 ? dot + product(end(j) - 1, j) : dot);
       }
     }
-  EXPECT_TRUE(same(got.storage, y.storage)) << letter << ", " << m << " x " << n << ", diagonals " << kl << " and " << ku << ", increments " << incx << ", " << incy;
+  EXPECT_TRUE(same(got.storage, y.storage)) << letter << ", " << m << " x " << n << ", diagonals " << kl << " and "
+                                            << ku << ", increments " << incx << ", " << incy;
 }
 
 TYPED_TEST(GeneralProduct, BandedAddsInItsOrder) {
   using T = TypeParam;
   inputs in;
   for (int round = 0; round < 6000; ++round) {
-    const int64_t m = in.integer(1, 45), n = in.integer(1, 45), kl = in.integer(0, round % 3 ? m - 1 : 3), ku = in.integer(0, round % 3 ? n - 1 : 3);
+    const int64_t m = in.integer(1, 45), n = in.integer(1, 45), kl = in.integer(0, round % 3 ? m - 1 : 3),
+                  ku = in.integer(0, round % 3 ? n - 1 : 3);
     const int64_t incx = increments[round / 4 % 4], incy = round % 2 ? incx : increments[round / 16 % 4];
-    check_gbmv<T>(in, "NntTcx"[round % 6], m, n, kl, ku, incx, incy, round % 5 == 0 ? T{} : round % 5 == 1 ? in.next<T>() : T{1});
+    check_gbmv<T>(in, "NntTcx"[round % 6], m, n, kl, ku, incx, incy,
+        round % 5 == 0   ? T{}
+        : round % 5 == 1 ? in.next<T>()
+                         : T{1});
   }
 }
 
@@ -187,8 +209,10 @@ template<class T> void check_gem2v(inputs& in, int64_t m, int64_t n, const int64
   const storage where = storage::general(m, n, m + 1);
   const std::vector<T> array = where.array(a);
   const T alpha = in.next<T>();
-  stored_vector<T> x1(in, n, inc[0]), x2(in, m, inc[1]), y1 = old_y(in, m, inc[2], beta), y2 = old_y(in, n, inc[3], beta), got1 = y1, got2 = y2;
-  gem2v_of(T{})(&m, &n, &alpha, array.data(), &where.lda, x1.x, &inc[0], x2.x, &inc[1], &beta, got1.x, &inc[2], got2.x, &inc[3]);
+  stored_vector<T> x1(in, n, inc[0]), x2(in, m, inc[1]), y1 = old_y(in, m, inc[2], beta),
+                                                         y2 = old_y(in, n, inc[3], beta), got1 = y1, got2 = y2;
+  gem2v_of(T{})(
+      &m, &n, &alpha, array.data(), &where.lda, x1.x, &inc[0], x2.x, &inc[1], &beta, got1.x, &inc[2], got2.x, &inc[3]);
 
   scale_old(beta, y1), scale_old(beta, y2);
   const bool unit = inc[0] == 1 && inc[1] == 1 && inc[2] == 1 && inc[3] == 1, complex = is_complex<T>;
@@ -222,8 +246,10 @@ TYPED_TEST(GeneralProduct, TwoVectorsAddInTheirOrder) {
   inputs in;
   for (int64_t m = 1; m <= 40; ++m)
     for (const int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 23})
-      for (const int64_t inc : increments) check_gem2v<T>(in, m, n, {inc, inc, m % 2 ? inc : 1, inc}, m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
-  for (const int64_t n : {199, 200, 201}) check_gem2v<T>(in, 9, n, {1, 1, 1, 1}, T{1}), check_gem2v<T>(in, 9, n, {1, -1, 2, 1}, T{1});
+      for (const int64_t inc : increments)
+        check_gem2v<T>(in, m, n, {inc, inc, m % 2 ? inc : 1, inc}, m % 3 ? T{1} : m % 2 ? T{} : in.next<T>());
+  for (const int64_t n : {199, 200, 201})
+    check_gem2v<T>(in, 9, n, {1, 1, 1, 1}, T{1}), check_gem2v<T>(in, 9, n, {1, -1, 2, 1}, T{1});
 }
 
 // Matrices beyond the caches are read in another manner, to the same bits.
@@ -247,13 +273,16 @@ TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
     std::vector<std::vector<T>> results(4, y);
     gemv_of(T{})("N", &m, &n, &alpha, given.data(), &m, given.data(), &inc, &beta, results[0].data(), &inc);
     gbmv_of(T{})("T", &m, &n, &k, &k, &alpha, given.data(), &m, given.data(), &inc, &beta, results[1].data(), &inc);
-    gem2v_of(T{})(&m, &n, &alpha, given.data(), &m, given.data(), &inc, given.data(), &inc, &beta, results[2].data(), &inc, results[3].data(), &inc);
+    gem2v_of(T{})(&m, &n, &alpha, given.data(), &m, given.data(), &inc, given.data(), &inc, &beta, results[2].data(),
+        &inc, results[3].data(), &inc);
     return results;
   };
   for (const auto& y : all(none, one, zero, untouched, ones)) EXPECT_TRUE(same(y, ones));
   for (const auto& y : all(m, zero, one, untouched, ones)) EXPECT_TRUE(same(y, ones));
-  for (const auto& y : all(m, zero, two, untouched, ones)) EXPECT_TRUE(same(y, std::vector<T>{two, two, two, one, one, one, one, one, one}));
-  for (const auto& y : all(m, zero, zero, untouched, untouched)) EXPECT_TRUE(same(y, std::vector<T>{{}, {}, {}, nan, nan, nan, nan, nan, nan}));
+  for (const auto& y : all(m, zero, two, untouched, ones))
+    EXPECT_TRUE(same(y, std::vector<T>{two, two, two, one, one, one, one, one, one}));
+  for (const auto& y : all(m, zero, zero, untouched, untouched))
+    EXPECT_TRUE(same(y, std::vector<T>{{}, {}, {}, nan, nan, nan, nan, nan, nan}));
   for (const auto& y : all(m, nan, one, ones, ones)) EXPECT_TRUE(y[0] != y[0] && y[2] != y[2]);
 }
 

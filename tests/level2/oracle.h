@@ -30,17 +30,19 @@ struct storage {
   }
   static storage full(triangle t, int64_t n, int64_t lda) {
     return {lda * n, lda, [=](int64_t i, int64_t j) { return t == triangle::upper ? i <= j : i >= j; },
-            [=](int64_t i, int64_t j) { return i + j * lda; }};
+        [=](int64_t i, int64_t j) { return i + j * lda; }};
   }
   static storage packed(triangle t, int64_t n) {
     storage s = full(t, n, n);
     s.size = n * (n + 1) / 2;
-    s.offset = [=](int64_t i, int64_t j) { return t == triangle::upper ? i + j * (j + 1) / 2 : i + j * (2 * n - j - 1) / 2; };
+    s.offset = [=](int64_t i, int64_t j) {
+      return t == triangle::upper ? i + j * (j + 1) / 2 : i + j * (2 * n - j - 1) / 2;
+    };
     return s;
   }
   static storage band(int64_t n, int64_t kl, int64_t ku, int64_t lda) {
     return {lda * n, lda, [=](int64_t i, int64_t j) { return i >= j - ku && i <= j + kl; },
-            [=](int64_t i, int64_t j) { return ku + i - j + j * lda; }};
+        [=](int64_t i, int64_t j) { return ku + i - j + j * lda; }};
   }
 
   // The array that a routine is given; a unit diagonal is not in it.
@@ -64,11 +66,11 @@ struct orders_by_type {
   }
 };
 inline constexpr sum_order one_by_one{};
-inline constexpr orders_by_type
-    among_four{{4, 1, 4}, {2, 1, 2}, {2, 1, 2}, one_by_one},
+inline constexpr orders_by_type among_four{{4, 1, 4}, {2, 1, 2}, {2, 1, 2}, one_by_one},
     first_of_pair{{4, 2, 8}, {2, 2, 8}, {2, 1, 4}, one_by_one},
     second_of_pair{{4, 1, 8}, {2, 1, 8}, {2, 1, 4}, one_by_one},
-    by_itself{{4, 2, 8}, {2, 4, 8}, {2, 1, 8, join::pairs, join::halves, leftover::second_round}, {4, 1, 4, join::pairs, join::in_order}};
+    by_itself{{4, 2, 8}, {2, 4, 8}, {2, 1, 8, join::pairs, join::halves, leftover::second_round},
+        {4, 1, 4, join::pairs, join::in_order}};
 
 // One element of alpha op(A) x + beta y in wider precision, with the bound that any order of additions keeps.
 template<class T> struct wide_sum {
@@ -78,7 +80,9 @@ template<class T> struct wide_sum {
     value = value + widen(a) * widen(b);
     size += 2 * double(magnitude(widen(a)) * magnitude(widen(b)));
   }
-  double bound(T alpha, int64_t terms) const { return (terms + 8) * epsilon<T> * (1 + size * (1 + double(magnitude(alpha)))) * 2; }
+  double bound(T alpha, int64_t terms) const {
+    return (terms + 8) * epsilon<T> * (1 + size * (1 + double(magnitude(alpha)))) * 2;
+  }
 };
 
 }  // namespace qor::test

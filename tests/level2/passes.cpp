@@ -11,7 +11,13 @@ template<class T> struct pass_case {
   int64_t rows;
   matrix<T> a;
   std::vector<T> x, y, t, s;
-  pass_case(inputs& in, int64_t rows) : rows(rows), a(in, rows, 4), x(in.vector<T>(2 * rows)), y(in.vector<T>(2 * rows)), t(in.vector<T>(4)), s(in.vector<T>(4)) {}
+  pass_case(inputs& in, int64_t rows)
+      : rows(rows),
+        a(in, rows, 4),
+        x(in.vector<T>(2 * rows)),
+        y(in.vector<T>(2 * rows)),
+        t(in.vector<T>(4)),
+        s(in.vector<T>(4)) {}
   T column_sum(int c, const sum_order& order, bool minus, bool conjugate, int64_t step) const {
     const auto term = [&](int64_t i) {
       const T p = (conjugate ? conj(a(i, c)) : a(i, c)) * x[i * step];
@@ -41,13 +47,18 @@ TYPED_TEST(Passes, UpdateRowsInEveryManner) {
       };
       const auto product = [&](int64_t i, int c) { return with.a(i, c) * with.t[c]; };
       const T t[] = {with.t[0], with.t[1]};
-      check("plus", [&](auto y) { update(rows, {a, b}, t, y); }, [&](int64_t i, T y) { return (y + product(i, 0)) + product(i, 1); });
-      check("minus", [&](auto y) { update<manner{.minus = true}>(rows, {a, b}, t, y); },
-            [&](int64_t i, T y) { return (y - product(i, 0)) - product(i, 1); });
-      check("terms first", [&](auto y) { update<manner{.terms_first = true}>(rows, {a, b}, t, y); },
-            [&](int64_t i, T y) { return y + (product(i, 0) + product(i, 1)); });
-      check("from the far end", [&](auto y) { update(rows, {strided<const T>{far, -1}}, {t[0]}, y); },
-            [&](int64_t i, T y) { return y + product(rows - 1 - i, 0); });
+      check(
+          "plus", [&](auto y) { update(rows, {a, b}, t, y); },
+          [&](int64_t i, T y) { return (y + product(i, 0)) + product(i, 1); });
+      check(
+          "minus", [&](auto y) { update<manner{.minus = true}>(rows, {a, b}, t, y); },
+          [&](int64_t i, T y) { return (y - product(i, 0)) - product(i, 1); });
+      check(
+          "terms first", [&](auto y) { update<manner{.terms_first = true}>(rows, {a, b}, t, y); },
+          [&](int64_t i, T y) { return y + (product(i, 0) + product(i, 1)); });
+      check(
+          "from the far end", [&](auto y) { update(rows, {strided<const T>{far, -1}}, {t[0]}, y); },
+          [&](int64_t i, T y) { return y + product(rows - 1 - i, 0); });
     }
   }
 }
@@ -58,17 +69,22 @@ TYPED_TEST(Passes, SumsKeepTheOrderOfEveryColumn) {
   for (int64_t rows = 0; rows <= 35; ++rows) {
     const pass_case<T> with(in, rows);
     const T *a = with.a.element.data(), *b = a + rows;
-    const auto check = [&](const char* name, std::vector<T> got, std::vector<T> want) { EXPECT_TRUE(same(got, want)) << name << ", " << rows << " rows"; };
+    const auto check = [&](const char* name, std::vector<T> got, std::vector<T> want) {
+      EXPECT_TRUE(same(got, want)) << name << ", " << rows << " rows";
+    };
     const contiguous<const T> x{with.x.data()};
     const strided<const T> x2{with.x.data(), 2};
 
     T pair[] = {with.s[0], with.s[1]};
     sums<leading<T>, trailing<T>>(rows, {a, b}, x, pair);
-    check("pair", {pair[0], pair[1]}, {with.column_sum(0, first_of_pair.of<T>(), false, false, 1), with.column_sum(1, second_of_pair.of<T>(), false, false, 1)});
+    check("pair", {pair[0], pair[1]},
+        {with.column_sum(0, first_of_pair.of<T>(), false, false, 1),
+            with.column_sum(1, second_of_pair.of<T>(), false, false, 1)});
 
     T solve[] = {with.s[0], with.s[1]};
     sums<manner{.minus = true, .conjugate = true}, of_four<T>>(rows, {a, b}, x2, solve);
-    check("solve", {solve[0], solve[1]}, {with.column_sum(0, among_four.of<T>(), true, true, 2), with.column_sum(1, among_four.of<T>(), true, true, 2)});
+    check("solve", {solve[0], solve[1]},
+        {with.column_sum(0, among_four.of<T>(), true, true, 2), with.column_sum(1, among_four.of<T>(), true, true, 2)});
 
     T lone[] = {with.s[0]};
     sums<alone<T>>(rows, {a}, x, lone);
@@ -77,9 +93,12 @@ TYPED_TEST(Passes, SumsKeepTheOrderOfEveryColumn) {
     T both[] = {with.s[0], with.s[1]};
     std::vector<T> y = with.y, want = with.y;
     constexpr sum_order even_and_odd{1, 2, 2};
-    update_and_sum<manner{.conjugate = true}, even_and_odd>(rows, {a, b}, {with.t[0], with.t[1]}, strided<T>{y.data(), 2}, x2, both);
-    for (int64_t i = 0; i < rows; ++i) want[2 * i] = (want[2 * i] + with.a(i, 0) * with.t[0]) + with.a(i, 1) * with.t[1];
-    check("both, sums", {both[0], both[1]}, {with.column_sum(0, even_and_odd, false, true, 2), with.column_sum(1, even_and_odd, false, true, 2)});
+    update_and_sum<manner{.conjugate = true}, even_and_odd>(
+        rows, {a, b}, {with.t[0], with.t[1]}, strided<T>{y.data(), 2}, x2, both);
+    for (int64_t i = 0; i < rows; ++i)
+      want[2 * i] = (want[2 * i] + with.a(i, 0) * with.t[0]) + with.a(i, 1) * with.t[1];
+    check("both, sums", {both[0], both[1]},
+        {with.column_sum(0, even_and_odd, false, true, 2), with.column_sum(1, even_and_odd, false, true, 2)});
     check("both, rows", y, want);
   }
 }

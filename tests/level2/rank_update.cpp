@@ -66,14 +66,16 @@ TEST(RankUpdate, ZeroColumnsMeetInfinity) {
 }
 
 // Both updates of a triangle once more, an element at a time.
-template<class T, class Scalar> void update_once(const storage& s, int64_t n, Scalar alpha, stored_vector<T>& x, bool contiguous, std::vector<T>& a) {
+template<class T, class Scalar>
+void update_once(const storage& s, int64_t n, Scalar alpha, stored_vector<T>& x, bool contiguous, std::vector<T>& a) {
   for (int64_t j = 0; j < n; ++j) {
     const int64_t first = s.holds(0, j) ? 0 : j, end = s.holds(n - 1, j) ? n : j + 1;
     const auto at = [&](int64_t i) -> T& { return a[s.offset(i, j)]; };
     const T t = alpha * conj(x[j]);
     const auto add = [&](int64_t from, int64_t to) {
       if (is_complex<T> && contiguous) axpy(to - from, t, x.x + from, 1, &at(from), 1);
-      else for (int64_t i = from; i < to; ++i) at(i) = at(i) + x[i] * t;
+      else
+        for (int64_t i = from; i < to; ++i) at(i) = at(i) + x[i] * t;
     };
     if constexpr (!is_complex<T>) {
       if (!is_zero(x[j])) add(first, end);
@@ -83,20 +85,24 @@ template<class T, class Scalar> void update_once(const storage& s, int64_t n, Sc
     }
   }
 }
-template<class T> void update_twice(const storage& s, bool upper, int64_t n, T alpha, stored_vector<T>& x, stored_vector<T>& y, bool contiguous,
-                                    bool in_pairs, std::vector<T>& a) {
+template<class T>
+void update_twice(const storage& s, bool upper, int64_t n, T alpha, stored_vector<T>& x, stored_vector<T>& y,
+    bool contiguous, bool in_pairs, std::vector<T>& a) {
   const auto active = [&](int64_t j) { return j < n && (!is_zero(x[j]) || !is_zero(y[j])); };
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < n; ++i) {
       if (!s.holds(i, j)) continue;
       T& e = a[s.offset(i, j)];
-      if constexpr (is_complex<T>) if (i == j) e.im = 0;
+      if constexpr (is_complex<T>)
+        if (i == j) e.im = 0;
       if (!active(j)) continue;
       const T t = alpha * conj(y[j]), u = conj(alpha * x[j]);
-      const bool shared = in_pairs && active(j ^ 1) && !(i == j && j % 2 == upper);      // by the two columns of a pair
+      const bool shared = in_pairs && active(j ^ 1) && !(i == j && j % 2 == upper);  // by the two columns of a pair
       if (in_pairs && !upper && i == j && j % 2 == 0 && j + 1 == n) e += ((2 * alpha) * x[j]) * y[j];
-      else e = (contiguous && !shared) || (is_complex<T> && i == j) ? e + x[i] * t + y[i] * u : e + (x[i] * t + y[i] * u);
-      if constexpr (is_complex<T>) if (i == j) e.im = 0;
+      else
+        e = (contiguous && !shared) || (is_complex<T> && i == j) ? e + x[i] * t + y[i] * u : e + (x[i] * t + y[i] * u);
+      if constexpr (is_complex<T>)
+        if (i == j) e.im = 0;
     }
 }
 
@@ -114,18 +120,23 @@ void check_triangle(const One& one, const OnePacked& one_packed, const Two& two,
           for (int64_t i = 3; i < n; i += 5) x[i] = y[i] = T{};
           const Scalar r = in.next<Scalar>();
           const T alpha = in.next<T>();
-          const auto factor = [&] { if constexpr (is_complex<T>) return T{r, 0}; else return r; }();
+          const auto factor = [&] {
+            if constexpr (is_complex<T>) return T{r, 0};
+            else return r;
+          }();
           for (const bool packed : {false, true}) {
             const storage s = packed ? storage::packed(t, n) : storage::full(t, n, n + 1);
             auto first = s.array(a), second = first;
             const auto old = first;
-            packed ? one_packed(&uplo, &n, &r, x.x, &incx, first.data()) : one(&uplo, &n, &r, x.x, &incx, first.data(), &s.lda);
+            packed ? one_packed(&uplo, &n, &r, x.x, &incx, first.data())
+                   : one(&uplo, &n, &r, x.x, &incx, first.data(), &s.lda);
             packed ? two_packed(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data())
                    : two(&uplo, &n, &alpha, x.x, &incx, y.x, &incy, second.data(), &s.lda);
             auto once = old, twice = old;
             update_once(s, n, r, x, incx == 1, once);
             const bool contiguous = incx == 1 && incy == 1;
-            update_twice(s, t == triangle::upper, n, alpha, x, y, contiguous, contiguous && !is_complex<T> && !packed, twice);
+            update_twice(
+                s, t == triangle::upper, n, alpha, x, y, contiguous, contiguous && !is_complex<T> && !packed, twice);
             ASSERT_TRUE(same(first, once) && same(second, twice)) << uplo << n << packed << incx << incy;
             std::vector<bool> touched(old.size());
             for (int64_t j = 0; j < n; ++j)
@@ -133,19 +144,19 @@ void check_triangle(const One& one, const OnePacked& one_packed, const Two& two,
                 if (!s.holds(i, j)) continue;
                 touched[s.offset(i, j)] = true;
                 wider<T> before = widen(a(i, j));
-                if constexpr (is_complex<T>) if (i == j) before.im = 0;
-                const auto u = widen(x[i]), v = widen(y[i]), uj = conj(widen(x[j])), vj = conj(widen(y[j]));
-                ASSERT_TRUE(near(first[s.offset(i, j)], before + widen(factor) * u * uj, 8 * epsilon<T>)) << uplo << n << packed;
-                ASSERT_TRUE(near(second[s.offset(i, j)], before + widen(alpha) * u * vj + conj(widen(alpha)) * v * uj, 12 * epsilon<T>)) << uplo << n << packed;
                 if constexpr (is_complex<T>)
-                  if (i == j) {
-                    ASSERT_TRUE(first[s.offset(i, j)].im == 0 && second[s.offset(i, j)].im == 0);
-                  }
+                  if (i == j) before.im = 0;
+                const auto u = widen(x[i]), v = widen(y[i]), uj = conj(widen(x[j])), vj = conj(widen(y[j]));
+                ASSERT_TRUE(near(first[s.offset(i, j)], before + widen(factor) * u * uj, 8 * epsilon<T>))
+                    << uplo << n << packed;
+                ASSERT_TRUE(near(second[s.offset(i, j)], before + widen(alpha) * u * vj + conj(widen(alpha)) * v * uj,
+                    12 * epsilon<T>))
+                    << uplo << n << packed;
+                if constexpr (is_complex<T>)
+                  if (i == j) { ASSERT_TRUE(first[s.offset(i, j)].im == 0 && second[s.offset(i, j)].im == 0); }
               }
             for (std::size_t i = 0; i < old.size(); ++i)
-              if (!touched[i]) {
-                ASSERT_TRUE(same(first[i], old[i]) && same(second[i], old[i]));
-              }
+              if (!touched[i]) { ASSERT_TRUE(same(first[i], old[i]) && same(second[i], old[i])); }
           }
         }
 }
@@ -169,9 +180,11 @@ TEST(RankUpdate, PiecesMakeTheWhole) {
     qor_blas_ry4_xdsyr2(&uplo, &n, &alpha, x.data(), &inc, y.data(), &inc, two_whole.data(), &lda);
     for (const auto& [from, to] : {std::pair<int64_t, int64_t>{0, 4}, {4, 10}, {10, 15}}) {
       const bool upper = uplo == 'U';
-      const int64_t columns = to - from, outer = upper ? from : n - to, at = from * lda + (upper ? 0 : from), start = upper ? 0 : from;
+      const int64_t columns = to - from, outer = upper ? from : n - to, at = from * lda + (upper ? 0 : from),
+                    start = upper ? 0 : from;
       qor_blas_ry4_xdsyr_in_thread(&uplo, &columns, &alpha, x.data() + start, &inc, one.data() + at, &lda, &outer);
-      qor_blas_ry4_xdsyr2_in_thread(&uplo, &columns, &alpha, x.data() + start, &inc, y.data() + start, &inc, two.data() + at, &lda, &outer);
+      qor_blas_ry4_xdsyr2_in_thread(
+          &uplo, &columns, &alpha, x.data() + start, &inc, y.data() + start, &inc, two.data() + at, &lda, &outer);
     }
     EXPECT_TRUE(same(one, one_whole));
     EXPECT_TRUE(same(two, two_whole));

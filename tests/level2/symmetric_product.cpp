@@ -16,12 +16,15 @@ template<class T, class Call> void check(const char* name, const Call& call, int
           for (const int64_t incy : {int64_t(1), int64_t(-2)}) {
             const triangle t = triangle_of(uplo);
             const matrix<T> a(in, n, n);
-            const storage s = kind == 0 ? storage::full(t, n, n + 1) : kind == 1 ? storage::packed(t, n)
-                : t == triangle::upper ? storage::band(n, 0, k, k + 2) : storage::band(n, k, 0, k + 2);
+            const storage s = kind == 0              ? storage::full(t, n, n + 1)
+                              : kind == 1            ? storage::packed(t, n)
+                              : t == triangle::upper ? storage::band(n, 0, k, k + 2)
+                                                     : storage::band(n, k, 0, k + 2);
             const auto array = s.array(a);
             stored_vector<T> x(in, n, incx), y(in, n, incy), old = y;
             const T alpha = in.next<T>(), beta = n % 3 == 0 ? T{} : n % 3 == 1 ? T{1} : in.next<T>();
-            if (is_zero(beta)) for (int64_t i = 0; i < n; ++i) y[i] = not_a_number<T>();
+            if (is_zero(beta))
+              for (int64_t i = 0; i < n; ++i) y[i] = not_a_number<T>();
             call(&uplo, &n, &k, &alpha, array.data(), &s.lda, x.x, &incx, &beta, y.x, &incy);
             for (int64_t i = 0; i < n; ++i) {
               wider<T> sum{};
@@ -36,16 +39,26 @@ template<class T, class Call> void check(const char* name, const Call& call, int
                 sum += e * widen(x[j]);
               }
               const wider<T> want = widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old[i]));
-              ASSERT_TRUE(near(y[i], want, (n + 10) * epsilon<T>)) << name << ' ' << uplo << " n = " << n << ", k = " << k << ", row " << i << ", " << incx << ' ' << incy;
+              ASSERT_TRUE(near(y[i], want, (n + 10) * epsilon<T>))
+                  << name << ' ' << uplo << " n = " << n << ", k = " << k << ", row " << i << ", " << incx << ' '
+                  << incy;
             }
           }
 }
 
-#define CHECK(full, packed, banded, T)                                                                                        \
-  check<T>(#full, [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t* lda, const T* x, const int64_t* ix, const T* be, T* y, \
-                     const int64_t* iy) { qor_blas_ry4_##full(u, n, al, a, lda, x, ix, be, y, iy); }, 0);                     \
-  check<T>(#packed, [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t*, const T* x, const int64_t* ix, const T* be, T* y, \
-                       const int64_t* iy) { qor_blas_ry4_##packed(u, n, al, a, x, ix, be, y, iy); }, 1);                      \
+#define CHECK(full, packed, banded, T)                                                                             \
+  check<T>(                                                                                                        \
+      #full,                                                                                                       \
+      [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t* lda, const T* x, \
+          const int64_t* ix, const T* be, T* y,                                                                    \
+          const int64_t* iy) { qor_blas_ry4_##full(u, n, al, a, lda, x, ix, be, y, iy); },                         \
+      0);                                                                                                          \
+  check<T>(                                                                                                        \
+      #packed,                                                                                                     \
+      [](const char* u, const int64_t* n, const int64_t*, const T* al, const T* a, const int64_t*, const T* x,     \
+          const int64_t* ix, const T* be, T* y,                                                                    \
+          const int64_t* iy) { qor_blas_ry4_##packed(u, n, al, a, x, ix, be, y, iy); },                            \
+      1);                                                                                                          \
   check<T>(#banded, qor_blas_ry4_##banded, 2);
 
 TEST(SymmetricProduct, EveryStorage) {
@@ -55,9 +68,10 @@ TEST(SymmetricProduct, EveryStorage) {
   CHECK(zhemv, zhpmv, zhbmv, cdouble)
 }
 
-// Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Long columns
-// on 16 bytes may take another road.
-template<class T, class Routine> void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
+// Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Long
+// columns on 16 bytes may take another road.
+template<class T, class Routine>
+void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
   inputs in(9);
   for (const char uplo : {'U', 'L'})
     for (const int64_t n : {4, 9, 17, 22, 31, 50, 55, 64, 148}) {
@@ -81,8 +95,11 @@ template<class T, class Routine> void check_order(const Routine& routine, const 
           for (int64_t c = upper ? r + 1 : j; c < (upper ? end : r); ++c) want[r] = want[r] + product(r, c);
           T start{};
           const int64_t begin = upper ? j : r + 1;
-          for (int64_t q = begin; q < (upper ? r : end); ++q) start = q == begin ? mirrored(q, r) : start + mirrored(q, r);
-          want[r] = want[r] + alpha * naive_sum(end - j == 4 ? block : lone, rows, [&](int64_t q) { return mirrored(first + q, r); }, start);
+          for (int64_t q = begin; q < (upper ? r : end); ++q)
+            start = q == begin ? mirrored(q, r) : start + mirrored(q, r);
+          want[r] = want[r] + alpha * naive_sum(
+                                          end - j == 4 ? block : lone, rows,
+                                          [&](int64_t q) { return mirrored(first + q, r); }, start);
         }
       }
       EXPECT_TRUE(same(y, want)) << uplo << n;
@@ -96,7 +113,8 @@ TEST(SymmetricProduct, SumsInOrder) {
 }
 
 // Packed real matrices go by pairs of columns, whatever else shares the work.
-template<class T, class Routine> void check_packed_pairs(const Routine& routine, const sum_order& pair, const sum_order& lone) {
+template<class T, class Routine>
+void check_packed_pairs(const Routine& routine, const sum_order& pair, const sum_order& lone) {
   inputs in(10);
   for (const bool upper : {true, false})
     for (int64_t n = 1; n < 24; ++n) {
@@ -108,18 +126,24 @@ template<class T, class Routine> void check_packed_pairs(const Routine& routine,
       const int64_t inc = 1;
       routine(upper ? "U" : "L", &n, &alpha, array.data(), x.data(), &inc, &one, y.data(), &inc);
       for (int64_t j = 0; j + 2 <= n; j += 2) {
-        const int64_t k = j + 1, first = upper ? 0 : j + 2, rows = upper ? j : n - first, c = upper ? j : k, d = upper ? k : j;
-        const T inner = upper ? a(j, k) : a(k, j), tj = alpha * x[j], tk = alpha * x[k], tc = alpha * x[c], td = alpha * x[d];
-        const auto sum = [&](int64_t column, T start) { return naive_sum(pair, rows, [&](int64_t r) { return a(first + r, column) * x[first + r]; }, start); };
+        const int64_t k = j + 1, first = upper ? 0 : j + 2, rows = upper ? j : n - first, c = upper ? j : k,
+                      d = upper ? k : j;
+        const T inner = upper ? a(j, k) : a(k, j), tj = alpha * x[j], tk = alpha * x[k], tc = alpha * x[c],
+                td = alpha * x[d];
+        const auto sum = [&](int64_t column, T start) {
+          return naive_sum(pair, rows, [&](int64_t r) { return a(first + r, column) * x[first + r]; }, start);
+        };
         const T sj = sum(j, upper ? T{} : x[k] * inner), sk = sum(k, upper ? x[j] * inner : T{});
         for (int64_t r = first; r < first + rows; ++r)
-          want[r] = r < first + rows / pair.block * pair.block ? (want[r] + tc * a(r, c)) + td * a(r, d) : (tc * a(r, c) + td * a(r, d)) + want[r];
+          want[r] = r < first + rows / pair.block * pair.block ? (want[r] + tc * a(r, c)) + td * a(r, d)
+                                                               : (tc * a(r, c) + td * a(r, d)) + want[r];
         want[j] = upper ? ((a(j, j) * tj + want[j]) + inner * tk) + alpha * sj : (a(j, j) * tj + want[j]) + alpha * sj;
         want[k] = upper ? (a(k, k) * tk + want[k]) + alpha * sk : ((a(k, k) * tk + inner * tj) + want[k]) + alpha * sk;
       }
       if (const int64_t j = n - 1; n % 2) {
         const T t = alpha * x[j];
-        if (upper) for (int64_t r = 0; r < j; ++r) want[r] = want[r] + t * a(r, j);
+        if (upper)
+          for (int64_t r = 0; r < j; ++r) want[r] = want[r] + t * a(r, j);
         want[j] = a(j, j) * t + want[j];
         if (upper) want[j] = want[j] + alpha * naive_sum(lone, j, [&](int64_t r) { return a(r, j) * x[r]; }, T{});
       }
@@ -139,7 +163,8 @@ TEST(SymmetricProduct, PackedPairsAddInOrder) {
 }
 
 // One block of a packed Hermitian matrix: how each row and each mirrored sum adds up.
-template<class T, class Routine> void check_packed_block(const Routine& routine, int64_t inc, char uplo, const auto& rows) {
+template<class T, class Routine>
+void check_packed_block(const Routine& routine, int64_t inc, char uplo, const auto& rows) {
   inputs in(11);
   const int64_t n = 4;
   const matrix<T> a(in, n, n);
@@ -151,29 +176,33 @@ template<class T, class Routine> void check_packed_block(const Routine& routine,
   for (int i = 0; i < 4; ++i) t[i] = alpha * x[i], d[i] = a(i, i).re * t[i];
   const auto p = [&](int r, int c) { return t[c] * a(r, c); };
   const auto i = [&](int r, int c) { return conj(a(r, c)) * x[r]; };
-  const T want[4] = {rows(0, old[0], d, p, i, alpha, zero), rows(1, old[1], d, p, i, alpha, zero), rows(2, old[2], d, p, i, alpha, zero), rows(3, old[3], d, p, i, alpha, zero)};
+  const T want[4] = {rows(0, old[0], d, p, i, alpha, zero), rows(1, old[1], d, p, i, alpha, zero),
+      rows(2, old[2], d, p, i, alpha, zero), rows(3, old[3], d, p, i, alpha, zero)};
   for (int r = 0; r < 4; ++r) EXPECT_TRUE(same(T(y[r]), want[r])) << uplo << " row " << r << " increment " << inc;
 }
 TEST(SymmetricProduct, PackedHermitianBlocksAddInOrder) {
-  check_packed_block<cfloat>(qor_blas_ry4_chpmv, 1, 'U', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
-    if (r == 0) return ((((y + p(0, 1)) + p(0, 2)) + p(0, 3)) + d[0]) + alpha * zero;
-    if (r == 1) return (((y + d[1]) + p(1, 2)) + p(1, 3)) + alpha * (zero + i(0, 1));
-    if (r == 2) return ((y + d[2]) + p(2, 3)) + alpha * ((i(1, 2) + i(0, 2)) + zero);
-    return (y + d[3]) + alpha * (((i(1, 3) + i(2, 3)) + i(0, 3)) + zero);
-  });
-  check_packed_block<cdouble>(qor_blas_ry4_zhpmv, 1, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
-    if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
-    if (r == 1) return ((y + d[1]) + p(1, 0)) + alpha * (i(2, 1) + i(3, 1));
-    if (r == 2) return (((y + p(2, 1)) + p(2, 0)) + d[2]) + alpha * i(3, 2);
-    return ((((y + p(3, 1)) + p(3, 0)) + p(3, 2)) + d[3]) + alpha * zero;
-  });
-  check_packed_block<cdouble>(qor_blas_ry4_zhpmv, 2, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
-    const auto first = (p(2, 0) + p(2, 1)) + y, second = (p(3, 0) + p(3, 1)) + y;
-    if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
-    if (r == 1) return ((d[1] + p(1, 0)) + y) + alpha * ((zero + i(2, 1)) + i(3, 1));
-    if (r == 2) return (first + d[2]) + alpha * i(3, 2);
-    return ((d[3] + p(3, 2)) + second) + alpha * zero;
-  });
+  check_packed_block<cfloat>(
+      qor_blas_ry4_chpmv, 1, 'U', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+        if (r == 0) return ((((y + p(0, 1)) + p(0, 2)) + p(0, 3)) + d[0]) + alpha * zero;
+        if (r == 1) return (((y + d[1]) + p(1, 2)) + p(1, 3)) + alpha * (zero + i(0, 1));
+        if (r == 2) return ((y + d[2]) + p(2, 3)) + alpha * ((i(1, 2) + i(0, 2)) + zero);
+        return (y + d[3]) + alpha * (((i(1, 3) + i(2, 3)) + i(0, 3)) + zero);
+      });
+  check_packed_block<cdouble>(
+      qor_blas_ry4_zhpmv, 1, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+        if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
+        if (r == 1) return ((y + d[1]) + p(1, 0)) + alpha * (i(2, 1) + i(3, 1));
+        if (r == 2) return (((y + p(2, 1)) + p(2, 0)) + d[2]) + alpha * i(3, 2);
+        return ((((y + p(3, 1)) + p(3, 0)) + p(3, 2)) + d[3]) + alpha * zero;
+      });
+  check_packed_block<cdouble>(
+      qor_blas_ry4_zhpmv, 2, 'L', [](int r, auto y, auto d, auto p, auto i, auto alpha, auto zero) {
+        const auto first = (p(2, 0) + p(2, 1)) + y, second = (p(3, 0) + p(3, 1)) + y;
+        if (r == 0) return (y + d[0]) + alpha * ((i(1, 0) + i(2, 0)) + i(3, 0));
+        if (r == 1) return ((d[1] + p(1, 0)) + y) + alpha * ((zero + i(2, 1)) + i(3, 1));
+        if (r == 2) return (first + d[2]) + alpha * i(3, 2);
+        return ((d[3] + p(3, 2)) + second) + alpha * zero;
+      });
 }
 
 TEST(SymmetricProduct, PiecesAddUp) {

@@ -11,13 +11,14 @@ using namespace test;
 
 constexpr int64_t order = 1103, lda = 1105;
 
-template<class T> ::testing::AssertionResult close(const std::vector<T>& got, const std::vector<T>& want) {
+template<class T>::testing::AssertionResult close(const std::vector<T>& got, const std::vector<T>& want) {
   for (std::size_t i = 0; i < got.size(); ++i)
     if (const auto result = near(got[i], widen(want[i]), 4 * order * epsilon<T>); !result) return result;
   return ::testing::AssertionSuccess();
 }
 
-template<class Shared, class Whole, class Check> void compare(const Shared& shared, const Whole& whole, const Check& check) {
+template<class Shared, class Whole, class Check>
+void compare(const Shared& shared, const Whole& whole, const Check& check) {
   for (const int32_t threads : {1, 2, 5, 8}) {
     core::qor_test_set_threads(threads);
     const auto got = shared();
@@ -45,30 +46,50 @@ template<class T, class Shared, class Whole> void check_trmv(const Shared& share
 }
 
 template<class T, class Symv, class WholeSymv, class Syr, class WholeSyr, class Syr2, class WholeSyr2>
-void check_symmetric(const Symv& symv, const WholeSymv& whole_symv, const Syr& syr, const WholeSyr& whole_syr, const Syr2& syr2, const WholeSyr2& whole_syr2) {
+void check_symmetric(const Symv& symv, const WholeSymv& whole_symv, const Syr& syr, const WholeSyr& whole_syr,
+    const Syr2& syr2, const WholeSyr2& whole_syr2) {
   inputs in(2);
   const auto a = in.vector<T>(lda * order), x = in.vector<T>(order * 2), y = in.vector<T>(order * 2);
   const T alpha = T(.3), beta = T(.7);
   for (const char* uplo : {"U", "L"})
     for (const int64_t inc : {int64_t{1}, int64_t{-2}}) {
       SCOPED_TRACE(uplo);
-      const auto product = [&](const auto& call) { return [&] { auto r = y; call(uplo, &order, &alpha, a.data(), &lda, x.data(), &inc, &beta, r.data(), &inc); return r; }; };
+      const auto product = [&](const auto& call) {
+        return [&] {
+          auto r = y;
+          call(uplo, &order, &alpha, a.data(), &lda, x.data(), &inc, &beta, r.data(), &inc);
+          return r;
+        };
+      };
       compare(product(symv), product(whole_symv), close<T>);
-      const auto one = [&](const auto& call) { return [&] { auto r = a; call(uplo, &order, &alpha, x.data(), &inc, r.data(), &lda); return r; }; };
+      const auto one = [&](const auto& call) {
+        return [&] {
+          auto r = a;
+          call(uplo, &order, &alpha, x.data(), &inc, r.data(), &lda);
+          return r;
+        };
+      };
       const auto same_all = [](const auto& got, const auto& want) { return same(got, want); };
       compare(one(syr), one(whole_syr), same_all);
-      const auto two = [&](const auto& call) { return [&] { auto r = a; call(uplo, &order, &alpha, x.data(), &inc, y.data(), &inc, r.data(), &lda); return r; }; };
+      const auto two = [&](const auto& call) {
+        return [&] {
+          auto r = a;
+          call(uplo, &order, &alpha, x.data(), &inc, y.data(), &inc, r.data(), &lda);
+          return r;
+        };
+      };
       compare(two(syr2), two(whole_syr2), same_all);
     }
 }
 
-TEST(SharedOperations, TriangularProducts) {
+TEST(SharedOperations, TriangularProducts){
 #define CHECK(p, T) check_trmv<T>(qor_blas_##p##trmv, qor_blas_ry4_x##p##trmv);
-  FOR_ALL(CHECK)
+    FOR_ALL(CHECK)
 #undef CHECK
-}
-TEST(SharedOperations, SymmetricProductsAndUpdates) {
-#define CHECK(p, T) check_symmetric<T>(qor_blas_##p##symv, qor_blas_ry4_x##p##symv, qor_blas_##p##syr, qor_blas_ry4_x##p##syr, qor_blas_##p##syr2, qor_blas_ry4_x##p##syr2);
+} TEST(SharedOperations, SymmetricProductsAndUpdates) {
+#define CHECK(p, T)                                                                                          \
+  check_symmetric<T>(qor_blas_##p##symv, qor_blas_ry4_x##p##symv, qor_blas_##p##syr, qor_blas_ry4_x##p##syr, \
+      qor_blas_##p##syr2, qor_blas_ry4_x##p##syr2);
   FOR_REAL(CHECK)
 }
 

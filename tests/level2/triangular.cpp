@@ -1,5 +1,5 @@
-// Products and solutions with full and packed triangles: against wider precision and, bit for bit, against the same sums
-// written out term by term.
+// Products and solutions with full and packed triangles: against wider precision and, bit for bit, against the same
+// sums written out term by term.
 #include "oracle.h"
 #include "qor_blas_level2.h"
 
@@ -7,12 +7,12 @@ namespace qor {
 namespace {
 using namespace test;
 
-#define FUNCTIONS(p, T)                                                     \
-  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }             \
-  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; }  \
-  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; }             \
-  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }              \
-  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }              \
+#define FUNCTIONS(p, T)                                                    \
+  constexpr auto trmv_of(T) { return qor_blas_ry4_x##p##trmv; }            \
+  constexpr auto piece_of(T) { return qor_blas_ry4_x##p##trmv_in_thread; } \
+  constexpr auto trsv_of(T) { return qor_blas_ry4_x##p##trsv; }            \
+  constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }             \
+  constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }             \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
 FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
@@ -26,9 +26,11 @@ template<class T> struct problem {
   char uplo, trans, diag;
   int64_t n;
   matrix<T> a;
-  problem(inputs& in, char uplo, char trans, char diag, int64_t n) : uplo(uplo), trans(trans), diag(diag), n(n), a(in, n, n) {
+  problem(inputs& in, char uplo, char trans, char diag, int64_t n)
+      : uplo(uplo), trans(trans), diag(diag), n(n), a(in, n, n) {
     for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < n; ++i) a(i, j) = i == j ? T{1} + a(i, j) * real_of<T>(.3) : a(i, j) * real_of<T>(2. / (n + 1));
+      for (int64_t i = 0; i < n; ++i)
+        a(i, j) = i == j ? T{1} + a(i, j) * real_of<T>(.3) : a(i, j) * real_of<T>(2. / (n + 1));
   }
   bool upper() const { return uplo == 'U'; }
   bool plain() const { return trans == 'N'; }
@@ -46,7 +48,8 @@ template<class T> struct problem {
     return sum;
   }
   std::string name(int64_t incx, int64_t i) const {
-    return std::string{uplo, trans, diag} + ", n = " + std::to_string(n) + ", incx = " + std::to_string(incx) + ", row " + std::to_string(i);
+    return std::string{uplo, trans, diag} + ", n = " + std::to_string(n) + ", incx = " + std::to_string(incx) +
+           ", row " + std::to_string(i);
   }
 };
 
@@ -66,10 +69,13 @@ template<class T> storage full(const problem<T>& p) { return storage::full(trian
 constexpr std::initializer_list<int64_t> orders{0, 1, 2, 3, 4, 5, 7, 8, 19, 32, 33, 40, 64, 65, 131};
 
 // What a routine for full triangles makes of x, and its sister for packed ones.
-template<class T, class Full, class Packed> std::array<stored_vector<T>, 2> of_both(const problem<T>& p, const stored_vector<T>& x, Full of_full, Packed of_packed) {
+template<class T, class Full, class Packed>
+std::array<stored_vector<T>, 2> of_both(
+    const problem<T>& p, const stored_vector<T>& x, Full of_full, Packed of_packed) {
   std::array<stored_vector<T>, 2> results{x, x};
   const storage s = full(p);
-  const auto array = s.array(p.a, p.diag == 'U'), packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+  const auto array = s.array(p.a, p.diag == 'U'),
+             packed = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
   of_full(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, results[0].x, &x.inc);
   of_packed(&p.uplo, &p.trans, &p.diag, &p.n, packed.data(), results[1].x, &x.inc);
   return results;
@@ -80,7 +86,9 @@ TYPED_TEST(Triangular, ProductIsNearTheWideSum) {
   for_each_problem<T>(orders, [](const problem<T>& p, stored_vector<T> x) {
     auto got = of_both(p, x, trmv_of(T{}), tpmv_of(T{}));
     for (const int packed : {0, 1})
-      for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(got[packed][i], p.product(i, x), 20 * epsilon<T>)) << "packed: " << packed << ", " << p.name(x.inc, i);
+      for (int64_t i = 0; i < p.n; ++i)
+        ASSERT_TRUE(near(got[packed][i], p.product(i, x), 20 * epsilon<T>))
+            << "packed: " << packed << ", " << p.name(x.inc, i);
   });
 }
 
@@ -90,7 +98,8 @@ TYPED_TEST(Triangular, SolutionGivesBackTheRightHandSide) {
     auto x = of_both(p, b, trsv_of(T{}), tpsv_of(T{}));
     for (const int packed : {0, 1})
       for (int64_t i = 0; i < p.n; ++i)
-        ASSERT_TRUE(near(T{}, p.product(i, x[packed]) - widen(b[i]), 60 * epsilon<T>)) << "packed: " << packed << ", " << p.name(b.inc, i);
+        ASSERT_TRUE(near(T{}, p.product(i, x[packed]) - widen(b[i]), 60 * epsilon<T>))
+            << "packed: " << packed << ", " << p.name(b.inc, i);
   });
 }
 
@@ -110,7 +119,8 @@ TYPED_TEST(Triangular, PiecesOfAProductMakeTheWhole) {
       const int64_t n = rest_behind ? p.n - r : r + npart, start = rest_behind ? r : 0;
       const int64_t corner = p.plain() ? r + start * s.lda : start + r * s.lda;
       T* const part = npart > 0 ? &got[x.inc > 0 ? r : r + npart - 1] : got.x;
-      piece_of(T{})(&p.uplo, &p.trans, &p.diag, &n, array.data() + corner, &s.lda, part, &x.inc, &npart, old.data() + start);
+      piece_of(T{})(
+          &p.uplo, &p.trans, &p.diag, &n, array.data() + corner, &s.lda, part, &x.inc, &npart, old.data() + start);
     }
     for (int64_t i = 0; i < p.n; ++i) ASSERT_TRUE(near(got[i], p.product(i, x), 20 * epsilon<T>)) << p.name(x.inc, i);
   });
@@ -136,7 +146,10 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
   const auto term = [&](int64_t k) { return unit && i == k ? x[i] : p.op(i, k) * x[k]; };
   const auto own = [&](const std::string& four, const std::string& three) {
     const int count = rising ? 4 - at.own : at.own + 1;
-    const std::string order = at.size == 1 ? "0" : count == 4 ? four : count == 3 ? three : std::string("0123").substr(rising ? at.own : 0, count);
+    const std::string order = at.size == 1 ? "0"
+                              : count == 4 ? four
+                              : count == 3 ? three
+                                           : std::string("0123").substr(rising ? at.own : 0, count);
     T sum = term(at.first + order[0] - '0');
     for (const char m : order.substr(1)) sum = sum + term(at.first + m - '0');
     return sum;
@@ -163,7 +176,11 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
       for (k = i / 2 * 2 + 2; k < p.n / 4 * 4; k += 2) sum = (term(k) + term(k + 1)) + sum;
       return later(sum, k);
     }
-    sum = up ? own(one ? "1230" : "0123", "123") : own(!double_complex || !one ? "0123" : unit ? "1203" : "1230", "012");
+    sum = up ? own(one ? "1230" : "0123", "123")
+             : own(!double_complex || !one ? "0123"
+                   : unit                  ? "1203"
+                                           : "1230",
+                   "012");
     for (k = at.first + (rising ? at.size : -1); k >= 0 && k < p.n;) {
       const place other(p.n, k, up != plain);
       const int64_t c = other.first;
@@ -177,7 +194,8 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
   const auto ascending = [&](int64_t k) { return term(start + k); };
   if (!packed) {
     if (!is_complex<T> && !one)
-      return naive_sum<T>(by_itself.of<T>(), up ? i : p.n - 1 - i, [&](int64_t k) { return term(up ? k : i + 1 + k); }, term(i));
+      return naive_sum<T>(
+          by_itself.of<T>(), up ? i : p.n - 1 - i, [&](int64_t k) { return term(up ? k : i + 1 + k); }, term(i));
     return naive_sum<T>(at.size == 4 ? among_four.of<T>() : one_by_one, outside, ascending, own(near_first, three));
   }
   const sum_order order = at.size == 4 || single_complex ? among_four.of<T>() : one_by_one;
@@ -193,7 +211,8 @@ template<class T> T expected_product(const problem<T>& p, stored_vector<T>& x, i
     return p.trans == 'T' ? ((t[2] + t[0]) + (t[3] + t[1])) + e : (((t[1] + t[2]) + t[3]) + t[0]) + e;
   }
   const T begin = one ? unit ? own("3120", "210") : own("1230", "120") : unit ? own("3012", "201") : own("0123", "012");
-  if (single_complex && !one) return naive_sum<T>(order, outside, [&](int64_t k) { return term(outside - 1 - k); }, begin);
+  if (single_complex && !one)
+    return naive_sum<T>(order, outside, [&](int64_t k) { return term(outside - 1 - k); }, begin);
   return naive_sum<T>(order, outside, ascending, begin);
 }
 
@@ -218,7 +237,7 @@ template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, 
   }
   const bool one_at_a_time = plain && (packed ? double_complex && !one : !double_complex);
   const place at(n, i, plain ? !ascending : ascending);
-  const int64_t before = at.size == 4 ? ascending ? at.first : n - at.first - 4 : turn;     // solved before the group
+  const int64_t before = at.size == 4 ? ascending ? at.first : n - at.first - 4 : turn;  // solved before the group
   T sum = x[i];
   if (one_at_a_time)
     for (int64_t s = 0; s < turn; ++s) sum = sum + minus(solved(s));
@@ -230,7 +249,8 @@ template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, 
     }
     const bool natural = packed ? up && one : up ? one || unit : unit && !one, latest_first = packed && !up;
     const char* const orders[3][4] = {{"", "0", "01", "012"}, {"", "0", "10", "120"}, {"", "0", "10", "210"}};
-    for (const char* m = orders[latest_first ? 2 : natural ? 0 : 1][turn - before]; *m; ++m) sum = sum + minus(solved(before + *m - '0'));
+    for (const char* m = orders[latest_first ? 2 : natural ? 0 : 1][turn - before]; *m; ++m)
+      sum = sum + minus(solved(before + *m - '0'));
   } else {
     const bool far_first = up || packed || !one;
     const sum_order order = at.size == 4 || (single_complex && packed) ? among_four.of<T>() : one_by_one;
@@ -242,26 +262,30 @@ template<class T> T expected_solution(const problem<T>& p, stored_vector<T>& x, 
 
 TYPED_TEST(Triangular, EveryTermHasItsTurn) {
   using T = TypeParam;
-  for_each_problem<T>({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16, 19, 22, 29, 31, 32, 47}, [](const problem<T>& p, stored_vector<T> x) {
-    const storage s = full(p);
-    const auto array = s.array(p.a, p.diag == 'U'), packed_array = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
-    for (const bool packed : {false, true}) {
-      if (!packed && p.n > 32) continue;               // by blocks, see below
-      stored_vector<T> product = x, solution = x, multiplied = x, solved = x;
-      if (packed) tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), product.x, &x.inc);
-      else trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, product.x, &x.inc);
-      for (int64_t i = 0; i < p.n; ++i) multiplied[i] = expected_product(p, x, i, packed);
-      EXPECT_TRUE(same(product.storage, multiplied.storage)) << (packed ? "packed product " : "product ") << p.name(x.inc, 0);
+  for_each_problem<T>({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 15, 16, 19, 22, 29, 31, 32, 47},
+      [](const problem<T>& p, stored_vector<T> x) {
+        const storage s = full(p);
+        const auto array = s.array(p.a, p.diag == 'U'),
+                   packed_array = storage::packed(triangle_of(p.uplo), p.n).array(p.a, p.diag == 'U');
+        for (const bool packed : {false, true}) {
+          if (!packed && p.n > 32) continue;  // by blocks, see below
+          stored_vector<T> product = x, solution = x, multiplied = x, solved = x;
+          if (packed) tpmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), product.x, &x.inc);
+          else trmv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, product.x, &x.inc);
+          for (int64_t i = 0; i < p.n; ++i) multiplied[i] = expected_product(p, x, i, packed);
+          EXPECT_TRUE(same(product.storage, multiplied.storage))
+              << (packed ? "packed product " : "product ") << p.name(x.inc, 0);
 
-      if (packed) tpsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), solution.x, &x.inc);
-      else trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, solution.x, &x.inc);
-      for (int64_t k = 0; k < p.n; ++k) {
-        const int64_t i = p.upper() != p.plain() ? k : p.n - 1 - k;
-        solved[i] = expected_solution(p, solved, i, packed);
-      }
-      EXPECT_TRUE(same(solution.storage, solved.storage)) << (packed ? "packed solution " : "solution ") << p.name(x.inc, 0);
-    }
-  });
+          if (packed) tpsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, packed_array.data(), solution.x, &x.inc);
+          else trsv_of(T{})(&p.uplo, &p.trans, &p.diag, &p.n, array.data(), &s.lda, solution.x, &x.inc);
+          for (int64_t k = 0; k < p.n; ++k) {
+            const int64_t i = p.upper() != p.plain() ? k : p.n - 1 - k;
+            solved[i] = expected_solution(p, solved, i, packed);
+          }
+          EXPECT_TRUE(same(solution.storage, solved.storage))
+              << (packed ? "packed solution " : "solution ") << p.name(x.inc, 0);
+        }
+      });
 }
 
 // Blocks on the diagonal and general products between them, in the order that keeps old or solved elements in place.
@@ -282,12 +306,15 @@ TYPED_TEST(Triangular, LargeOnesGoByBlocks) {
         const int64_t size = std::min(block, p.n - done), s = ascending ? done : p.n - done - size, e = s + size;
         const int64_t first = p.upper() ? 0 : e, end = p.upper() ? s : p.n, rows = end - first;
         const T one{1}, factor = solve ? -one : one;
-        const auto diagonal = [&] { routine(&p.uplo, &p.trans, &p.diag, &size, array.data() + s * (where.lda + 1), &where.lda, part(s, e), &x.inc); };
+        const auto diagonal = [&] {
+          routine(
+              &p.uplo, &p.trans, &p.diag, &size, array.data() + s * (where.lda + 1), &where.lda, part(s, e), &x.inc);
+        };
         if (p.plain() == solve) diagonal();
         if (rows > 0) {
           T *const beside = part(first, end), *const own = part(s, e);
-          gemv_of(T{})(&p.trans, &rows, &size, &factor, array.data() + first + s * where.lda, &where.lda, p.plain() ? own : beside, &x.inc, &one,
-                       p.plain() ? beside : own, &x.inc);
+          gemv_of(T{})(&p.trans, &rows, &size, &factor, array.data() + first + s * where.lda, &where.lda,
+              p.plain() ? own : beside, &x.inc, &one, p.plain() ? beside : own, &x.inc);
         }
         if (p.plain() != solve) diagonal();
       }

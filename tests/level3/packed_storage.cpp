@@ -15,7 +15,8 @@ template<class T, class Packed, class Full> void check(const Packed& packed, con
     for (const char uplo : {'U', 'L'})
       for (const char trans : {'N', 'T'})
         for (const char diag : {'N', 'U'})
-          for (const auto& [order, free] : {std::pair<int64_t, int64_t>{3, 9}, {7, 2}, {40, 30}, {128, 5}, {300, 11}, {1200, 4}, {2300, 4}}) {
+          for (const auto& [order, free] :
+              {std::pair<int64_t, int64_t>{3, 9}, {7, 2}, {40, 30}, {128, 5}, {300, 11}, {1200, 4}, {2300, 4}}) {
             const int64_t m = side == 'L' ? order : free, n = side == 'L' ? free : order, ldb = m + 1;
             std::vector<T> ap, a(order * order, not_a_number<T>());
             for (int64_t j = 0; j < order; ++j)
@@ -33,7 +34,8 @@ template<class T, class Packed, class Full> void check(const Packed& packed, con
               packed(&side, &uplo, &trans, &diag, &m, &n, &alpha, ap.data(), c.data(), &ldb);
               core::qor_test_fail_allocation(0);
               for (std::size_t i = 0; i < c.size(); ++i)
-                ASSERT_TRUE(near(c[i], widen(w[i]), 4 * order * epsilon<T>)) << side << uplo << trans << diag << order << " element " << i;
+                ASSERT_TRUE(near(c[i], widen(w[i]), 4 * order * epsilon<T>))
+                    << side << uplo << trans << diag << order << " element " << i;
             }
           }
 }

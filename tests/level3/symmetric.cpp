@@ -32,7 +32,9 @@ template<class W> W real_only(W x) {
 constexpr int64_t orders[] = {0, 1, 2, 3, 4, 5, 7, 8, 16, 17, 31, 32, 33, 64, 65, 97, 130, 260};
 
 // Runs update(c) on a square matrix whose other triangle is NaN, and compares with want(i, j, old).
-template<class T, class Update, class Want> void check_triangle(char uplo, int64_t n, int64_t depth, bool hermitian, const std::string& name, const Update& update, const Want& want) {
+template<class T, class Update, class Want>
+void check_triangle(char uplo, int64_t n, int64_t depth, bool hermitian, const std::string& name, const Update& update,
+    const Want& want) {
   test::inputs in{7};
   matrix<T> c(in, n, n);
   const auto stored = [&](int64_t i, int64_t j) { return uplo == 'U' ? i <= j : i >= j; };
@@ -44,7 +46,8 @@ template<class T, class Update, class Want> void check_triangle(char uplo, int64
   const double bound = 16 * test::epsilon<T> * double(depth + 2);
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < n; ++i) {
-      if (stored(i, j)) ASSERT_TRUE(test::near(c(i, j), want(i, j, test::widen(old(i, j))), bound)) << name << " at " << i << ", " << j;
+      if (stored(i, j))
+        ASSERT_TRUE(test::near(c(i, j), want(i, j, test::widen(old(i, j))), bound)) << name << " at " << i << ", " << j;
       else ASSERT_TRUE(test::same(c(i, j), old(i, j))) << name << ": wrote beyond its triangle";
       ASSERT_TRUE(!hermitian || i != j || imag(c(i, j)) == 0) << name;
     }
@@ -55,9 +58,12 @@ template<class T> T some(double re, double im = 0.5) {
   else return T(re);
 }
 
-std::string name_of(const char* routine, char a, char b, int64_t n, int64_t k) { return std::string(routine) + ' ' + a + b + ' ' + std::to_string(n) + 'x' + std::to_string(k); }
+std::string name_of(const char* routine, char a, char b, int64_t n, int64_t k) {
+  return std::string(routine) + ' ' + a + b + ' ' + std::to_string(n) + 'x' + std::to_string(k);
+}
 
-template<class T, bool Hermitian, class S, class Syrk, class Syr2k> void check_rank_updates(const char* name, Syrk syrk, Syr2k syr2k) {
+template<class T, bool Hermitian, class S, class Syrk, class Syr2k>
+void check_rank_updates(const char* name, Syrk syrk, Syr2k syr2k) {
   using W = test::wider<T>;
   const char turned = Hermitian ? 'C' : 'T';
   for (const char uplo : {'U', 'L'})
@@ -66,7 +72,8 @@ template<class T, bool Hermitian, class S, class Syrk, class Syr2k> void check_r
         for (const int64_t k : {0, 1, 4, 9, 100}) {
           if (n > 100 && k != 9) continue;
           test::inputs in;
-          const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+          const matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n),
+                          b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
           const char other = trans != 'N' ? 'N' : turned;
           const auto dot = [&](const matrix<T>& x, const matrix<T>& y, int64_t i, int64_t j) {
             W sum{};
@@ -74,25 +81,38 @@ template<class T, bool Hermitian, class S, class Syrk, class Syr2k> void check_r
             return sum;
           };
           for (const double beta_value : {0.0, 1.0, -0.75}) {
-            const S alpha = some<S>(1.25), beta = beta_value == 0 || beta_value == 1 ? some<S>(beta_value, 0) : some<S>(beta_value);
+            const S alpha = some<S>(1.25),
+                    beta = beta_value == 0 || beta_value == 1 ? some<S>(beta_value, 0) : some<S>(beta_value);
             const auto kept = [&](int64_t i, int64_t j, W old) {
               if (Hermitian && i == j && !(k == 0 && beta_value == 1)) old = real_only(old);
               return is_zero(beta) ? W{} : test::widen(beta) * old;
             };
             if (k || beta_value != 1)
-              check_triangle<T>(uplo, n, k, Hermitian, name_of(name, uplo, trans, n, k), [&](matrix<T>& c) { syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &beta, c.data.data(), &c.ld); },
-                                [&](int64_t i, int64_t j, W old) { return kept(i, j, old) + test::widen(alpha) * dot(a, a, i, j); });
+              check_triangle<T>(
+                  uplo, n, k, Hermitian, name_of(name, uplo, trans, n, k),
+                  [&](matrix<T>& c) {
+                    syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &beta, c.data.data(), &c.ld);
+                  },
+                  [&](int64_t i, int64_t j, W old) { return kept(i, j, old) + test::widen(alpha) * dot(a, a, i, j); });
             const T factor = some<T>(1.25);
             if (k || beta_value != 1)
-              check_triangle<T>(uplo, n, 2 * k, Hermitian, name_of(name, uplo, trans, n, k) + " with two", [&](matrix<T>& c) {
-                syr2k(&uplo, &trans, &n, &k, &factor, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld);
-              }, [&](int64_t i, int64_t j, W old) { return kept(i, j, old) + test::widen(factor) * dot(a, b, i, j) + test::widen(conj_if<Hermitian>(factor)) * dot(b, a, i, j); });
+              check_triangle<T>(
+                  uplo, n, 2 * k, Hermitian, name_of(name, uplo, trans, n, k) + " with two",
+                  [&](matrix<T>& c) {
+                    syr2k(&uplo, &trans, &n, &k, &factor, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta,
+                        c.data.data(), &c.ld);
+                  },
+                  [&](int64_t i, int64_t j, W old) {
+                    return kept(i, j, old) + test::widen(factor) * dot(a, b, i, j) +
+                           test::widen(conj_if<Hermitian>(factor)) * dot(b, a, i, j);
+                  });
           }
         }
 }
 
-template<class T> void check_triangle_product(void (*gemmt)(const char*, const char*, const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
-                                                            const int64_t*, const T*, T*, const int64_t*)) {
+template<class T>
+void check_triangle_product(void (*gemmt)(const char*, const char*, const char*, const int64_t*, const int64_t*,
+    const T*, const T*, const int64_t*, const T*, const int64_t*, const T*, T*, const int64_t*)) {
   using W = test::wider<T>;
   for (const char uplo : {'U', 'L'})
     for (const char ta : {'N', 'T', 'C'})
@@ -100,19 +120,26 @@ template<class T> void check_triangle_product(void (*gemmt)(const char*, const c
         for (const int64_t n : {1, 5, 32, 33, 70}) {
           const int64_t k = 11;
           test::inputs in;
-          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
+          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n),
+                          b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
           const T alpha = some<T>(1.25), beta = some<T>(0.5);
-          check_triangle<T>(uplo, n, k, false, name_of("gemmt", ta, tb, n, k), [&](matrix<T>& c) { gemmt(&uplo, &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld); },
-                            [&](int64_t i, int64_t j, W old) {
-                              W sum{};
-                              for (int64_t l = 0; l < k; ++l) sum += element(a, ta, i, l) * element(b, tb, l, j);
-                              return test::widen(beta) * old + test::widen(alpha) * sum;
-                            });
+          check_triangle<T>(
+              uplo, n, k, false, name_of("gemmt", ta, tb, n, k),
+              [&](matrix<T>& c) {
+                gemmt(&uplo, &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(),
+                    &c.ld);
+              },
+              [&](int64_t i, int64_t j, W old) {
+                W sum{};
+                for (int64_t l = 0; l < k; ++l) sum += element(a, ta, i, l) * element(b, tb, l, j);
+                return test::widen(beta) * old + test::widen(alpha) * sum;
+              });
         }
 }
 
-template<class T, bool Hermitian> void check_symmetric_product(void (*symm)(const char*, const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
-                                                                            const int64_t*, const T*, T*, const int64_t*)) {
+template<class T, bool Hermitian>
+void check_symmetric_product(void (*symm)(const char*, const char*, const int64_t*, const int64_t*, const T*, const T*,
+    const int64_t*, const T*, const int64_t*, const T*, T*, const int64_t*)) {
   using W = test::wider<T>;
   for (const char side : {'L', 'R'})
     for (const char uplo : {'U', 'L'})
@@ -133,15 +160,19 @@ template<class T, bool Hermitian> void check_symmetric_product(void (*symm)(cons
           matrix<T> got = c;
           core::qor_test_last_warning();
           if (failing) core::qor_test_fail_allocation(1);
-          symm(&side, &uplo, &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, got.data.data(), &got.ld);
+          symm(&side, &uplo, &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, got.data.data(),
+              &got.ld);
           core::qor_test_fail_allocation(0);
-          const bool warned = std::string(core::qor_test_last_warning()).find(Hermitian ? "HEMM" : "SYMM") != std::string::npos;
+          const bool warned =
+              std::string(core::qor_test_last_warning()).find(Hermitian ? "HEMM" : "SYMM") != std::string::npos;
           EXPECT_EQ(warned, failing && order > 5) << "small problems need no memory";
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i) {
               W sum{};
-              for (int64_t l = 0; l < order; ++l) sum += side == 'L' ? whole(i, l) * test::widen(b(l, j)) : test::widen(b(i, l)) * whole(l, j);
-              ASSERT_TRUE(test::near(got(i, j), test::widen(beta) * test::widen(c(i, j)) + test::widen(alpha) * sum, 16 * test::epsilon<T> * double(order + 2)))
+              for (int64_t l = 0; l < order; ++l)
+                sum += side == 'L' ? whole(i, l) * test::widen(b(l, j)) : test::widen(b(i, l)) * whole(l, j);
+              ASSERT_TRUE(test::near(got(i, j), test::widen(beta) * test::widen(c(i, j)) + test::widen(alpha) * sum,
+                  16 * test::epsilon<T> * double(order + 2)))
                   << name_of("symm", side, uplo, m, n) << " at " << i << ", " << j;
             }
         }
@@ -189,7 +220,8 @@ TEST(Symmetric, BlocksOfFourAddInTheirOrder) {
   EXPECT_TRUE(test::same(c[1 + 2 * 4], want));
 }
 
-// Where an element stands doesn't change its sum: with two kinds of rows in turn, there are four sums, two of them on the diagonal.
+// Where an element stands doesn't change its sum: with two kinds of rows in turn, there are four sums, two of them on
+// the diagonal.
 template<class T, class S, class Update> void check_places(Update update) {
   const char turned = std::is_same_v<S, T> ? 'T' : 'C';
   const S alpha = some<S>(1.25), beta = some<S>(.5);
@@ -204,7 +236,9 @@ template<class T, class S, class Update> void check_places(Update update) {
         update(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &beta, c.data.data(), &c.ld);
         const auto at = [&](int64_t i, int64_t j) { return uplo == 'U' ? c(i, j) : c(j, i); };
         for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i <= j; ++i) ASSERT_TRUE(test::same(at(i, j), i == j ? at(i % 2, i % 2) : at(i % 2, 2 + j % 2))) << name_of("place", uplo, trans, i, j);
+          for (int64_t i = 0; i <= j; ++i)
+            ASSERT_TRUE(test::same(at(i, j), i == j ? at(i % 2, i % 2) : at(i % 2, 2 + j % 2)))
+                << name_of("place", uplo, trans, i, j);
       }
 }
 TEST(Symmetric, SumsAreTheSameInAllPlaces) {
@@ -212,8 +246,10 @@ TEST(Symmetric, SumsAreTheSameInAllPlaces) {
   check_places<cfloat, float>(qor_blas_ry4_xcherk), check_places<cdouble, double>(qor_blas_ry4_xzherk);
 }
 
-// Few rows take a road of their own, with the sums of a general product W: complex SYRK uses one half of it, SYR2K both.
-template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
+// Few rows take a road of their own, with the sums of a general product W: complex SYRK uses one half of it, SYR2K
+// both.
+template<class T, class S, class Gemm, class Syrk, class Syr2k>
+void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
   constexpr bool hermitian = !std::is_same_v<S, T>;
   const char turned = hermitian ? 'C' : 'T';
   const T none{};
@@ -221,25 +257,42 @@ template<class T, class S, class Gemm, class Syrk, class Syr2k> void check_small
   for (const char trans : {'N', turned})
     for (const char uplo : {'U', 'L'})
       for (const int64_t n : {4, 5, 7, 8, 9, 10, 11, 16, 19})
-        for (const auto& [k, alpha, infinite] : {std::tuple<int64_t, T, bool>{4, some<T>(1.25), false}, {7, some<T>(1.25), false}, {10, some<T>(1.25), false},
-                                                 {32, some<T>(1.25), false}, {257, some<T>(1.25), false}, {602, some<T>(1.25), false}, {602, some<T>(1, 0), false}, {602, some<T>(1, 0), true}}) {
+        for (const auto& [k, alpha, infinite] :
+            {std::tuple<int64_t, T, bool>{4, some<T>(1.25), false}, {7, some<T>(1.25), false},
+                {10, some<T>(1.25), false}, {32, some<T>(1.25), false}, {257, some<T>(1.25), false},
+                {602, some<T>(1.25), false}, {602, some<T>(1, 0), false}, {602, some<T>(1, 0), true}}) {
           test::inputs in;
-          matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
-          if (infinite) a(2, 2) = T{std::numeric_limits<real_of<T>>::infinity()};          // times one, it spreads to both parts
+          matrix<T> a = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n),
+                    b = trans == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n);
+          if (infinite)
+            a(2, 2) = T{std::numeric_limits<real_of<T>>::infinity()};          // times one, it spreads to both parts
           const char other = trans == 'N' ? turned : 'N';
           const auto check = [&](const matrix<T>& right, const auto& update, const auto& want) {
             matrix<T> w(in, n, n), c = w;
-            gemm(&trans, &other, &n, &n, &k, &alpha, a.data.data(), &a.ld, right.data.data(), &right.ld, &none, w.data.data(), &w.ld);
+            gemm(&trans, &other, &n, &n, &k, &alpha, a.data.data(), &a.ld, right.data.data(), &right.ld, &none,
+                w.data.data(), &w.ld);
             update(c);
             for (int64_t j = 0; j < n; ++j)
               for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i)
-                ASSERT_TRUE(test::same(c(i, j), want(w, i, j))) << name_of("sums", uplo, trans, n, k) << " at " << i << ", " << j;
+                ASSERT_TRUE(test::same(c(i, j), want(w, i, j)))
+                    << name_of("sums", uplo, trans, n, k) << " at " << i << ", " << j;
           };
-          check(b, [&](matrix<T>& c) { syr2k(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, c.data.data(), &c.ld); },
-                [&](const matrix<T>& w, int64_t i, int64_t j) { return hermitian && i == j ? real_only(w(i, i) + w(i, i)) : w(i, j) + conj_if<hermitian>(w(j, i)); });
+          check(
+              b,
+              [&](matrix<T>& c) {
+                syr2k(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, c.data.data(),
+                    &c.ld);
+              },
+              [&](const matrix<T>& w, int64_t i, int64_t j) {
+                return hermitian && i == j ? real_only(w(i, i) + w(i, i)) : w(i, j) + conj_if<hermitian>(w(j, i));
+              });
           if constexpr (is_complex<T> && !hermitian)
-            check(a, [&](matrix<T>& c) { syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &zero, c.data.data(), &c.ld); },
-                  [](const matrix<T>& w, int64_t i, int64_t j) { return w(std::max(i, j), std::min(i, j)); });
+            check(
+                a,
+                [&](matrix<T>& c) {
+                  syrk(&uplo, &trans, &n, &k, &alpha, a.data.data(), &a.ld, &zero, c.data.data(), &c.ld);
+                },
+                [](const matrix<T>& w, int64_t i, int64_t j) { return w(std::max(i, j), std::min(i, j)); });
         }
 }
 // What lies beside the diagonal blocks, which are of order four here, is a general product to the last bit.
@@ -257,17 +310,23 @@ template<class T, class S, class Gemm, class Update> void check_small_strips(Gem
       const char other = trans == 'N' ? turned : 'N';
       matrix<T> c(in, n, n), want = c;
       update("L", &trans, &n, &k, &factor, a.data.data(), &a.ld, &keep, c.data.data(), &c.ld);
-      gemm(&trans, &other, &four, &four, &k, &alpha, trans == 'N' ? &a(4, 0) : &a(0, 4), &a.ld, &a(0, 0), &a.ld, &one, &want(4, 0), &want.ld);
+      gemm(&trans, &other, &four, &four, &k, &alpha, trans == 'N' ? &a(4, 0) : &a(0, 4), &a.ld, &a(0, 0), &a.ld, &one,
+          &want(4, 0), &want.ld);
       for (int64_t j = 0; j < 4; ++j)
-        for (int64_t i = 4; i < 8; ++i) ASSERT_TRUE(test::same(c(i, j), want(i, j))) << name_of("strip", turned, trans, n, k);
+        for (int64_t i = 4; i < 8; ++i)
+          ASSERT_TRUE(test::same(c(i, j), want(i, j))) << name_of("strip", turned, trans, n, k);
     }
 }
-TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
-#define SMALL_SUMS(p, T) check_small_sums<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, qor_blas_ry4_x##p##syr2k);
-#define SMALL_HERMITIAN_SUMS(p, T)                                                                                        \
-  check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k);            \
-  check_small_strips<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk), check_small_strips<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk);
+TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct){
+#define SMALL_SUMS(p, T) \
+  check_small_sums<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, qor_blas_ry4_x##p##syr2k);
+#define SMALL_HERMITIAN_SUMS(p, T)                                                                             \
+  check_small_sums<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk, qor_blas_ry4_x##p##her2k); \
+  check_small_strips<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk),                                  \
+      check_small_strips<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk);
+  // clang-format off
   FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
+  // clang-format on
 }
 
 // So are one or two rows below a block of eight, or columns beside it.
@@ -288,11 +347,13 @@ TEST(Symmetric, ThinStripsHaveTheSumsOfAGeneralProduct) {
             const bool lower = uplo == 'L';
             const cdouble *const block = &a(0, 0), *const last = trans == 'N' ? &a(8, 0) : &a(0, 8);
             qor_blas_ry4_xzherk(&uplo, &trans, &n, &k, &factor, a.data.data(), &a.ld, &keep, c.data.data(), &c.ld);
-            qor_blas_ry4_xzgemm(&trans, &other, lower ? &rest : &eight, lower ? &eight : &rest, &k, &alpha, lower ? last : block, &a.ld, lower ? block : last, &a.ld, &one,
-                                lower ? &want(8, 0) : &want(0, 8), &want.ld);
+            qor_blas_ry4_xzgemm(&trans, &other, lower ? &rest : &eight, lower ? &eight : &rest, &k, &alpha,
+                lower ? last : block, &a.ld, lower ? block : last, &a.ld, &one, lower ? &want(8, 0) : &want(0, 8),
+                &want.ld);
             for (int64_t i = 8; i < n; ++i)
               for (int64_t j = 0; j < 8; ++j)
-                ASSERT_TRUE(test::same(lower ? c(i, j) : c(j, i), lower ? want(i, j) : want(j, i))) << name_of("strip", uplo, trans, n, k) << " at " << i << ", " << j;
+                ASSERT_TRUE(test::same(lower ? c(i, j) : c(j, i), lower ? want(i, j) : want(j, i)))
+                    << name_of("strip", uplo, trans, n, k) << " at " << i << ", " << j;
           }
 }
 
@@ -307,10 +368,12 @@ template<class T, class Gemm, class Symm> void check_tall_products(Gemm gemm, Sy
       matrix<T> whole(in, n, n), c(in, m, n), want = c;
       for (int64_t j = 0; j < n; ++j)
         for (int64_t i = 0; i < n; ++i) whole(i, j) = alpha * a(std::min(i, j), std::max(i, j));
-      gemm("N", "N", &m, &n, &n, &one, b.data.data(), &b.ld, whole.data.data(), &whole.ld, &beta, want.data.data(), &want.ld);
+      gemm("N", "N", &m, &n, &n, &one, b.data.data(), &b.ld, whole.data.data(), &whole.ld, &beta, want.data.data(),
+          &want.ld);
       symm("R", "U", &m, &n, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &beta, c.data.data(), &c.ld);
       for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < m; ++i) ASSERT_TRUE(test::same(c(i, j), want(i, j))) << "n = " << n << " at " << i << ", " << j;
+        for (int64_t i = 0; i < m; ++i)
+          ASSERT_TRUE(test::same(c(i, j), want(i, j))) << "n = " << n << " at " << i << ", " << j;
     }
 }
 TEST(Symmetric, TallProductsHaveTheSumsOfAGeneralProduct) {
@@ -326,19 +389,24 @@ template<class T, class Gemm, class Gemmt> void check_triangle_of_block(Gemm gem
       for (const int64_t n : {15, 17, 19, 25, 31, 32})
         for (const int64_t k : {3, 11, 130}) {
           test::inputs in;
-          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n), b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
+          const matrix<T> a = ta == 'N' ? matrix<T>(in, n, k) : matrix<T>(in, k, n),
+                          b = tb == 'N' ? matrix<T>(in, k, n) : matrix<T>(in, n, k);
           matrix<T> whole(in, n, n), upper = whole, lower = whole;
-          gemm(&ta, &tb, &n, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, whole.data.data(), &whole.ld);
-          gemmt("U", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, upper.data.data(), &upper.ld);
-          gemmt("L", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, lower.data.data(), &lower.ld);
+          gemm(&ta, &tb, &n, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, whole.data.data(),
+              &whole.ld);
+          gemmt("U", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, upper.data.data(),
+              &upper.ld);
+          gemmt("L", &ta, &tb, &n, &k, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld, &zero, lower.data.data(),
+              &lower.ld);
           for (int64_t j = 0; j < n; ++j)
-            for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(test::same((i <= j ? upper : lower)(i, j), whole(i, j))) << name_of("gemmt", ta, tb, n, k) << " at " << i << ", " << j;
+            for (int64_t i = 0; i < n; ++i)
+              ASSERT_TRUE(test::same((i <= j ? upper : lower)(i, j), whole(i, j)))
+                  << name_of("gemmt", ta, tb, n, k) << " at " << i << ", " << j;
         }
 }
-TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct) {
+TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct){
 #define TRIANGLE_OF_BLOCK(p, T) check_triangle_of_block<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##gemmt);
-  FOR_ALL(TRIANGLE_OF_BLOCK)
-}
+    FOR_ALL(TRIANGLE_OF_BLOCK)}
 
 TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
   const int64_t n = 3, k = 2;

@@ -39,17 +39,22 @@ template<class T> void check(inputs& in, char side, char uplo, char trans, char 
   };
   const auto b = in.vector<T>(ldb * n);
   auto product = b, solution = b;
-  const auto where = [&] { return std::string{side, uplo, trans, diag, ' '} + std::to_string(m) + " x " + std::to_string(n); };
+  const auto where = [&] {
+    return std::string{side, uplo, trans, diag, ' '} + std::to_string(m) + " x " + std::to_string(n);
+  };
   routines<T>::trmm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.data(), &lda, product.data(), &ldb);
   routines<T>::trsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.data(), &lda, solution.data(), &ldb);
   const int64_t rows = m > 80 ? 7 : 1, columns = n > 80 ? 7 : 1;
   for (int64_t j = 0; j < n; j += columns)
     for (int64_t i = 0; i < m; i += rows) {
-      ASSERT_TRUE(near(product[i + j * ldb], widen(alpha) * times(b, i, j), 40 * epsilon<T>)) << "product " << where() << " at " << i << ", " << j;
-      ASSERT_TRUE(near(T{}, times(solution, i, j) - widen(alpha) * widen(b[i + j * ldb]), 60 * epsilon<T>)) << "solution " << where() << " at " << i << ", " << j;
+      ASSERT_TRUE(near(product[i + j * ldb], widen(alpha) * times(b, i, j), 40 * epsilon<T>))
+          << "product " << where() << " at " << i << ", " << j;
+      ASSERT_TRUE(near(T{}, times(solution, i, j) - widen(alpha) * widen(b[i + j * ldb]), 60 * epsilon<T>))
+          << "solution " << where() << " at " << i << ", " << j;
     }
   for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = m; i < ldb; ++i) ASSERT_TRUE(same(product[i + j * ldb], b[i + j * ldb]) && same(solution[i + j * ldb], b[i + j * ldb])) << where();
+    for (int64_t i = m; i < ldb; ++i)
+      ASSERT_TRUE(same(product[i + j * ldb], b[i + j * ldb]) && same(solution[i + j * ldb], b[i + j * ldb])) << where();
 }
 
 TYPED_TEST(Triangular, EveryLetterAndBorder) {
@@ -60,8 +65,11 @@ TYPED_TEST(Triangular, EveryLetterAndBorder) {
       for (const char trans : {'N', 'T', 'C'})
         for (const char diag : {'N', 'U'}) {
           for (int64_t order = 1; order <= 20; ++order)
-            for (const int64_t free : {1, 7, 18}) check<T>(in, side, uplo, trans, diag, side == 'L' ? order : free, side == 'L' ? free : order, in.next<T>());
-          for (const int64_t order : {31, 33, 64, 65, 129, 257}) check<T>(in, side, uplo, trans, diag, side == 'L' ? order : 21, side == 'L' ? 21 : order, T{1});
+            for (const int64_t free : {1, 7, 18})
+              check<T>(
+                  in, side, uplo, trans, diag, side == 'L' ? order : free, side == 'L' ? free : order, in.next<T>());
+          for (const int64_t order : {31, 33, 64, 65, 129, 257})
+            check<T>(in, side, uplo, trans, diag, side == 'L' ? order : 21, side == 'L' ? 21 : order, T{1});
         }
   check<T>(in, 'L', 'U', 'N', 'N', 40, 1100, T{1});
   check<T>(in, 'R', 'L', 'T', 'N', 1100, 40, T{1});

@@ -6,7 +6,10 @@
 namespace qor::test {
 
 template<class T> struct routines;
-#define ROUTINES(p, T) template<> struct routines<T> { static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; };
+#define ROUTINES(p, T)                                                                    \
+  template<> struct routines<T> {                                                         \
+    static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; \
+  };
 FOR_ALL(ROUTINES)
 #undef ROUTINES
 using all_types = ::testing::Types<float, double, cfloat, cdouble>;

@@ -11,41 +11,56 @@ namespace {
 using namespace test;
 
 // Two block rows of a lower triangle: one block beside the diagonal, one on it; wide enough for every partial sum.
-template<class T, class Kernel> void check_symmetric(Kernel& run, int base, const sum_order& mirrored, const sum_order& within) {
+template<class T, class Kernel>
+void check_symmetric(Kernel& run, int base, const sum_order& mirrored, const sum_order& within) {
   inputs in(base);
   const int64_t size = 13, m = 2, one = 1, code = 0, shift = 0;
   const int64_t columns[] = {base, base + 1}, begin[] = {0, 0}, end[] = {0, 2};
   const auto values = in.vector<T>(2 * size * size), x = in.vector<T>(2 * size), old = in.vector<T>(2 * size);
   const T alpha = in.next<T>();
   auto y = old, want = old;
-  run(&code, &one, &one, &m, &one, &size, &alpha, values.data(), columns, begin, end, x.data(), nullptr, y.data(), nullptr, &shift);
+  run(&code, &one, &one, &m, &one, &size, &alpha, values.data(), columns, begin, end, x.data(), nullptr, y.data(),
+      nullptr, &shift);
 
-  const auto at = [&](int block, int64_t r, int64_t c) { return values[(block * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)]; };
+  const auto at = [&](int block, int64_t r, int64_t c) {
+    return values[(block * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)];
+  };
   const auto entry_first = [&](T a, T x) { return (alpha * a) * x; };
   const auto operand_first = [&](T a, T x) { return a * (alpha * x); };
   const T *x0 = x.data(), *x1 = x0 + size;
   T *y0 = want.data(), *y1 = y0 + size;
   for (int64_t r = 0; r < size; ++r)
-    for (int64_t c = 0; c < size; ++c) y1[r] = y1[r] + (base == 0 ? entry_first(at(0, r, c), x0[c]) : operand_first(at(0, r, c), x0[c]));
+    for (int64_t c = 0; c < size; ++c)
+      y1[r] = y1[r] + (base == 0 ? entry_first(at(0, r, c), x0[c]) : operand_first(at(0, r, c), x0[c]));
   for (int64_t c = 0; c < size; ++c)
-    y0[c] = naive_sum<T>(mirrored, size, [&](int64_t r) { return base == 0 ? operand_first(at(0, r, c), x1[r]) : entry_first(at(0, r, c), x1[r]); }, y0[c]);
+    y0[c] = naive_sum<T>(
+        mirrored, size,
+        [&](int64_t r) { return base == 0 ? operand_first(at(0, r, c), x1[r]) : entry_first(at(0, r, c), x1[r]); },
+        y0[c]);
   // Rows of the diagonal block for zero-based columns, columns for one-based ones.
   for (int64_t l = 0; l < size; ++l) {
     const int64_t first = base == 0 ? 0 : l + 1, count = base == 0 ? l : size - l - 1;
     const auto line = [&](int64_t e) { return base == 0 ? at(1, l, e) : at(1, e, l); };
     for (int64_t e = first; e < first + count; ++e) y1[e] = y1[e] + operand_first(line(e), x1[l]);
-    if (count > 0) y1[l] = naive_sum<T>(within, count, [&](int64_t e) { return entry_first(line(first + e), x1[first + e]); }) + y1[l];
+    if (count > 0)
+      y1[l] =
+          naive_sum<T>(within, count, [&](int64_t e) { return entry_first(line(first + e), x1[first + e]); }) + y1[l];
     y1[l] = y1[l] + entry_first(line(l), x1[l]);
   }
   EXPECT_TRUE(same(y, want)) << "columns from " << base;
 }
 
 TEST(SparseBlockOrders, SymmetricBlocksTimesAColumn) {
-  const sum_order s{4, 2, 8}, d{2, 4, 8}, d_within{2, 2, 8}, c{2, 1, 8, join::pairs, join::halves, leftover::second_round}, c_within{2, 1, 4}, z{};
-  check_symmetric<float>(qor_spblas_ry4_cspblas_sbsrmmsym, 0, s, s), check_symmetric<float>(qor_spblas_ry4_sbsrmmsym, 1, s, s);
-  check_symmetric<double>(qor_spblas_ry4_cspblas_dbsrmmsym, 0, d, d_within), check_symmetric<double>(qor_spblas_ry4_dbsrmmsym, 1, d, d_within);
-  check_symmetric<cfloat>(qor_spblas_ry4_cspblas_cbsrmmsym, 0, c, c_within), check_symmetric<cfloat>(qor_spblas_ry4_cbsrmmsym, 1, c, c_within);
-  check_symmetric<cdouble>(qor_spblas_ry4_cspblas_zbsrmmsym, 0, z, z), check_symmetric<cdouble>(qor_spblas_ry4_zbsrmmsym, 1, z, z);
+  const sum_order s{4, 2, 8}, d{2, 4, 8}, d_within{2, 2, 8},
+      c{2, 1, 8, join::pairs, join::halves, leftover::second_round}, c_within{2, 1, 4}, z{};
+  check_symmetric<float>(qor_spblas_ry4_cspblas_sbsrmmsym, 0, s, s),
+      check_symmetric<float>(qor_spblas_ry4_sbsrmmsym, 1, s, s);
+  check_symmetric<double>(qor_spblas_ry4_cspblas_dbsrmmsym, 0, d, d_within),
+      check_symmetric<double>(qor_spblas_ry4_dbsrmmsym, 1, d, d_within);
+  check_symmetric<cfloat>(qor_spblas_ry4_cspblas_cbsrmmsym, 0, c, c_within),
+      check_symmetric<cfloat>(qor_spblas_ry4_cbsrmmsym, 1, c, c_within);
+  check_symmetric<cdouble>(qor_spblas_ry4_cspblas_zbsrmmsym, 0, z, z),
+      check_symmetric<cdouble>(qor_spblas_ry4_zbsrmmsym, 1, z, z);
 }
 
 // A term that a skew matrix takes away is subtracted, not added with the other sign: a negative zero stays one.
@@ -98,11 +113,14 @@ template<class T> struct element {
   const T *a, *x;
   void add(form f, int from, int to) {
     const auto product = [&](int k) { return a[k] * x[k]; };
-    if (f == entries) for (; from < to; ++from) y = y + (alpha * a[from]) * x[from];
-    else if (f == operands) for (; from < to; ++from) y = y + a[from] * (alpha * x[from]);
+    if (f == entries)
+      for (; from < to; ++from) y = y + (alpha * a[from]) * x[from];
+    else if (f == operands)
+      for (; from < to; ++from) y = y + a[from] * (alpha * x[from]);
     else if (from < to) {
       const bool four = f == pairs_of_four && to - from >= 4;
-      T sum = four ? (product(from) + product(from + 1)) + (product(from + 2) + product(from + 3)) : product(f == falling ? to - 1 : from);
+      T sum = four ? (product(from) + product(from + 1)) + (product(from + 2) + product(from + 3))
+                   : product(f == falling ? to - 1 : from);
       for (int k = four ? 4 : 1; k < to - from; ++k) sum = sum + product(f == falling ? to - 1 - k : from + k);
       y = y + alpha * sum;
     }
@@ -115,9 +133,12 @@ template<class T> struct element {
 };
 
 // Letters: type, base, size; the first rule that fits holds.
-const struct { const char* letters; form direct, transposed; } beside_diagonal[] = {
-    {"s04", pairs_of_four, rising}, {"s0[56]", pairs_of_four, operands}, {"s14", rising, pairs_of_four}, {"s1[56]", pairs_of_four, pairs_of_four},
-    {"d14", falling, rising}, {".0[56]", entries, operands}, {".1[56]", operands, rising}, {"", rising, rising}};
+const struct {
+  const char* letters;
+  form direct, transposed;
+} beside_diagonal[] = {{"s04", pairs_of_four, rising}, {"s0[56]", pairs_of_four, operands},
+    {"s14", rising, pairs_of_four}, {"s1[56]", pairs_of_four, pairs_of_four}, {"d14", falling, rising},
+    {".0[56]", entries, operands}, {".1[56]", operands, rising}, {"", rising, rising}};
 
 // Row r of a symmetric block of n rows. `before`: its lines hold the triangle up to their diagonals.
 template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
@@ -147,7 +168,8 @@ template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
 }
 
 // Two block rows; one holds a block on the diagonal and one beside it.
-template<class T, class Kernel> void check_small_symmetric(const char* name, Kernel& run, char type, int64_t base, bool lower) {
+template<class T, class Kernel>
+void check_small_symmetric(const char* name, Kernel& run, char type, int64_t base, bool lower) {
   for (int round = 0; round < 20; ++round)                    // some sums come out the same in more than one order
     for (const bool diagonal : {false, true}) {
       const int64_t n = 2 + round % 5;
@@ -162,14 +184,18 @@ template<class T, class Kernel> void check_small_symmetric(const char* name, Ker
 
       const auto at = [&](int64_t r, int64_t c) { return block[base == 0 ? r * n + c : c * n + r]; };
       const std::string letters{type, char('0' + base), char('0' + n)};
-      const auto& rule = *std::find_if(std::begin(beside_diagonal), std::end(beside_diagonal), [&](const auto& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
+      const auto& rule = *std::find_if(std::begin(beside_diagonal), std::end(beside_diagonal),
+          [&](const auto& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
       for (int64_t r = 0; r < n; ++r) {
         std::vector<T> row(n), column(n), mirrored(n);
-        for (int64_t c = 0; c < n; ++c) row[c] = at(r, c), column[c] = at(c, r), mirrored[c] = (c <= r) == lower || c == r ? at(r, c) : at(c, r);
+        for (int64_t c = 0; c < n; ++c)
+          row[c] = at(r, c), column[c] = at(c, r), mirrored[c] = (c <= r) == lower || c == r ? at(r, c) : at(c, r);
         T &to_own = want[own * n + r], &to_other = want[other * n + r];
-        if (diagonal) to_own = diagonal_row<T>(n, r, lower == (base == 0), {to_own, alpha, mirrored.data(), &x[own * n]});
+        if (diagonal)
+          to_own = diagonal_row<T>(n, r, lower == (base == 0), {to_own, alpha, mirrored.data(), &x[own * n]});
         else {
-          element<T> direct{to_own, alpha, row.data(), &x[other * n]}, transposed{to_other, alpha, column.data(), &x[own * n]};
+          element<T> direct{to_own, alpha, row.data(), &x[other * n]},
+              transposed{to_other, alpha, column.data(), &x[own * n]};
           direct.add(rule.direct, 0, n), transposed.add(rule.transposed, 0, n);
           to_own = direct.y, to_other = transposed.y;
         }
@@ -178,7 +204,8 @@ template<class T, class Kernel> void check_small_symmetric(const char* name, Ker
     }
 }
 TEST(SparseBlockOrders, SmallSymmetricBlocks) {
-#define CHECK(T, name) check_small_symmetric<T>(#name, qor_spblas_ry4_##name, #name[0], #name[4] - '0', #name[7] == 'l');
+#define CHECK(T, name) \
+  check_small_symmetric<T>(#name, qor_spblas_ry4_##name, #name[0], #name[4] - '0', #name[7] == 'l');
   BSR_TYPES(BSR_SYMMETRIC_PIECES, CHECK)
 #undef CHECK
 }
@@ -187,14 +214,17 @@ TEST(SparseBlockOrders, SmallSymmetricBlocks) {
 template<class T, class Kernel> void check_sweep(Kernel& run, int base, const sum_order& within) {
   for (int64_t size = 1; size <= 17; ++size) {
     inputs in(size);
-    const int64_t lower = 1, nonunit = 0, m = 3, n = 1, shift = 0, column[] = {0, 0, 1, 0, 1, 2}, begin[] = {0, 1, 3}, end[] = {1, 3, 6};
+    const int64_t lower = 1, nonunit = 0, m = 3, n = 1, shift = 0, column[] = {0, 0, 1, 0, 1, 2}, begin[] = {0, 1, 3},
+                  end[] = {1, 3, 6};
     std::vector<int64_t> columns(column, column + 6);
     for (int64_t& c : columns) c += base;
     const auto values = in.vector<T>(6 * size * size);
     auto x = in.vector<T>(m * size), want = x;
     run(&lower, &nonunit, &m, &n, &size, values.data(), columns.data(), begin, end, x.data(), nullptr, &shift);
 
-    const auto at = [&](int64_t block, int64_t r, int64_t c) { return values[(block * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)]; };
+    const auto at = [&](int64_t block, int64_t r, int64_t c) {
+      return values[(block * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)];
+    };
     const sum_order order = base == 1 || (!is_complex<T> && size == 5) ? sum_order{} : within;
     for (int64_t i = 0; i < m; ++i)
       for (int64_t r = 0; r < size; ++r) {
@@ -209,10 +239,14 @@ template<class T, class Kernel> void check_sweep(Kernel& run, int base, const su
 }
 TEST(SparseBlockOrders, Sweeps) {
   const sum_order pairs{1, 2, 2}, in_turn{1, 4, 4, join::in_order};
-  check_sweep<float>(qor_spblas_ry4_sbsr_cspblas_gauss, 0, pairs), check_sweep<float>(qor_spblas_ry4_sbsr_gauss, 1, pairs);
-  check_sweep<double>(qor_spblas_ry4_dbsr_cspblas_gauss, 0, pairs), check_sweep<double>(qor_spblas_ry4_dbsr_gauss, 1, pairs);
-  check_sweep<cfloat>(qor_spblas_ry4_cbsr_cspblas_gauss, 0, pairs), check_sweep<cfloat>(qor_spblas_ry4_cbsr_gauss, 1, pairs);
-  check_sweep<cdouble>(qor_spblas_ry4_zbsr_cspblas_gauss, 0, in_turn), check_sweep<cdouble>(qor_spblas_ry4_zbsr_gauss, 1, in_turn);
+  check_sweep<float>(qor_spblas_ry4_sbsr_cspblas_gauss, 0, pairs),
+      check_sweep<float>(qor_spblas_ry4_sbsr_gauss, 1, pairs);
+  check_sweep<double>(qor_spblas_ry4_dbsr_cspblas_gauss, 0, pairs),
+      check_sweep<double>(qor_spblas_ry4_dbsr_gauss, 1, pairs);
+  check_sweep<cfloat>(qor_spblas_ry4_cbsr_cspblas_gauss, 0, pairs),
+      check_sweep<cfloat>(qor_spblas_ry4_cbsr_gauss, 1, pairs);
+  check_sweep<cdouble>(qor_spblas_ry4_zbsr_cspblas_gauss, 0, in_turn),
+      check_sweep<cdouble>(qor_spblas_ry4_zbsr_gauss, 1, in_turn);
 }
 
 }  // namespace

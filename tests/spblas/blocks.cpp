@@ -20,7 +20,8 @@ template<class T, class Int> struct blocks {
       begin.push_back(column.size() + 7);
       for (int64_t j = 0; solvable && j < columns; ++j)
         if (i == j || in.integer(0, 1)) add(in, i, j, i == j ? size + 1 : .1);
-      for (int64_t k = solvable || i % 4 == 2 ? 0 : in.integer(1, columns + 1); k > 0; --k) add(in, i, in.integer(0, columns - 1), 1);
+      for (int64_t k = solvable || i % 4 == 2 ? 0 : in.integer(1, columns + 1); k > 0; --k)
+        add(in, i, in.integer(0, columns - 1), 1);
       end.push_back(column.size() + 7);
     }
   }
@@ -28,7 +29,9 @@ template<class T, class Int> struct blocks {
   void add(inputs& in, int64_t i, int64_t j, double heavy) {
     for (int64_t k = 0; k < size * size; ++k) {
       const T v = in.next<T>();
-      values.push_back(heavy == 1 ? v : k % (size + 1) == 0 && heavy > 1 ? T{real_of<T>(heavy)} + v : v * real_of<T>(.1));
+      values.push_back(heavy == 1                         ? v
+                       : k % (size + 1) == 0 && heavy > 1 ? T{real_of<T>(heavy)} + v
+                                                          : v * real_of<T>(.1));
     }
     column.push_back(j + (base == 0 ? shift : 1 - shift)), row_of.push_back(i);
   }
@@ -65,12 +68,15 @@ template<class T, class Int> dense<T> triangle_of(const blocks<T, Int>& a, bool 
 template<class T> dense<T> apply(const dense<T>& d, int64_t rows, int64_t columns, bool transpose, bool conjugate) {
   dense<T> op(d.size());
   for (int64_t r = 0; r < rows; ++r)
-    for (int64_t c = 0; c < columns; ++c) op[transpose ? c * rows + r : r * columns + c] = conjugate ? conj(d[r * columns + c]) : d[r * columns + c];
+    for (int64_t c = 0; c < columns; ++c)
+      op[transpose ? c * rows + r : r * columns + c] = conjugate ? conj(d[r * columns + c]) : d[r * columns + c];
   return op;
 }
 
 // got = beta old + alpha op x
-template<class T> ::testing::AssertionResult product(const T* got, const T* old, const dense<T>& op, int64_t rows, int64_t columns, T alpha, const T* x, T beta, int64_t step = 1, int64_t out = 1) {
+template<class T>
+::testing::AssertionResult product(const T* got, const T* old, const dense<T>& op, int64_t rows, int64_t columns,
+    T alpha, const T* x, T beta, int64_t step = 1, int64_t out = 1) {
   for (int64_t r = 0; r < rows; ++r) {
     wider<T> sum{};
     for (int64_t c = 0; c < columns; ++c) sum += op[r * columns + c] * widen(x[c * step]);
@@ -81,7 +87,9 @@ template<class T> ::testing::AssertionResult product(const T* got, const T* old,
 }
 
 constexpr int64_t sizes[] = {1, 2, 3, 4, 5, 6, 7, 9, 17}, order = 7;
-#define WIDTHS(check, T, name, ...) check<T, int64_t>(#name, qor_spblas_ry4_##name, ##__VA_ARGS__), check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name, ##__VA_ARGS__)
+#define WIDTHS(check, T, name, ...)                               \
+  check<T, int64_t>(#name, qor_spblas_ry4_##name, ##__VA_ARGS__), \
+      check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name, ##__VA_ARGS__)
 
 template<class T, class Int, class Kernel> void check_general(const char* name, Kernel& run) {
   inputs in(1);
@@ -96,9 +104,12 @@ template<class T, class Int, class Kernel> void check_general(const char* name, 
       auto y = old;
       const T alpha = in.next<T>();
       const Int m = order, lb = size, cut = 3, first = 1, second = 4;
-      run(&first, &cut, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(), &beta, y.data());
-      run(&second, &m, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(), &beta, y.data());
-      ASSERT_TRUE(product(y.data(), old.data(), d, order * size, columns * size, alpha, x.data(), beta)) << name << " block size " << size;
+      run(&first, &cut, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(),
+          &beta, y.data());
+      run(&second, &m, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(), &beta,
+          y.data());
+      ASSERT_TRUE(product(y.data(), old.data(), d, order * size, columns * size, alpha, x.data(), beta))
+          << name << " block size " << size;
     }
 }
 
@@ -113,9 +124,12 @@ template<class T, class Int, class Kernel> void check_symmetric(const char* name
     const T alpha = in.next<T>();
     const Int m = order, lb = size, cut = 3, first = 1, second = 4;
     const int64_t from = lower ? 0 : 3 * size;
-    run(&first, &cut, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(), y.data());
-    run(&second, &m, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data() + from, y.data() + from);
-    ASSERT_TRUE(product(y.data(), old.data(), d, order * size, order * size, alpha, x.data(), T{1})) << name << " block size " << size;
+    run(&first, &cut, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(),
+        y.data());
+    run(&second, &m, &m, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data() + from,
+        y.data() + from);
+    ASSERT_TRUE(product(y.data(), old.data(), d, order * size, order * size, alpha, x.data(), T{1}))
+        << name << " block size " << size;
   }
 }
 
@@ -129,7 +143,8 @@ TEST(SparseBlocks, PiecesTimesVector) {
 }
 
 // What the codes of each kind make of A.
-template<class T, class Int> dense<T> meant(const std::string& kind, const blocks<T, Int>& a, int code, int triangle, int diagonal) {
+template<class T, class Int>
+dense<T> meant(const std::string& kind, const blocks<T, Int>& a, int code, int triangle, int diagonal) {
   const int64_t rows = a.rows * a.size, columns = a.columns * a.size;
   if (kind == "general") {
     dense<T> d(rows * columns);
@@ -137,59 +152,76 @@ template<class T, class Int> dense<T> meant(const std::string& kind, const block
     return apply<T>(d, rows, columns, code != 1, a.base == 0 ? code == 2 : code != 0 && code != 1);
   }
   if (kind == "skew") return triangle_of(a, code == 1, false, mirror::negative);
-  if (kind == "symmetric") return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, code == 2);
+  if (kind == "symmetric")
+    return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, code == 2);
   if (kind == "hermitian") {
-    if (code == 2 && a.base == 0) return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, true);
+    if (code == 2 && a.base == 0)
+      return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, true);
     const auto h = triangle_of(a, triangle == 1, diagonal != 0, mirror::conjugate);
     return code == 0 ? h : apply<T>(h, rows, rows, true, code == 2);
   }
   dense<T> d(rows * rows);
   if (kind == "diagonal") {
-    if (code == 1) a.each([&](int64_t r, int64_t c, T v) { if (r == c) d[r * rows + r] += widen(v); });
+    if (code == 1)
+      a.each([&](int64_t r, int64_t c, T v) {
+        if (r == c) d[r * rows + r] += widen(v);
+      });
     else
       for (int64_t r = 0; r < rows; ++r) d[r * (rows + 1)] = wider<T>{1};
     return d;
   }
   d = triangle_of(a, triangle == 1, diagonal == 1, mirror::none);
   if (diagonal != 1)                                          // ones stand where a diagonal block is stored
-    a.each([&](int64_t r, int64_t c, T) { if (r == c) d[r * (rows + 1)] += wider<T>{1}; });
+    a.each([&](int64_t r, int64_t c, T) {
+      if (r == c) d[r * (rows + 1)] += wider<T>{1};
+    });
   return apply<T>(d, rows, rows, code != 1, false);
 }
 
 template<class T, class Int, class Kernel> void check_dense(const char* name, Kernel& run, const std::string& kind) {
   inputs in(3);
   const int base = std::string(name).find("cspblas") == std::string::npos;
-  const bool three = kind != "general" && kind != "diagonal" && kind != "skew", alone = base == 1 && (kind == "diagonal" || kind == "skew" || kind == "triangular");
+  const bool three = kind != "general" && kind != "diagonal" && kind != "skew",
+             alone = base == 1 && (kind == "diagonal" || kind == "skew" || kind == "triangular");
   for (const int64_t size : sizes)
     for (const Int n : {1, 2, 11})
       for (int codes = 0; codes < (three ? 12 : 3); ++codes) {
         if (n != 1 && alone) continue;
-        const Int code = codes % 3, triangle = codes / 3 % 2, diagonal = codes / 6, m = order, lb = size, shift = base == 0 ? 3 : 0;
+        const Int code = codes % 3, triangle = codes / 3 % 2, diagonal = codes / 6, m = order, lb = size,
+                  shift = base == 0 ? 3 : 0;
         const int64_t columns = kind == "general" ? 5 : order;
         const blocks<T, Int> a(in, order, columns, size, base, shift);
         const auto op = meant(kind, a, code, triangle, diagonal);
-        const int64_t out = op.size() / (kind == "general" && code != 1 ? order : columns) / size, rows_in = op.size() / out;
+        const int64_t out = op.size() / (kind == "general" && code != 1 ? order : columns) / size,
+                      rows_in = op.size() / out;
         const Int ldb = base == 0 ? n + 1 : rows_in + 1, ldc = base == 0 ? n + 2 : out + 2;
-        const auto b = in.vector<T>(base == 0 ? ldb * rows_in : ldb * n), old = in.vector<T>(base == 0 ? ldc * out : ldc * n);
+        const auto b = in.vector<T>(base == 0 ? ldb * rows_in : ldb * n),
+                   old = in.vector<T>(base == 0 ? ldc * out : ldc * n);
         auto c = old;
         const T alpha = in.next<T>();
         const Int* ld = n == 1 ? nullptr : &ldb;              // a single column needs no leading dimension
         const auto call = [&](auto... code) {
-          run(code..., &m, alone ? nullptr : &n, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b.data(), ld, c.data(), ld ? &ldc : nullptr, &shift);
+          run(code..., &m, alone ? nullptr : &n, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(),
+              a.end.data(), b.data(), ld, c.data(), ld ? &ldc : nullptr, &shift);
         };
         if constexpr (std::is_same_v<Kernel, void(BSR_DENSE_CODE(T, Int))>) call(&code);
         else call(&code, &triangle, &diagonal);
         for (int64_t j = 0; j < n; ++j) {
-          const int64_t step = n == 1 || base == 1 ? 1 : ldb, skip = n == 1 || base == 1 ? 1 : ldc, at_b = base == 0 ? j : j * ldb, at_c = base == 0 ? j : j * ldc;
-          ASSERT_TRUE(product(c.data() + at_c, old.data() + at_c, op, out, rows_in, alpha, b.data() + at_b, T{1}, step, skip))
-              << name << " block size " << size << " column " << j << " of " << n << " codes " << code << triangle << diagonal;
+          const int64_t step = n == 1 || base == 1 ? 1 : ldb, skip = n == 1 || base == 1 ? 1 : ldc,
+                        at_b = base == 0 ? j : j * ldb, at_c = base == 0 ? j : j * ldc;
+          ASSERT_TRUE(
+              product(c.data() + at_c, old.data() + at_c, op, out, rows_in, alpha, b.data() + at_b, T{1}, step, skip))
+              << name << " block size " << size << " column " << j << " of " << n << " codes " << code << triangle
+              << diagonal;
         }
       }
 }
 
 TEST(SparseBlocks, TimesDenseColumns) {
 #define RUN(T, name, kind) WIDTHS(check_dense, T, name, #kind);
+  // clang-format off
   BSR_TYPES(BSR_DENSE_ONE_CODE, RUN) BSR_TYPES(BSR_DENSE_THREE_CODES, RUN) BSR_DENSE_HERMITIAN(RUN)
+  // clang-format on
 #undef RUN
 }
 
@@ -204,17 +236,23 @@ template<class T, class Int, class Kernel> void check_sweep(const char* name, Ke
         const blocks<T, Int> a(in, order, order, size, base, shift, true);
         const int64_t rows = order * size;
         dense<T> d(rows * rows);
-        a.each([&](int64_t r, int64_t c, T v) { if (r == c ? nonunit : (c < r) == bool(lower)) d[r * rows + c] = widen(v); }, by_columns);
+        a.each(
+            [&](int64_t r, int64_t c, T v) {
+              if (r == c ? nonunit : (c < r) == bool(lower)) d[r * rows + c] = widen(v);
+            },
+            by_columns);
         if (!nonunit)
           for (int64_t r = 0; r < rows; ++r) d[r * (rows + 1)] = wider<T>{1};
         const Int ldx = base == 0 ? n + 1 : rows + 1;
         const auto b = in.vector<T>(base == 0 ? ldx * rows : ldx * n);
         auto x = b;
-        run(&lower, &nonunit, &m, &n, &lb, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(), n == 1 ? nullptr : &ldx, &shift);
+        run(&lower, &nonunit, &m, &n, &lb, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x.data(),
+            n == 1 ? nullptr : &ldx, &shift);
         for (int64_t j = 0; j < n; ++j) {
           const int64_t step = n == 1 || base == 1 ? 1 : ldx, at = base == 0 ? j : j * ldx;
           ASSERT_TRUE(product(b.data() + at, b.data() + at, d, rows, rows, T{1}, x.data() + at, T{}, step, step))
-              << name << " block size " << size << " column " << j << " of " << n << (lower ? " lower" : " upper") << (nonunit ? "" : " unit");
+              << name << " block size " << size << " column " << j << " of " << n << (lower ? " lower" : " upper")
+              << (nonunit ? "" : " unit");
         }
       }
 }
@@ -228,10 +266,13 @@ template<class T, class Int, class Kernel> void check_division(const char* name,
       const blocks<T, Int> a(in, order, order, size, base, shift);
       std::vector<T> d(order * size, T{1});
       std::vector<bool> found(order * size);
-      a.each([&](int64_t r, int64_t c, T v) { if (r == c && !found[r]) d[r] = v, found[r] = true; });
+      a.each([&](int64_t r, int64_t c, T v) {
+        if (r == c && !found[r]) d[r] = v, found[r] = true;
+      });
       const auto old = in.vector<T>(ldb * order * size);
       auto b = old;
-      run(&m, &n, &lb, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b.data(), base == 1 ? nullptr : &ldb, &shift);
+      run(&m, &n, &lb, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b.data(),
+          base == 1 ? nullptr : &ldb, &shift);
       const int64_t width = base == 0 ? n : 1, step = width == 1 ? 1 : ldb;
       for (int64_t i = 0; i < std::ssize(b); ++i)
         if (i / step < order * size && i % step < width) {

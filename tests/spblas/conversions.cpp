@@ -13,8 +13,11 @@ template<class T, class Int> struct rows_storage {
   std::vector<T> values;
   std::vector<Int> columns, positions;
   rows_storage() = default;
-  rows_storage(int64_t rows, int64_t room) : values(room, not_a_number<T>()), columns(room, -5), positions(rows + 1, -5) {}
-  bool operator==(const rows_storage& o) const { return columns == o.columns && positions == o.positions && same(values, o.values); }
+  rows_storage(int64_t rows, int64_t room)
+      : values(room, not_a_number<T>()), columns(room, -5), positions(rows + 1, -5) {}
+  bool operator==(const rows_storage& o) const {
+    return columns == o.columns && positions == o.positions && same(values, o.values);
+  }
   void cut() { values.resize(positions.back() - positions[0]), columns.resize(positions.back() - positions[0]); }
 };
 #define ROWS(m) (m).values.data(), (m).columns.data(), (m).positions.data()
@@ -44,7 +47,8 @@ template<class T> struct matrix {
     s.positions.push_back(base);
     for (int64_t r = 0; r < m; ++r) {
       for (int64_t k = 0; k < n; ++k)
-        if (const int64_t c = backwards ? n - 1 - k : k; !is_zero((*this)(r, c))) s.values.push_back((*this)(r, c)), s.columns.push_back(c + base);
+        if (const int64_t c = backwards ? n - 1 - k : k; !is_zero((*this)(r, c)))
+          s.values.push_back((*this)(r, c)), s.columns.push_back(c + base);
       s.positions.push_back(s.values.size() + base);
     }
     return s;
@@ -118,7 +122,8 @@ TYPED_TEST(SparseConversions, Coordinates) {
       EXPECT_TRUE(back.positions == rows.positions && back.columns[0] == -5);
       EXPECT_EQ(convert(1, 0, 2, back), 0);
       EXPECT_TRUE(back == rows);
-      std::reverse(values.begin(), values.end()), std::reverse(row.begin(), row.end()), std::reverse(column.begin(), column.end());
+      std::reverse(values.begin(), values.end()), std::reverse(row.begin(), row.end()),
+          std::reverse(column.begin(), column.end());
       convert(1, 0, 3, back);
       EXPECT_TRUE(back == a.rows(base, true));
       convert(2, 0, 3, back);
@@ -130,7 +135,9 @@ TYPED_TEST(SparseConversions, DenseMatrices) {
   TOOLS_UNDER_TEST;
   using storage = rows_storage<T, Int>;
   const Int bases[] = {0, 1};
-  const struct { Int m, n; } sizes[] = {{7, 7}, {5, 9}, {9, 5}, {0, 4}};
+  const struct {
+    Int m, n;
+  } sizes[] = {{7, 7}, {5, 9}, {9, 5}, {0, 4}};
   for (const auto [m, n] : sizes)
     for (const Int by_columns : {0, 1})
       for (const Int base : bases)
@@ -187,7 +194,9 @@ TYPED_TEST(SparseConversions, Blocks) {
         const matrix<T> a(in, m, m);
         storage rows = a.rows(base), counted(0, 0), blocks(block_rows, 0);
         Int job[] = {0, base, block_base, 0, -1, -1}, info = -9;
-        const auto convert = [&](Int count, storage& to) { Tools::csrbsr(job, &count, &size, &stride, ROWS(rows), ROWS(to), &info); };
+        const auto convert = [&](Int count, storage& to) {
+          Tools::csrbsr(job, &count, &size, &stride, ROWS(rows), ROWS(to), &info);
+        };
         convert(m, counted);
         Int count = 0;
         for (Int r = 0; r < block_rows; ++r)
@@ -212,7 +221,8 @@ TYPED_TEST(SparseConversions, Blocks) {
           for (Int q = blocks.positions[r] - block_base; q < blocks.positions[r + 1] - block_base; ++q)
             for (Int i = 0; i < size; ++i)
               for (Int j = 0; j < size; ++j)
-                held(r * size + i, (blocks.columns[q] - block_base) * size + j) = blocks.values[q * stride + (block_base ? j * size + i : i * size + j)];
+                held(r * size + i, (blocks.columns[q] - block_base) * size + j) =
+                    blocks.values[q * stride + (block_base ? j * size + i : i * size + j)];
         for (Int r = 0; r < held.m; ++r)
           for (Int c = 0; c < held.n; ++c) EXPECT_TRUE(same(held(r, c), r < m && c < m ? a(r, c) : T{}));
         // Back, with and without zeros.
@@ -268,10 +278,13 @@ TYPED_TEST(SparseConversions, Diagonals) {
           EXPECT_EQ(count, std::count_if(counts.begin(), counts.end(), [](Int k) { return k > 0; }));
           for (Int k = 1; k < count; ++k) {
             const Int before = distances[k - 1], here = distances[k];
-            EXPECT_TRUE(counts[before + n] > counts[here + n] || (counts[before + n] == counts[here + n] && before < here));
+            EXPECT_TRUE(
+                counts[before + n] > counts[here + n] || (counts[before + n] == counts[here + n] && before < here));
           }
         } else EXPECT_EQ(count, 3);
-        const auto stored = [&](int64_t r, int64_t c) { return std::find(distances.begin(), distances.begin() + count, c - r) != distances.begin() + count; };
+        const auto stored = [&](int64_t r, int64_t c) {
+          return std::find(distances.begin(), distances.begin() + count, c - r) != distances.begin() + count;
+        };
         for (Int k = 0; k < count; ++k)
           for (Int r = 0; r < ld; ++r) {
             const Int c = r + distances[k];
@@ -285,8 +298,10 @@ TYPED_TEST(SparseConversions, Diagonals) {
           storage in_place = rows;
           Int again = 3;
           if (mode == 1) {
-            Tools::csrdia(job, &n, ROWS(in_place), diagonals.data(), &ld, distances.data(), &again, ROWS(in_place), &info);
-            EXPECT_TRUE(in_place.positions == off.positions && same(in_place.values.data(), off.values.data(), off.values.size()));
+            Tools::csrdia(
+                job, &n, ROWS(in_place), diagonals.data(), &ld, distances.data(), &again, ROWS(in_place), &info);
+            EXPECT_TRUE(in_place.positions == off.positions &&
+                        same(in_place.values.data(), off.values.data(), off.values.size()));
           }
         } else EXPECT_EQ(rest.positions[0], -5);
 

@@ -20,7 +20,9 @@ template<class T, class Int> struct coordinates {
   std::vector<T> values;
   std::vector<Int> rows, columns;
 
-  void add(int64_t r, int64_t c, T v) { values.push_back(v), rows.push_back(Int(r + base)), columns.push_back(Int(c + base)); }
+  void add(int64_t r, int64_t c, T v) {
+    values.push_back(v), rows.push_back(Int(r + base)), columns.push_back(Int(c + base));
+  }
   void shuffle(inputs& in) {
     for (int64_t i = std::ssize(values) - 1; i > 0; --i) {
       const int64_t j = in.integer(0, i);
@@ -39,15 +41,22 @@ template<class T, class Int> struct solver {
 
   int64_t ld(int64_t order) const { return !dense ? order : (k.row_major() ? sides : order) + 2; }
   int64_t size(int64_t order) const { return !dense ? order : ld(order) * (k.row_major() ? order : sides); }
-  int64_t place(int64_t order, int64_t r, int64_t j) const { return dense && k.row_major() ? r * ld(order) + j : r + j * ld(order); }
+  int64_t place(int64_t order, int64_t r, int64_t j) const {
+    return dense && k.row_major() ? r * ld(order) + j : r + j * ld(order);
+  }
 
   std::vector<T> operator()(const coordinates<T, Int>& a, std::vector<T> c, Int first, Int last) const {
-    const Int order = Int(a.order), size = Int(a.values.size()), ldc = Int(ld(order)), *m = k.kind == 'd' ? nullptr : &order;
+    const Int order = Int(a.order), size = Int(a.values.size()), ldc = Int(ld(order)),
+              *m = k.kind == 'd' ? nullptr : &order;
     if (vector) vector(m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &size, nullptr, c.data());
-    else dense(&first, &last, m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &size, c.data(), &ldc);
+    else
+      dense(
+          &first, &last, m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &size, c.data(), &ldc);
     return c;
   }
-  std::vector<T> operator()(const coordinates<T, Int>& a, const std::vector<T>& c) const { return (*this)(a, c, 1, Int(sides)); }
+  std::vector<T> operator()(const coordinates<T, Int>& a, const std::vector<T>& c) const {
+    return (*this)(a, c, 1, Int(sides));
+  }
 };
 
 // op(A) times the solution is the right-hand side again, with and without memory to sort the entries.
@@ -59,12 +68,13 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
   for (int i = 0; i < 20; ++i) {                            // repeated places
     const int64_t r = in.integer(1, order - 1), c = in.integer(0, r - 1);
     for (const bool upper : {false, true})
-      a.values.push_back(real_of<T>(.1) * in.next<T>()), a.row_of.push_back(upper ? c : r), a.column.push_back(Int((upper ? r : c) + k.base));
+      a.values.push_back(real_of<T>(.1) * in.next<T>()), a.row_of.push_back(upper ? c : r),
+          a.column.push_back(Int((upper ? r : c) + k.base));
   }
   coordinates<T, Int> entries{order, k.base};
   for (std::size_t i = 0; i < a.values.size(); ++i) entries.add(a.row_of[i], a.column[i] - k.base, a.values[i]);
   entries.shuffle(in);
-  if (k.kind == 't') {                                      // places that do not count, and diagonals that are replaced
+  if (k.kind == 't') {  // places that do not count, and diagonals that are replaced
     coordinates<T, Int> more{order, k.base};
     for (int64_t r = 0; r < order; r += 3) more.add(r, r, not_a_number<T>());
     for (std::size_t i = 0; i < entries.values.size(); ++i) {
@@ -82,13 +92,14 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
       for (int64_t r = 0; r < order; ++r) {
         wider<T> sum{};
         for (int64_t c = 0; c < order; ++c) sum += op[r * order + c] * widen(x[solve.place(order, c, j)]);
-        ASSERT_TRUE(near(T{}, sum - widen(b[solve.place(order, r, j)]), 200 * epsilon<T>)) << solve.name << how << ", row " << r << " column " << j;
+        ASSERT_TRUE(near(T{}, sum - widen(b[solve.place(order, r, j)]), 200 * epsilon<T>))
+            << solve.name << how << ", row " << r << " column " << j;
       }
   };
   const auto x = solve(entries, b);
   expect_solution(x, "");
   if (solve.dense) {
-    const auto part = solve(entries, b, 2, 8);              // a piece is solved alike, and nothing beside it is touched
+    const auto part = solve(entries, b, 2, 8);  // a piece is solved alike, and nothing beside it is touched
     std::vector<T> want = b;
     for (int64_t j = 1; j < 8; ++j)
       for (int64_t r = 0; r < order; ++r) want[solve.place(order, r, j)] = x[solve.place(order, r, j)];
@@ -137,10 +148,12 @@ template<class T, class Int> void check_order(const solver<T, Int>& solve) {
     const auto b = in.vector<T>(solve.size(order));
     const auto x = solve(a, b);
     for (int64_t j = 0; j < solve.sides; ++j) {
-      const T sum = naive_sum<T>(*how, size, [&](int64_t i) { return op(a.values[row[i]]) * b[solve.place(order, a.columns[row[i]] - k.base, j)]; });
+      const T sum = naive_sum<T>(*how, size,
+          [&](int64_t i) { return op(a.values[row[i]]) * b[solve.place(order, a.columns[row[i]] - k.base, j)]; });
       T want = b[solve.place(order, at, j)] - sum;
       if (!k.unit()) want = k.type == 'z' ? quotient<quotient_by::one_reciprocal>(want, op(d)) : quotient(want, op(d));
-      ASSERT_TRUE(same(x[solve.place(order, at, j)], want)) << solve.name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, column " << j;
+      ASSERT_TRUE(same(x[solve.place(order, at, j)], want))
+          << solve.name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, column " << j;
     }
   }
 }
@@ -150,15 +163,18 @@ template<class T, class Int> void check(const solver<T, Int>& solve) {
   check_order(solve);
 }
 
-TEST(SparseCoordinateSolves, OneVector) {
-#define RUN(T, name) check<T, int64_t>({#name, qor_spblas_ry4_##name}), check<T, int32_t>({#name, qor_spblas_lp64_ry4_##name});
-  COO_VECTOR_SOLVES(RUN)
+TEST(SparseCoordinateSolves, OneVector){
+#define RUN(T, name) \
+  check<T, int64_t>({#name, qor_spblas_ry4_##name}), check<T, int32_t>({#name, qor_spblas_lp64_ry4_##name});
+    COO_VECTOR_SOLVES(RUN)
 #undef RUN
 }
 
-TEST(SparseCoordinateSolves, ManyColumns) {
-#define RUN(T, name) check<T, int64_t>({#name, nullptr, qor_spblas_ry4_##name}), check<T, int32_t>({#name, nullptr, qor_spblas_lp64_ry4_##name});
-  COO_DENSE_SOLVES(RUN)
+TEST(SparseCoordinateSolves, ManyColumns){
+#define RUN(T, name)                                          \
+  check<T, int64_t>({#name, nullptr, qor_spblas_ry4_##name}), \
+      check<T, int32_t>({#name, nullptr, qor_spblas_lp64_ry4_##name});
+    COO_DENSE_SOLVES(RUN)
 #undef RUN
 }
 

@@ -24,7 +24,9 @@ template<class T, class Int> struct entries {
   }
 };
 
-template<class T> ::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha, const T* x, int64_t step, T beta, T old) {
+template<class T>
+::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha,
+    const T* x, int64_t step, T beta, T old) {
   wider<T> sum{};
   for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
   return near(got, widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old)), 400 * epsilon<T>);
@@ -40,16 +42,20 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
   auto y = old;
   const T alpha = in.next<T>();
   call(e, in.integer(1, e.size), k, columns, alpha, x.data(), y.data());
-  for (int64_t i = 0; i < order; ++i) ASSERT_TRUE(close(y[i], op, i, columns, alpha, x.data(), 1, T{1}, old[i])) << name << " row " << i;
+  for (int64_t i = 0; i < order; ++i)
+    ASSERT_TRUE(close(y[i], op, i, columns, alpha, x.data(), 1, T{1}, old[i])) << name << " row " << i;
 }
 
 template<class T, class Int> void check_piece(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
-  check_vector<T, Int>(name, [&](const entries<T, Int>& e, Int cut, const kernel& k, Int columns, T alpha, const T* x, T* y) {
-    const bool pieces = !k.unit() && (k.mirrors() || (k.kind == 'g' && k.base == 1));
-    const Int one = 1, m = order, next = cut + 1;
-    run(&one, pieces ? &cut : &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
-    if (pieces) run(&next, &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
-  });
+  check_vector<T, Int>(
+      name, [&](const entries<T, Int>& e, Int cut, const kernel& k, Int columns, T alpha, const T* x, T* y) {
+        const bool pieces = !k.unit() && (k.mirrors() || (k.kind == 'g' && k.base == 1));
+        const Int one = 1, m = order, next = cut + 1;
+        run(&one, pieces ? &cut : &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(),
+            &e.size, x, y);
+        if (pieces)
+          run(&next, &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
+      });
 }
 template<class T, class Int> void check_whole(const char* name, void (*run)(COO_VECTOR(T, Int))) {
   check_vector<T, Int>(name, [&](const entries<T, Int>& e, Int, const kernel&, Int columns, T alpha, const T* x, T* y) {
@@ -61,7 +67,8 @@ template<class T, class Int> void check_whole(const char* name, void (*run)(COO_
 template<class T, class Int> void check_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
   const kernel k = named<Int>(name);
   inputs in(k.kind);
-  const Int columns = k.kind == 'g' ? wide_columns : order, n = 19, m = order, one = 1, cut = in.integer(1, n - 1), next = cut + 1;
+  const Int columns = k.kind == 'g' ? wide_columns : order, n = 19, m = order, one = 1, cut = in.integer(1, n - 1),
+            next = cut + 1;
   const entries<T, Int> e(in, columns, k.base);
   const auto op = e.a.meant(k);
   const Int ldb = k.row_major() ? n + 1 : columns + 1, ldc = k.row_major() ? n + 2 : order + 2;
@@ -69,12 +76,14 @@ template<class T, class Int> void check_dense(const char* name, void (*run)(COO_
   const T alpha = in.next<T>();
   for (const T beta : {T{}, in.next<T>()}) {
     const auto b = in.vector<T>(ldb * (k.row_major() ? columns : n));
-    const auto old = is_zero(beta) ? std::vector<T>(ldc * (k.row_major() ? order : n), not_a_number<T>()) : in.vector<T>(ldc * (k.row_major() ? order : n));
+    const auto old = is_zero(beta) ? std::vector<T>(ldc * (k.row_major() ? order : n), not_a_number<T>())
+                                   : in.vector<T>(ldc * (k.row_major() ? order : n));
     const auto product = [&](bool refused) {               // is memory?
       auto c = old;
       for (const auto& [first, last] : {std::pair(one, cut), std::pair(next, n)}) {
         core::qor_test_fail_allocation(refused);
-        run(&first, &last, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb, c.data(), &ldc, &beta);
+        run(&first, &last, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(),
+            &ldb, c.data(), &ldc, &beta);
       }
       core::qor_test_fail_allocation(0);
       return c;
@@ -83,7 +92,8 @@ template<class T, class Int> void check_dense(const char* name, void (*run)(COO_
     ASSERT_TRUE(std::equal(c.begin(), c.end(), without_memory.begin(), [](T x, T y) { return same(x, y); })) << name;
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < order; ++i)
-        ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, columns, alpha, b.data() + at(0, j, ldb), k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
+        ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, columns, alpha, b.data() + at(0, j, ldb),
+            k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
             << name << " element " << i << ", " << j;
   }
 }
@@ -98,24 +108,26 @@ template<class T, class Int> void check_packed(const char* name, void (*run)(COO
     const T alpha = in.next<T>();
     const auto b = in.vector<T>(ldb * n), old = in.vector<T>(order * n);
     std::vector<T> work(order * n), sum = old;
-    run(&one, &n, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb, nullptr, nullptr, work.data(), sum.data());
+    run(&one, &n, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb,
+        nullptr, nullptr, work.data(), sum.data());
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < order; ++i)
-        ASSERT_TRUE(close(work[i + j * order], op, i, columns, alpha, b.data() + j * ldb, 1, T{1}, old[i * n + j])) << name << " element " << i << ", " << j;
+        ASSERT_TRUE(close(work[i + j * order], op, i, columns, alpha, b.data() + j * ldb, 1, T{1}, old[i * n + j]))
+            << name << " element " << i << ", " << j;
   }
 }
 
-#define BOTH(check, T, name) check<T, int64_t>(#name, qor_spblas_ry4_##name), check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name);
+#define BOTH(check, T, name) \
+  check<T, int64_t>(#name, qor_spblas_ry4_##name), check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name);
 
-TEST(SparseCoordinates, TimesVector) {
+TEST(SparseCoordinates, TimesVector){
 #define RUN(T, name) BOTH(check_piece, T, name)
-  COO_VECTOR_PIECES(RUN)
+    COO_VECTOR_PIECES(RUN)
 #undef RUN
 #define RUN(T, name) BOTH(check_whole, T, name)
-  COO_VECTOR_WHOLE(RUN)
+        COO_VECTOR_WHOLE(RUN)
 #undef RUN
-}
-TEST(SparseCoordinates, TimesDenseColumns) {
+} TEST(SparseCoordinates, TimesDenseColumns) {
 #define RUN(T, name) BOTH(check_dense, T, name)
   COO_DENSE_PIECES(RUN)
 #undef RUN
@@ -136,13 +148,17 @@ template<class T, class Int> void check_pairs(const char* name, void (*run)(COO_
     const T* x = b.data() + j * k;
     const T kept = beta * old[j], p1 = (alpha * v[0]) * x[0], p2 = (alpha * v[1]) * x[1], p3 = (alpha * v[2]) * x[2];
     const bool late = !is_complex<T> && j == 1;
-    const T want = sizeof(Int) == 8 ? (kept + p2) + p1 : late ? (v[0] * x[0] + v[1] * x[1]) * alpha + kept : (p1 + p2) + kept;
+    const T want = sizeof(Int) == 8 ? (kept + p2) + p1
+                   : late           ? (v[0] * x[0] + v[1] * x[1]) * alpha + kept
+                                    : (p1 + p2) + kept;
     EXPECT_TRUE(same(c[j], want + p3)) << name << " column " << j;
   }
 }
 TEST(SparseCoordinates, NeighboursInARowAreJoined) {
+  // clang-format off
   BOTH(check_pairs, float, scoo1ng__f__mmout_par) BOTH(check_pairs, double, dcoo1ng__f__mmout_par)
   BOTH(check_pairs, cfloat, ccoo1ng__f__mmout_par) BOTH(check_pairs, cdouble, zcoo1ng__f__mmout_par)
+  // clang-format on
 }
 
 }  // namespace

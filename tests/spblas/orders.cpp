@@ -14,41 +14,43 @@ namespace {
 using namespace test;
 
 struct rule {
-  const char* letters;                     // how they begin: width (I 64-bit, L 32-bit), type, base, operation, kind, diagonal, layout
+  const char* letters;  // how they begin: width (I 64-bit, L 32-bit), type, base, operation, kind, diagonal, layout
   sum_order order;
-  bool free = false;                       // any order will do
+  bool free = false;  // any order will do
 };
-constexpr sum_order one_by_one{}, eights_then_pairs{2, 1, 8, join::pairs, join::halves, leftover::second_round}, four_in_turn{1, 4, 4, join::in_order};
+constexpr sum_order one_by_one{}, eights_then_pairs{2, 1, 8, join::pairs, join::halves, leftover::second_round},
+    four_in_turn{1, 4, 4, join::in_order};
 
-const rule vector_sums[] = {
-    {"Ls..t", {4, 2, 16}}, {"....t", one_by_one}, {"..1.[sh]", one_by_one}, {"..0nsn", one_by_one},            // entry by entry
-    {".s..g", {4, 1, 4}}, {".d0.g", {2, 4, 8}}, {".d1.g", {2, 1, 2}},                                          // general
-    {"Ic0.g", eights_then_pairs}, {"Lc0.g", {2, 2, 4}}, {".c1.g", {2, 1, 2}},
-    {".z0.g", {1, 2, 4}}, {".z1ng", one_by_one}, {"Iz1sg", {1, 2, 2}}, {"Lz1sg", four_in_turn},
-    {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}}, {".d", {2, 4, 8}}, {".c", eights_then_pairs},                     // whole rows
+const rule vector_sums[] = {{"Ls..t", {4, 2, 16}}, {"....t", one_by_one}, {"..1.[sh]", one_by_one},
+    {"..0nsn", one_by_one},  // entry by entry
+    {".s..g", {4, 1, 4}}, {".d0.g", {2, 4, 8}}, {".d1.g", {2, 1, 2}},  // general
+    {"Ic0.g", eights_then_pairs}, {"Lc0.g", {2, 2, 4}}, {".c1.g", {2, 1, 2}}, {".z0.g", {1, 2, 4}},
+    {".z1ng", one_by_one}, {"Iz1sg", {1, 2, 2}}, {"Lz1sg", four_in_turn}, {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}},
+    {".d", {2, 4, 8}}, {".c", eights_then_pairs},  // whole rows
     {"Iz1na", four_in_turn}, {"Iz", {1, 2, 4}}, {"Lz0n", {1, 2, 4}}, {"Lz", four_in_turn}};
-const rule dense_sums[] = {
-    {"....[sh]", one_by_one}, {"....g.c", one_by_one},
-    {".s..g", {4, 1, 4}}, {".[dc]..g", {2, 1, 2}}, {"Iz1ng", one_by_one}, {"Iz..g", {1, 2, 2}}, {"Lz..g", four_in_turn},
+const rule dense_sums[] = {{"....[sh]", one_by_one}, {"....g.c", one_by_one}, {".s..g", {4, 1, 4}},
+    {".[dc]..g", {2, 1, 2}}, {"Iz1ng", one_by_one}, {"Iz..g", {1, 2, 2}}, {"Lz..g", four_in_turn},
     {"Is....c", {2, 1, 2}}, {".s", {4, 2, 8}}, {"Id....c", {2, 1, 2}}, {"Ld0...c", {2, 2, 4}}, {".d", {2, 4, 8}},
-    {"Ic0n..f", eights_then_pairs}, {"Ic0", {2, 1, 4}}, {"Lc1n", eights_then_pairs}, {"Lc1...f", eights_then_pairs}, {"Lc1", {2, 1, 4}}, {".c", {}, true},
-    {"Lz0[sc]..c", {1, 2, 2}}, {".z", one_by_one}};
+    {"Ic0n..f", eights_then_pairs}, {"Ic0", {2, 1, 4}}, {"Lc1n", eights_then_pairs}, {"Lc1...f", eights_then_pairs},
+    {"Lc1", {2, 1, 4}}, {".c", {}, true}, {"Lz0[sc]..c", {1, 2, 2}}, {".z", one_by_one}};
 const rule dense_taken_back[] = {
     {"Ls..t", {4, 1, 4}}, {"Ic0ntuf", one_by_one}, {"(Ic0|Lc1).t.f", {2, 1, 2}}, {"", one_by_one}};
-const rule upper_solves[] = {                                                                                  // lower ones add entry by entry
-    {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}}, {".d", {2, 4, 8}}, {".c", eights_then_pairs},
-    {".z0n", {1, 2, 4}}, {".z1n", four_in_turn}, {"Iz", {1, 2, 4}}, {"Lz", four_in_turn}};
-const rule dense_upper_solves[] = {
-    {"I[sd]0", one_by_one}, {"Ls1", {4, 4, 16, join::pairs, join::halves, leftover::second_round}}, {".s", {4, 2, 16}},
-    {"Ld0", {2, 2, 16}}, {".d", {2, 4, 8}},
-    {"Ic0", {2, 1, 8}}, {"Lc0", {2, 2, 8, join::pairs, join::halves, leftover::second_round}}, {".c", eights_then_pairs},
-    {"Iz0", four_in_turn}, {".z", {1, 2, 4}}};
+const rule upper_solves[] = {  // lower ones add entry by entry
+    {"Is0", {4, 2, 16}}, {".s", {4, 4, 16}}, {".d", {2, 4, 8}}, {".c", eights_then_pairs}, {".z0n", {1, 2, 4}},
+    {".z1n", four_in_turn}, {"Iz", {1, 2, 4}}, {"Lz", four_in_turn}};
+const rule dense_upper_solves[] = {{"I[sd]0", one_by_one},
+    {"Ls1", {4, 4, 16, join::pairs, join::halves, leftover::second_round}}, {".s", {4, 2, 16}}, {"Ld0", {2, 2, 16}},
+    {".d", {2, 4, 8}}, {"Ic0", {2, 1, 8}}, {"Lc0", {2, 2, 8, join::pairs, join::halves, leftover::second_round}},
+    {".c", eights_then_pairs}, {"Iz0", four_in_turn}, {".z", {1, 2, 4}}};
 
 const rule& rule_for(std::span<const rule> rules, const std::string& letters) {
-  return *std::find_if(rules.begin(), rules.end(), [&](const rule& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
+  return *std::find_if(rules.begin(), rules.end(),
+      [&](const rule& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
 }
 
-std::string letters_of(const kernel& k) { return {k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout}; }
+std::string letters_of(const kernel& k) {
+  return {k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout};
+}
 
 struct orders {
   rule own;
@@ -57,7 +59,8 @@ struct orders {
 orders orders_of(const kernel& k, bool vector) {
   const std::string letters = letters_of(k);
   const bool one_sum = vector || k.kind != 't' || k.transposes();
-  return {rule_for(vector ? std::span<const rule>(vector_sums) : dense_sums, letters), one_sum ? one_by_one : rule_for(dense_taken_back, letters).order};
+  return {rule_for(vector ? std::span<const rule>(vector_sums) : dense_sums, letters),
+      one_sum ? one_by_one : rule_for(dense_taken_back, letters).order};
 }
 
 // One row in the middle of a square matrix; x and y hold one dense column.
@@ -68,7 +71,7 @@ template<class T> struct one_row {
 
   std::vector<T> product(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x) const {
     std::vector<T> y(x.size());
-    const auto other_rows = [&](int64_t from, int64_t to) {                // they hold nothing but a unit diagonal
+    const auto other_rows = [&](int64_t from, int64_t to) {  // they hold nothing but a unit diagonal
       for (int64_t i = from; i < to && k.unit(); ++i) y[i] = y[i] + alpha * x[i];
     };
     other_rows(0, at);
@@ -76,7 +79,8 @@ template<class T> struct one_row {
     other_rows(at + 1, std::ssize(y));
     return y;
   }
-  void multiply(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x, std::vector<T>& y) const {
+  void multiply(
+      const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x, std::vector<T>& y) const {
     const bool mirrors = k.mirrors(), transposes = k.transposes() && !mirrors, skew = k.kind == 'a';
     const bool conjugate = k.kind == 'h' ? k.operation == 't' : k.conjugates();
     const int64_t n = std::ssize(values);
@@ -90,7 +94,8 @@ template<class T> struct one_row {
     T& mine = y[at];
 
     if (transposes) {
-      const bool value_first = k.kind == 't' && (vector ? k.unit() && k.wide : !k.wide);     // (alpha v) x instead of v (alpha x)
+      const bool value_first =
+          k.kind == 't' && (vector ? k.unit() && k.wide : !k.wide);  // (alpha v) x instead of v (alpha x)
       for (int64_t i = 0; i < n; ++i) {
         T& to = y[columns[i]];
         if (vector && counts(i)) to = to + (value_first ? (alpha * own(i)) * x[at] : own(i) * t);
@@ -109,12 +114,16 @@ template<class T> struct one_row {
         }
 
     const sum_order order = o.own.order;
-    const bool filters = vector ? k.kind == 't' || (!skew && (k.base == 1 || (k.kind == 's' && k.operation == 'n' && !k.unit()))) : mirrors && !skew;
-    if (k.kind == 'g') mine = vector || !k.row_major() ? alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
-    else if (filters) {                                       // other entries are not read
+    const bool filters =
+        vector ? k.kind == 't' || (!skew && (k.base == 1 || (k.kind == 's' && k.operation == 'n' && !k.unit())))
+               : mirrors && !skew;
+    if (k.kind == 'g')
+      mine = vector || !k.row_major() ? alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
+    else if (filters) {  // other entries are not read
       const bool last = !vector && k.row_major();
       T sum{};
-      if (order.lanes > 1) sum = naive_sum<T>(order, n, [&](int64_t i) { return counts(i) ? plain(i) : T{}; }, k.unit() ? x[at] : T{});
+      if (order.lanes > 1)
+        sum = naive_sum<T>(order, n, [&](int64_t i) { return counts(i) ? plain(i) : T{}; }, k.unit() ? x[at] : T{});
       else {
         if (k.unit() && !last) sum = x[at];
         for (int64_t i = 0; i < n; ++i)
@@ -122,12 +131,12 @@ template<class T> struct one_row {
         if (k.unit() && last) sum = sum + x[at];
       }
       mine = mirrors ? T{} + alpha * sum : alpha * sum;
-    } else if (vector && !skew && !k.unit()) {                // the other triangle leaves a negated sum
+    } else if (vector && !skew && !k.unit()) {  // the other triangle leaves a negated sum
       T rest = -naive_sum<T>(order, n, plain);
       for (int64_t i = 0; i < n; ++i)
         if (side(i) < 0) rest = rest + plain(i);
       mine = mine - alpha * rest;
-    } else {                                                  // whole rows, then others are taken back
+    } else {  // whole rows, then others are taken back
       const T whole = vector ? T{} + alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
       const T back = naive_sum<T>(o.taken_back, n, [&](int64_t i) { return counts(i) ? T{} : scaled(i); });
       mine = !k.unit() ? whole - back : vector && k.wide ? (whole - back) + t : (whole + t) - back;
@@ -138,7 +147,8 @@ template<class T> struct one_row {
 constexpr int64_t order = 61, widest = 21;
 
 template<class T, class Int>
-using run_kernel = void(const kernel&, Int n, T alpha, const T* values, const Int* columns, const Int* begin, const Int* end, const T* b, T* c);
+using run_kernel = void(const kernel&, Int n, T alpha, const T* values, const Int* columns, const Int* begin,
+    const Int* end, const T* b, T* c);
 
 template<class T, class Int> void check(const char* name, bool vector, run_kernel<T, Int>* call) {
   const kernel k = named<Int>(name);
@@ -168,39 +178,46 @@ template<class T, class Int> void check(const char* name, bool vector, run_kerne
       auto want = row.product(k, o, vector, alpha, x);
       if (o.own.free && sums) want[row.at] = got[row.at];
       for (int64_t i = 0; i < order; ++i)
-        ASSERT_TRUE(got[i] == want[i]) << name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, row " << i << " column " << j << ": got "
-                                       << written(got[i]) << ", want " << written(want[i]);
+        ASSERT_TRUE(got[i] == want[i]) << name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, row " << i
+                                       << " column " << j << ": got " << written(got[i]) << ", want "
+                                       << written(want[i]);
     }
   }
 }
 
-#define RUN_VECTOR(T, Int, symbol, name)                                                                                              \
-  check<T, Int>(name, true, [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
-    const Int first = 1, m = order;                                                                                                   \
-    const T beta{};                                                                                                                   \
-    symbol(&first, &m, &m, &m, &alpha, v, c, from, to, x, y, &beta);                                                                  \
-  });
-#define RUN_WHOLE(T, Int, symbol, name)                                                                                               \
-  check<T, Int>(name, true, [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
-    const Int m = order;                                                                                                              \
-    const T beta{};                                                                                                                   \
-    symbol(&m, &m, &alpha, v, c, from, to, x, y, &beta);                                                                              \
-  });
-#define RUN_DENSE(T, Int, symbol, name)                                                                                               \
-  check<T, Int>(name, false, [](const kernel& k, Int n, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
-    const Int first = 1, m = order, last = k.kind == 'g' && !k.transposes() && k.row_major() ? m : n, ld = k.row_major() ? n : m;     \
-    const T beta{};                                                                                                                   \
-    symbol(&first, &last, &m, &n, &m, &alpha, v, c, from, to, x, &ld, y, &ld, &beta);                                                 \
-  });
-#define BOTH(run, T, name) run(T, int64_t, qor_spblas_ry4_##name, #name) run(T, int32_t, qor_spblas_lp64_ry4_##name, #name)
+#define RUN_VECTOR(T, Int, symbol, name)                                                                            \
+  check<T, Int>(name, true,                                                                                         \
+      [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
+        const Int first = 1, m = order;                                                                             \
+        const T beta{};                                                                                             \
+        symbol(&first, &m, &m, &m, &alpha, v, c, from, to, x, y, &beta);                                            \
+      });
+#define RUN_WHOLE(T, Int, symbol, name)                                                                             \
+  check<T, Int>(name, true,                                                                                         \
+      [](const kernel&, Int, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, T* y) { \
+        const Int m = order;                                                                                        \
+        const T beta{};                                                                                             \
+        symbol(&m, &m, &alpha, v, c, from, to, x, y, &beta);                                                        \
+      });
+#define RUN_DENSE(T, Int, symbol, name)                                                                         \
+  check<T, Int>(name, false,                                                                                    \
+      [](const kernel& k, Int n, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, \
+          T* y) {                                                                                               \
+        const Int first = 1, m = order, last = k.kind == 'g' && !k.transposes() && k.row_major() ? m : n,       \
+                  ld = k.row_major() ? n : m;                                                                   \
+        const T beta{};                                                                                         \
+        symbol(&first, &last, &m, &n, &m, &alpha, v, c, from, to, x, &ld, y, &ld, &beta);                       \
+      });
+#define BOTH(run, T, name) \
+  run(T, int64_t, qor_spblas_ry4_##name, #name) run(T, int32_t, qor_spblas_lp64_ry4_##name, #name)
 
-TEST(SparseOrders, TimesVector) {
+TEST(SparseOrders, TimesVector){
 #define RUN(T, name) BOTH(RUN_VECTOR, T, name)
-  CSR_VECTOR_PIECES(RUN)
+    CSR_VECTOR_PIECES(RUN)
 #undef RUN
-}
-TEST(SparseOrders, TransposedTriangleTimesVector) {
+} TEST(SparseOrders, TransposedTriangleTimesVector){
 #define RUN(T, name) BOTH(RUN_WHOLE, T, name)
+    // clang-format off
   CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq)
   CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq) CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq)
 #undef RUN
@@ -209,11 +226,13 @@ TEST(SparseOrders, TimesDenseColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE, T, name)
   CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
   CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
+  // clang-format on
 #undef RUN
 }
 
 // One right-hand side, solved by rows.
-template<class T, class Int> void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const sample<T, Int>& a, std::vector<T>& y) {
+template<class T, class Int>
+void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const sample<T, Int>& a, std::vector<T>& y) {
   constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
   const bool lower = k.fill == 'l', downwards = k.kind == 'd' || lower != k.transposes();
   for (int64_t done = 0; done < a.rows; ++done) {
@@ -232,7 +251,8 @@ template<class T, class Int> void solve(const kernel& k, const sum_order& order,
       const T x = y[r] = k.unit() ? y[r] : quotient<by>(y[r], diagonal);
       for (std::size_t i = 0; i < values.size(); ++i) y[columns[i]] = y[columns[i]] - values[i] * x;
     } else {
-      const T rest = y[r] - naive_sum<T>(lower ? one_by_one : order, std::ssize(values), [&](int64_t i) { return values[i] * y[columns[i]]; });
+      const T rest = y[r] - naive_sum<T>(lower ? one_by_one : order, std::ssize(values),
+                                [&](int64_t i) { return values[i] * y[columns[i]]; });
       y[r] = k.unit() ? rest : vector ? quotient<by>(rest, diagonal) : quotient<by>(T{1}, diagonal) * rest;
     }
   }
@@ -240,10 +260,11 @@ template<class T, class Int> void solve(const kernel& k, const sum_order& order,
 
 template<class T, class Int, class Call> void check_solve(const char* name, bool vector, const Call& call) {
   const kernel k = named<Int>(name);
-  const sum_order order = rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k)).order;
+  const sum_order order =
+      rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k)).order;
   inputs in(8);
   const int64_t m = 121, n = vector ? 1 : widest;
-  for (const int64_t few : {3, 15}) {                  // long rows and short ones
+  for (const int64_t few : {3, 15}) {  // long rows and short ones
     const sample<T, Int> a(in, m, k.base, few);
     const T alpha = in.next<T>();
     const auto b = in.vector<T>(m * n);
@@ -255,27 +276,28 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
       for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
       solve(k, order, vector, alpha, a, y);
       for (int64_t i = 0; i < m; ++i)
-        ASSERT_TRUE(got[place(i)] == y[i]) << name << (k.wide ? "" : " (32-bit)") << ", one place in " << few << ", row " << i << " column " << j
-                                           << ": got " << written(got[place(i)]) << ", want " << written(y[i]);
+        ASSERT_TRUE(got[place(i)] == y[i])
+            << name << (k.wide ? "" : " (32-bit)") << ", one place in " << few << ", row " << i << " column " << j
+            << ": got " << written(got[place(i)]) << ", want " << written(y[i]);
     }
   }
 }
 
 #define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
 #define RUN_SOLVE(T, Int, symbol, name) \
-  check_solve<T, Int>(name, true, [](Int m, Int, Int, T alpha, const sample<T, Int>& a, T* y) { symbol(&m, &alpha, MATRIX, y); });
-#define RUN_DENSE_SOLVE(T, Int, symbol, name)                                                                    \
-  check_solve<T, Int>(name, false, [](Int m, Int n, Int ld, T alpha, const sample<T, Int>& a, T* c) {             \
-    const Int first = 1, shift = 0;                                                                              \
-    symbol(&first, &n, &m, &n, &alpha, MATRIX, c, &ld, &shift);                                                  \
+  check_solve<T, Int>(                  \
+      name, true, [](Int m, Int, Int, T alpha, const sample<T, Int>& a, T* y) { symbol(&m, &alpha, MATRIX, y); });
+#define RUN_DENSE_SOLVE(T, Int, symbol, name)                                                         \
+  check_solve<T, Int>(name, false, [](Int m, Int n, Int ld, T alpha, const sample<T, Int>& a, T* c) { \
+    const Int first = 1, shift = 0;                                                                   \
+    symbol(&first, &n, &m, &n, &alpha, MATRIX, c, &ld, &shift);                                       \
   });
 
-TEST(SparseOrders, SolveOneVector) {
+TEST(SparseOrders, SolveOneVector){
 #define RUN(T, name) BOTH(RUN_SOLVE, T, name)
-  CSR_VECTOR_SOLVES(RUN)
+    CSR_VECTOR_SOLVES(RUN)
 #undef RUN
-}
-TEST(SparseOrders, SolveManyColumns) {
+} TEST(SparseOrders, SolveManyColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE_SOLVE, T, name)
   CSR_DENSE_SOLVES(RUN)
 #undef RUN

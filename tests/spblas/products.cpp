@@ -8,7 +8,9 @@ namespace {
 
 using namespace test;
 
-template<class T> ::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha, const T* x, int64_t step, T beta, T old) {
+template<class T>
+::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha,
+    const T* x, int64_t step, T beta, T old) {
   wider<T> sum{};
   for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
   return near(got, widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old)), 400 * epsilon<T>);
@@ -17,9 +19,11 @@ template<class T> ::testing::AssertionResult close(T got, const std::vector<wide
 constexpr int64_t order = 37, wide_columns = 23;
 int threads = 0;                           // every call is split among another number of them
 
-template<class T, class Int> using vector_call = void(Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>&, const T* x, T* y, T beta);
 template<class T, class Int>
-using dense_call = void(Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>&, const T* b, Int ldb, T* c, Int ldc, T beta);
+using vector_call = void(Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>&, const T* x, T* y, T beta);
+template<class T, class Int>
+using dense_call = void(Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>&, const T* b, Int ldb,
+    T* c, Int ldc, T beta);
 
 // Pieces that reach beyond their rows have a result of their own; the sum of all is the product.
 template<class T, class Int> void check_vector(const char* name, vector_call<T, Int>* call, bool whole) {
@@ -49,7 +53,8 @@ template<class T, class Int> void check_vector(const char* name, vector_call<T, 
       for (int64_t i = 0; i < rows_out; ++i) sum[i] = sum[i] + own[i];
     }
     if (!owns_rows) y = sum;
-    for (int64_t i = 0; i < rows_out; ++i) ASSERT_TRUE(close(y[i], op, i, columns_in, alpha, x.data(), 1, beta, old[i])) << name << " row " << i;
+    for (int64_t i = 0; i < rows_out; ++i)
+      ASSERT_TRUE(close(y[i], op, i, columns_in, alpha, x.data(), 1, beta, old[i])) << name << " row " << i;
   }
 }
 
@@ -74,7 +79,8 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
     const auto multiply = [&](std::vector<T>& c, int64_t refused) {        // the nth request for memory; 0: none
       for (int p = 0; p < pieces; ++p) {
         core::qor_test_fail_allocation(refused);
-        call(Int(p * extent / pieces + 1), Int((p + 1) * extent / pieces), Int(order), Int(n), Int(rows_out), alpha, a, b.data(), ldb, c.data(), ldc, beta);
+        call(Int(p * extent / pieces + 1), Int((p + 1) * extent / pieces), Int(order), Int(n), Int(rows_out), alpha, a,
+            b.data(), ldb, c.data(), ldc, beta);
       }
       core::qor_test_fail_allocation(0);
     };
@@ -84,53 +90,62 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
     ASSERT_TRUE(std::equal(c.begin(), c.end(), without_memory.begin(), [](T x, T y) { return same(x, y); })) << name;
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < rows_out; ++i)
-        ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, rows_in, alpha, b.data() + at(0, j, ldb), k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
+        ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, rows_in, alpha, b.data() + at(0, j, ldb),
+            k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
             << name << " element " << i << ", " << j;
     for (int64_t i = 0; i < std::ssize(c); ++i)
-      if (i % ldc >= (k.row_major() ? n : rows_out)) {
-        ASSERT_TRUE(same(c[i], old[i])) << name;
-      }
+      if (i % ldc >= (k.row_major() ? n : rows_out)) { ASSERT_TRUE(same(c[i], old[i])) << name; }
   }
 }
 
-TEST(SparseProducts, PiecesTimesVector) {
-#define CALL(T, Int, kernel)                                                                                                  \
-  [](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                         \
-    kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta);       \
-  }, false
+TEST(SparseProducts, PiecesTimesVector){
+#define CALL(T, Int, kernel)                                                                                         \
+  [](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                \
+    kernel(                                                                                                          \
+        &first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta); \
+  },                                                                                                                 \
+      false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-  CSR_VECTOR_PIECES(RUN)
+    CSR_VECTOR_PIECES(RUN)
 #undef CALL
 }
 
-TEST(SparseProducts, WholeMatrixTimesVector) {
-#define CALL(T, Int, kernel)                                                                                                  \
-  [](Int, Int, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                                    \
-    kernel(&m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta);                      \
-  }, true
-  CSR_VECTOR_WHOLE(RUN)
+TEST(SparseProducts, WholeMatrixTimesVector){
+#define CALL(T, Int, kernel)                                                                             \
+  [](Int, Int, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {               \
+    kernel(&m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta); \
+  },                                                                                                     \
+      true
+    CSR_VECTOR_WHOLE(RUN)
 #undef CALL
 #undef RUN
 }
 
-TEST(SparseProducts, PiecesTimesDenseColumns) {
-#define CALL(T, Int, kernel)                                                                                                  \
-  [](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) { \
-    kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, &beta); \
-  }, false
+TEST(SparseProducts, PiecesTimesDenseColumns){
+#define CALL(T, Int, kernel)                                                                                           \
+  [](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc,   \
+      T beta) {                                                                                                        \
+    kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, \
+        c, &ldc, &beta);                                                                                               \
+  },                                                                                                                   \
+      false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
+  // clang-format off
   CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
   CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
+  // clang-format on
 #undef CALL
 }
 
-TEST(SparseProducts, DiagonalTimesDenseColumns) {
-#define CALL(T, Int, kernel)                                                                                                  \
-  [](Int, Int, Int m, Int n, Int, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) {             \
-    const Int unread = -1;                                                                                                    \
-    kernel(&m, &n, &unread, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, &beta); \
-  }, true
-  CSR_DENSE_WHOLE(RUN)
+TEST(SparseProducts, DiagonalTimesDenseColumns){
+#define CALL(T, Int, kernel)                                                                                          \
+  [](Int, Int, Int m, Int n, Int, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) {     \
+    const Int unread = -1;                                                                                            \
+    kernel(&m, &n, &unread, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ldb, c, &ldc, \
+        &beta);                                                                                                       \
+  },                                                                                                                  \
+      true
+    CSR_DENSE_WHOLE(RUN)
 #undef CALL
 #undef RUN
 }
@@ -146,7 +161,8 @@ TEST(SparseProducts, ManyIrregularRows) {
     a.begin = {Int(base)};
     for (int64_t r = 0; r < rows; ++r) {
       const int64_t size = r % 9 == 4 ? 0 : r == 8'000 ? 700 : in.integer(1, r % 50 ? 13 : 40);
-      for (int64_t i = 0; i < size; ++i) a.values.push_back(in.next<T>()), a.column.push_back(Int(in.integer(0, rows - 1) + base));
+      for (int64_t i = 0; i < size; ++i)
+        a.values.push_back(in.next<T>()), a.column.push_back(Int(in.integer(0, rows - 1) + base));
       a.begin.push_back(Int(a.values.size() + base));
     }
     a.values.shrink_to_fit(), a.column.shrink_to_fit();
@@ -157,25 +173,36 @@ TEST(SparseProducts, ManyIrregularRows) {
       auto whole = old, pieces = old;
       call(1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), whole.data(), beta);
       call(1, piece, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), beta);
-      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), k.transposes() || k.mirrors() ? T{1} : beta);
+      call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(),
+          k.transposes() || k.mirrors() ? T{1} : beta);
       EXPECT_EQ(0, std::memcmp(whole.data(), pieces.data(), rows * sizeof(T)));
     }
   };
-#define CHECK(T, Int, kernel)                                                                                                 \
-  check(+[](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                  \
-    kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, x, y, &beta); \
-  }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
+#define CHECK(T, Int, kernel)                                                                                          \
+  check(                                                                                                               \
+      +[](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {             \
+        kernel(&first, &last, &m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, x, \
+            y, &beta);                                                                                                 \
+      },                                                                                                               \
+      #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_BOTH(T, name) CHECK(T, int64_t, qor_spblas_ry4_##name) CHECK(T, int32_t, qor_spblas_lp64_ry4_##name)
-#define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__c__mvout_par) CHECK_BOTH(T, p##csr1ng__f__mvout_par) CHECK_BOTH(T, p##csr0tg__c__mvout_par) \
-  CHECK_BOTH(T, p##csr0ntlnc__mvout_par) CHECK_BOTH(T, p##csr0ntluc__mvout_par) CHECK_BOTH(T, p##csr1ntunf__mvout_par) CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
+#define CHECK_KERNELS(p, T)              \
+  CHECK_BOTH(T, p##csr0ng__c__mvout_par) \
+  CHECK_BOTH(T, p##csr1ng__f__mvout_par) \
+  CHECK_BOTH(T, p##csr0tg__c__mvout_par) \
+  CHECK_BOTH(T, p##csr0ntlnc__mvout_par) \
+  CHECK_BOTH(T, p##csr0ntluc__mvout_par) \
+  CHECK_BOTH(T, p##csr1ntunf__mvout_par) \
+  CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
   CHECK_BOTH(T, p##csr0nslnc__mvout_par) CHECK_BOTH(T, p##csr1nsluf__mvout_par) CHECK_BOTH(T, p##csr1nsuuf__mvout_par)
   FOR_ALL(CHECK_KERNELS)
 #undef CHECK_KERNELS
 #undef CHECK
 }
 
-// Of a long band, column-major operands copy only what some rows meet. Where rows don't begin at the end of the one before, they copy
-// all of B at once: both must give the same bits. This band leaps back, and ends in rows that reach everywhere.
+// Of a long band, column-major operands copy only what some rows meet. Where rows don't begin at the end of the one
+// before, they copy all of B at once: both must give the same bits. This band leaps back, and ends in rows that reach
+// everywhere.
 TEST(SparseProducts, LongBandsTimesDenseColumns) {
   constexpr int64_t rows = 27'000, n = 15;
   const auto check = []<class T, class Int>(dense_call<T, Int>* call, const char* name, T) {
@@ -185,7 +212,8 @@ TEST(SparseProducts, LongBandsTimesDenseColumns) {
     a.begin = {Int(base)};
     for (int64_t r = 0; r < rows; ++r) {
       for (int64_t i = in.integer(0, 5); i > 0; --i) {
-        const int64_t near = std::min(std::max<int64_t>(0, r + in.integer(-9, 9) - (r / 1000 == 13 ? 9000 : 0)), rows - 1);
+        const int64_t near =
+            std::min(std::max<int64_t>(0, r + in.integer(-9, 9) - (r / 1000 == 13 ? 9000 : 0)), rows - 1);
         a.values.push_back(in.next<T>()), a.column.push_back(Int((r < 24'600 ? near : in.integer(0, rows - 1)) + base));
       }
       a.begin.push_back(Int(a.values.size() + base));
@@ -199,11 +227,15 @@ TEST(SparseProducts, LongBandsTimesDenseColumns) {
     call(1, n, rows, n, rows, T{real_of<T>(1.5)}, a, b.data(), rows, moving.data(), rows, beta);
     EXPECT_EQ(0, std::memcmp(whole.data(), moving.data(), rows * n * sizeof(T)));
   };
-#define CHECK(T, Int, kernel)                                                                                                   \
-  check(+[](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) { \
-    const Int* const end = a.end.empty() ? a.begin.data() + 1 : a.end.data();                                                   \
-    kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), end, b, &ldb, c, &ldc, &beta);  \
-  }, #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
+#define CHECK(T, Int, kernel)                                                                                        \
+  check(                                                                                                             \
+      +[](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c,     \
+           Int ldc, T beta) {                                                                                        \
+        const Int* const end = a.end.empty() ? a.begin.data() + 1 : a.end.data();                                    \
+        kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), end, b, &ldb, c, \
+            &ldc, &beta);                                                                                            \
+      },                                                                                                             \
+      #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__f__mmout_par) CHECK_BOTH(T, p##csr1ng__f__mmout_par)
   FOR_ALL(CHECK_KERNELS)
 }

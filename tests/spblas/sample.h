@@ -24,18 +24,20 @@ template<class T, class Int> struct sample {
         if (distinct && std::find(used.begin(), used.end(), c) != used.end()) continue;
         used.push_back(c), values.push_back(in.next<T>()), column.push_back(c + base), row_of.push_back(r);
       }
-      end.push_back(values.size() + 7 - (size == 0 ? r % 2 : 0));       // an end before its start is an empty row too
+      end.push_back(values.size() + 7 - (size == 0 ? r % 2 : 0));  // an end before its start is an empty row too
     }
   }
 
-  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it; one place in a few is filled.
+  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it; one place in a few is
+  // filled.
   sample(inputs& in, int64_t order, int base, int64_t few = 3) : rows(order), columns(order) {
     for (int64_t r = 0; r < order; ++r) {
       begin.push_back(values.size() + 7);
       for (int64_t c = 0; c < order; ++c)
         if (c == r || in.integer(1, few) == 1) {
           const T v = in.next<T>();
-          values.push_back(c == r ? T{2} + v * real_of<T>(.5) : v * real_of<T>(.1)), column.push_back(c + base), row_of.push_back(r);
+          values.push_back(c == r ? T{2} + v * real_of<T>(.5) : v * real_of<T>(.1)), column.push_back(c + base),
+              row_of.push_back(r);
         }
       end.push_back(values.size() + 7);
     }
@@ -43,13 +45,16 @@ template<class T, class Int> struct sample {
 
   // The dense matrix that a kernel means, in the wider precision: op applied, triangles mirrored.
   std::vector<wider<T>> meant(const kernel& k) const {
-    std::vector<wider<T>> d(rows * columns);                              // the kind's matrix, row-major
+    std::vector<wider<T>> d(rows * columns);  // the kind's matrix, row-major
     const auto conj_wide = [](wider<T> v) { return conj(v); };
-    const bool lower = (k.fill == 'l') != (k.kind == 'a' && k.operation == 't');   // a skew kind names the triangle of op(A)
+    const bool lower =
+        (k.fill == 'l') != (k.kind == 'a' && k.operation == 't');  // a skew kind names the triangle of op(A)
     for (std::size_t i = 0; i < values.size(); ++i) {
       const int64_t r = row_of[i], c = column[i] - k.base, side = lower ? r - c : c - r;
       const wider<T> v = widen(values[i]);
-      if (k.kind == 'd' ? r != c || k.unit() : k.kind != 'g' && (side < 0 || (side == 0 && (k.unit() || k.kind == 'a')))) continue;
+      if (k.kind == 'd' ? r != c || k.unit()
+                        : k.kind != 'g' && (side < 0 || (side == 0 && (k.unit() || k.kind == 'a'))))
+        continue;
       d[r * columns + c] += v;
       if (side > 0 && k.kind == 's') d[c * columns + r] += v;
       if (side > 0 && k.kind == 'h') d[c * columns + r] += conj_wide(v);
@@ -76,7 +81,10 @@ template<class Int> kernel named(const char* name) {
 }
 
 // Checks a name in both widths; call(T, Int, kernel) makes one signature of them all.
-#define IN_BOTH_WIDTHS(check, T, name, call) \
-  { check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name)); check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); }
+#define IN_BOTH_WIDTHS(check, T, name, call)                                \
+  {                                                                         \
+    check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name));      \
+    check<T, int32_t>(#name, call(T, int32_t, qor_spblas_lp64_ry4_##name)); \
+  }
 
 }  // namespace qor::test

@@ -25,7 +25,9 @@ template<class T, class Int> struct skyline {
 };
 
 // What (rows L + columns L^T + diagonal D) x gives in row r, with L strict.
-template<class T> wider<T> product(const std::vector<wider<T>>& l, int64_t r, const T* x, wider<T> rows, wider<T> columns, wider<T> diagonal) {
+template<class T>
+wider<T> product(
+    const std::vector<wider<T>>& l, int64_t r, const T* x, wider<T> rows, wider<T> columns, wider<T> diagonal) {
   wider<T> sum = diagonal * l[r * m + r] * widen(x[r]);
   for (int64_t c = 0; c < m; ++c)
     if (c != r) sum += (c < r ? rows * l[r * m + c] : columns * l[c * m + r]) * widen(x[c]);
@@ -53,13 +55,16 @@ void check(const Triangle& triangle, const Skew& skew, const Symmetric& symmetri
       }
     };
     auto c = old;
-    triangle(&notrans, nullptr, &order, &columns, &lower, &nonunit, &alpha, a.values.data(), a.begin.data(), b.data(), &ld_b, c.data(), &ld_c);
+    triangle(&notrans, nullptr, &order, &columns, &lower, &nonunit, &alpha, a.values.data(), a.begin.data(), b.data(),
+        &ld_b, c.data(), &ld_c);
     expect(c, by_rows ? one : none, by_rows ? none : one, diagonal);
     c = old;
-    skew(&notrans, nullptr, &order, &columns, &lower, &alpha, a.values.data(), a.begin.data(), b.data(), &ld_b, c.data(), &ld_c);
+    skew(&notrans, nullptr, &order, &columns, &lower, &alpha, a.values.data(), a.begin.data(), b.data(), &ld_b,
+        c.data(), &ld_c);
     expect(c, by_rows ? one : -one, by_rows ? -one : one, none);
     c = old;
-    symmetric(nullptr, &order, &columns, &nonunit, &alpha, a.values.data(), a.begin.data(), b.data(), &ld_b, c.data(), &ld_c);
+    symmetric(
+        nullptr, &order, &columns, &nonunit, &alpha, a.values.data(), a.begin.data(), b.data(), &ld_b, c.data(), &ld_c);
     expect(c, one, one, diagonal);
 
     std::vector<T> x(b.begin(), b.begin() + m);
@@ -72,9 +77,11 @@ void check(const Triangle& triangle, const Skew& skew, const Symmetric& symmetri
 }
 
 TEST(SparseSkyline, ProductsAndSolves) {
-#define RUN(p, T)                                                                                                    \
-  check<T, int64_t>(qor_spblas_ry4_##p##skymmgk, qor_spblas_ry4_##p##skymmkk, qor_spblas_ry4_##p##skymmsk, qor_spblas_ry4_##p##skysvk); \
-  check<T, int32_t>(qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmkk, qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
+#define RUN(p, T)                                                                                          \
+  check<T, int64_t>(qor_spblas_ry4_##p##skymmgk, qor_spblas_ry4_##p##skymmkk, qor_spblas_ry4_##p##skymmsk, \
+      qor_spblas_ry4_##p##skysvk);                                                                         \
+  check<T, int32_t>(qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmkk,                    \
+      qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
   FOR_ALL(RUN)
 }
 

@@ -12,12 +12,15 @@ using namespace test;
 constexpr int64_t order = 61, sides = 13;
 
 // op(A) times the solution is the right-hand side again.
-template<class T> ::testing::AssertionResult solves(const std::vector<wider<T>>& op, const T* x, int64_t step, const T* b, T alpha, bool diagonal) {
+template<class T>
+::testing::AssertionResult solves(
+    const std::vector<wider<T>>& op, const T* x, int64_t step, const T* b, T alpha, bool diagonal) {
   for (int64_t r = 0; r < order; ++r) {
     wider<T> sum{};
     for (int64_t c = 0; c < order; ++c) sum += op[r * order + c] * widen(x[c * step]);
     const wider<T> want = diagonal ? widen(alpha) * widen(b[r * step]) : widen(b[r * step]);
-    if (const auto good = near(T{}, sum - want, 200 * epsilon<T>); !good) return ::testing::AssertionFailure() << "row " << r << ": " << good.message();
+    if (const auto good = near(T{}, sum - want, 200 * epsilon<T>); !good)
+      return ::testing::AssertionFailure() << "row " << r << ": " << good.message();
   }
   return ::testing::AssertionSuccess();
 }
@@ -42,10 +45,13 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
   const auto b = in.vector<T>(ld * (rows ? order : sides));
   auto x = b;
   const T alpha = in.next<T>();
-  for (const Int first : {1, 5}) solve(first, Int(first == 1 ? 4 : sides), Int(order), Int(sides), alpha, a, x.data(), ld, Int(0));
+  for (const Int first : {1, 5})
+    solve(first, Int(first == 1 ? 4 : sides), Int(order), Int(sides), alpha, a, x.data(), ld, Int(0));
   const auto op = a.meant(k);
   for (int64_t j = 0; j < sides; ++j)
-    ASSERT_TRUE(solves(op, x.data() + (rows ? j : j * ld), int64_t(step), b.data() + (rows ? j : j * ld), alpha, k.kind == 'd')) << name << " column " << j;
+    ASSERT_TRUE(
+        solves(op, x.data() + (rows ? j : j * ld), int64_t(step), b.data() + (rows ? j : j * ld), alpha, k.kind == 'd'))
+        << name << " column " << j;
 
   auto shifted = b;                                       // the other base, read with a shift
   auto c = a;
@@ -58,18 +64,18 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
 
 #define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
 
-TEST(SparseSolves, OneVector) {
+TEST(SparseSolves, OneVector){
 #define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN)
+    CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
 }
 
 TEST(SparseSolves, ManyColumns) {
-#define CALL(T, Int, kernel)                                                                                       \
-  [](Int first, Int last, Int m, Int n, T alpha, const sample<T, Int>& a, T* c, Int ldc, Int shift) {              \
-    kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                                \
+#define CALL(T, Int, kernel)                                                                          \
+  [](Int first, Int last, Int m, Int n, T alpha, const sample<T, Int>& a, T* c, Int ldc, Int shift) { \
+    kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                   \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
   CSR_DENSE_SOLVES(RUN)
@@ -89,7 +95,8 @@ template<class T, class Int, class Solve> void check_irregular(const char* name,
       a.begin.push_back(Int(a.values.size()));
       const int64_t left = in.integer(0, r % 40 == 7 ? 30 : 9), right = in.integer(0, r % 30 == 5 ? 40 : 5);
       for (int64_t c = std::max<int64_t>(0, r - left); c <= std::min(rows - 1, r + right); ++c)
-        if (c != r || r % 11) a.values.push_back(c == r ? T{2} : in.next<T>() * T{real_of<T>(.1)}), a.column.push_back(Int(c + k.base));
+        if (c != r || r % 11)
+          a.values.push_back(c == r ? T{2} : in.next<T>() * T{real_of<T>(.1)}), a.column.push_back(Int(c + k.base));
     }
     a.begin.push_back(Int(a.values.size()));
     a.values.shrink_to_fit(), a.column.shrink_to_fit();
@@ -100,16 +107,20 @@ template<class T, class Int, class Solve> void check_irregular(const char* name,
       const T diagonal = p < end && !k.unit() ? a.values[p] : T{1};
       if (!k.unit() || (p < end && a.column[p] - k.base == r)) ++p;
       const auto term = [&](int64_t i) { return a.values[p + i] * want[a.column[p + i] - k.base]; };
-      want[r] = quotient(want[r] - naive_sum<T>(order_of(k, sparse::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
+      want[r] = quotient(
+          want[r] - naive_sum<T>(order_of(k, sparse::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
     }
     solve(Int(rows), T{1}, a, x.data());
     EXPECT_EQ(0, std::memcmp(x.data(), want.data(), rows * sizeof(T))) << name << ", " << rows << " rows";
   }
 }
-TEST(SparseSolves, RowsOfManyLengths) {
-#define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); }
+TEST(SparseSolves, RowsOfManyLengths){
+#define CALL(T, Int, kernel)                                                                     \
+  [](Int m, T alpha, const sample<T, Int>& a, T* y) {                                            \
+    kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); \
+  }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_irregular, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN)
+    CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
 }
@@ -152,9 +163,11 @@ TEST(SparseSolves, DiagonalsAreFoundFromBothEnds) {
 
 TEST(SparseProducts, OutsideTheFamily) {
   const double value[] = {2, 1, 3, 4, 5}, x[] = {1, 2, 3};
-  const int64_t first = 1, last = 3, columns[] = {1, 1, 2, 2, 3}, begin[] = {1, 2, 4, 6};     // lower triangle: 2 / 1 3 / . 4 5
+  const int64_t first = 1, last = 3, columns[] = {1, 1, 2, 2, 3},
+                begin[] = {1, 2, 4, 6};     // lower triangle: 2 / 1 3 / . 4 5
   double y[3];
-  qor_spblas_ry4_dcsr1ng__f__gemvout_par(&first, &last, nullptr, nullptr, nullptr, value, columns, begin, nullptr, x, y);
+  qor_spblas_ry4_dcsr1ng__f__gemvout_par(
+      &first, &last, nullptr, nullptr, nullptr, value, columns, begin, nullptr, x, y);
   EXPECT_TRUE(same(std::vector<double>(y, y + 3), {2, 7, 23}));
   const int32_t lower = 1, m = 3, base = 1, column32[] = {1, 1, 2, 2, 3}, begin32[] = {0, 1, 3, 5};
   double s[3] = {100, 0, 0};

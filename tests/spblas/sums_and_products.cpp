@@ -26,7 +26,8 @@ template<class T, class Int> struct csr {
       rows.push_back(columns.size() + 1);
     }
   }
-  csr(int64_t row_count, int64_t capacity) : values(capacity + 1, not_a_number<T>()), columns(capacity + 1, -5), rows(row_count + 1, -5) {}
+  csr(int64_t row_count, int64_t capacity)
+      : values(capacity + 1, not_a_number<T>()), columns(capacity + 1, -5), rows(row_count + 1, -5) {}
 };
 
 // Small whole numbers, so that sums cancel; short, empty and full rows; in order on demand.
@@ -109,8 +110,11 @@ const auto same_row = [](auto r) { return r; };
 
 TYPED_TEST(SparseMatrices, RowsAreSortedWithTheirValues) {
   TOOLS_UNDER_TEST;
-  const struct { std::vector<Int> columns; std::vector<int> order; } cases[] = {
-      {{3, 1, 2}, {1, 2, 0}}, {{1, 2, 3, 4, 9}, {0, 1, 2, 3, 4}}, {{4, 4}, {1, 0}}, {{4, 4, 4}, {2, 1, 0}}, {{1, 2, 2, 3}, {0, 2, 1, 3}}, {{5, -1}, {1, 0}}};
+  const struct {
+    std::vector<Int> columns;
+    std::vector<int> order;
+  } cases[] = {{{3, 1, 2}, {1, 2, 0}}, {{1, 2, 3, 4, 9}, {0, 1, 2, 3, 4}}, {{4, 4}, {1, 0}}, {{4, 4, 4}, {2, 1, 0}},
+      {{1, 2, 2, 3}, {0, 2, 1, 3}}, {{5, -1}, {1, 0}}};
   for (const auto& c : cases)
     for (const Int base : {0, 1}) {
       const Int n = c.columns.size(), first = 1, last = 2, none = 0;
@@ -119,7 +123,8 @@ TYPED_TEST(SparseMatrices, RowsAreSortedWithTheirValues) {
       columns.push_back(0), sorted.push_back(0);              // a row that is left alone
       std::sort(sorted.begin(), sorted.end() - 1);
       std::vector<T> values, want;
-      for (Int i = 0; i <= n; ++i) values.push_back(T{real_of<T>(i)}), want.push_back(T{real_of<T>(i < n ? c.order[i] : n)});
+      for (Int i = 0; i <= n; ++i)
+        values.push_back(T{real_of<T>(i)}), want.push_back(T{real_of<T>(i < n ? c.order[i] : n)});
       Tools::sortrow(&first, &none, rows.data(), columns.data(), values.data());
       Tools::sortrow(&first, &last, rows.data(), columns.data(), values.data());
       EXPECT_EQ(columns, sorted);
@@ -145,7 +150,8 @@ TYPED_TEST(SparseMatrices, SumsMergeTheirRows) {
     for (Int r = 0; r < rows; ++r) {
       std::size_t p = 0, q = 0;
       while (p < a[r].size() || q < b[r].size()) {
-        const Int far = columns + 20, x = p < a[r].size() ? a[r][p].column : far, y = q < b[r].size() ? b[r][q].column : far;
+        const Int far = columns + 20, x = p < a[r].size() ? a[r][p].column : far,
+                  y = q < b[r].size() ? b[r][q].column : far;
         if (p < a[r].size() && (x < y || q == b[r].size())) c[r].push_back(a[r][p++]);
         else if (y < x || p == a[r].size()) c[r].push_back({y, b[r][q].value * beta}), ++q;
         else c[r].push_back({y, b[r][q].value * beta + a[r][p].value}), ++p, ++q;
@@ -154,17 +160,24 @@ TYPED_TEST(SparseMatrices, SumsMergeTheirRows) {
     return c;
   };
   const auto a = sample_rows<T, Int>(in, rows, columns, true), b = sample_rows<T, Int>(in, rows, columns, true);
-  const auto b_for_transpose = sample_rows<T, Int>(in, columns, rows + 2, false);            // unsorted, and wider than C is long
+  const auto b_for_transpose = sample_rows<T, Int>(in, columns, rows + 2, false);  // unsorted, and wider than C is long
   const Int first = 1, sort = 0, block = 4;
-  check_requests(sum(a, b), false, [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
-    csr<T, Int> x(a), y(b);
-    Tools::mcsradd_notr(&first, &rows, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), room, info);
-  }, same_row);
+  check_requests(
+      sum(a, b), false,
+      [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
+        csr<T, Int> x(a), y(b);
+        Tools::mcsradd_notr(&first, &rows, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), room, info);
+      },
+      same_row);
   for (const Int conjugate : {0, 2})
-    check_requests(sum(a, transposed(b_for_transpose, rows, conjugate)), false, [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
-      csr<T, Int> x(a), y(b_for_transpose);
-      Tools::mcsradd_tr(&conjugate, &rows, &columns, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), room, &block, info);
-    }, same_row);
+    check_requests(
+        sum(a, transposed(b_for_transpose, rows, conjugate)), false,
+        [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
+          csr<T, Int> x(a), y(b_for_transpose);
+          Tools::mcsradd_tr(
+              &conjugate, &rows, &columns, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), room, &block, info);
+        },
+        same_row);
 }
 
 TYPED_TEST(SparseMatrices, SumsSortOnDemand) {
@@ -178,10 +191,13 @@ TYPED_TEST(SparseMatrices, SumsSortOnDemand) {
         csr<T, Int> x(a), y(b), c(rows, room), sorted_x = x, sorted_y = y;
         for (Int r = 0; r <= rows; ++r) c.rows[r] = 1 + r * 20;
         const bool sorts = request < 2;
-        if (sorts && (sort == 1 || sort == 3)) Tools::sortrow(&first, &rows, sorted_x.rows.data(), sorted_x.columns.data(), sorted_x.values.data());
-        if (sorts && (sort == 2 || sort == 3)) Tools::sortrow(&first, &rows, sorted_y.rows.data(), sorted_y.columns.data(), sorted_y.values.data());
+        if (sorts && (sort == 1 || sort == 3))
+          Tools::sortrow(&first, &rows, sorted_x.rows.data(), sorted_x.columns.data(), sorted_x.values.data());
+        if (sorts && (sort == 2 || sort == 3))
+          Tools::sortrow(&first, &rows, sorted_y.rows.data(), sorted_y.columns.data(), sorted_y.values.data());
         Int info = -9;
-        if (transposes) Tools::mcsradd_tr(&one, &rows, &rows, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), &room, &one, &info);
+        if (transposes)
+          Tools::mcsradd_tr(&one, &rows, &rows, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), &room, &one, &info);
         else Tools::mcsradd_notr(&first, &rows, &request, &sort, CSR(x), &beta, CSR(y), CSR(c), &room, &info);
         EXPECT_EQ(info, 0);
         EXPECT_EQ(x.columns, sorted_x.columns);
@@ -196,9 +212,13 @@ TYPED_TEST(SparseMatrices, ProductsIntoRows) {
   const Int rows = 11, inner = 7, columns = 70, first = 1, before = 0, block = 3, conjugations[] = {0, 1, 2};
   const auto a = sample_rows<T, Int>(in, rows, inner, false), b = sample_rows<T, Int>(in, inner, columns, false);
   const csr<T, Int> x(a), y(b);
-  check_requests(product(a, b), false, [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
-    Tools::mcsr_notr(&first, &rows, &columns, &request, nullptr, CSR(x), CSR(y), CSR(c), room, &before, nullptr, info);
-  }, same_row);
+  check_requests(
+      product(a, b), false,
+      [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
+        Tools::mcsr_notr(
+            &first, &rows, &columns, &request, nullptr, CSR(x), CSR(y), CSR(c), room, &before, nullptr, info);
+      },
+      same_row);
 
   const auto long_b = sample_rows<T, Int>(in, rows, columns, false);
   const csr<T, Int> z(long_b);
@@ -208,11 +228,15 @@ TYPED_TEST(SparseMatrices, ProductsIntoRows) {
     auto sorted = in_order;
     sort_distinct(sorted);
     for (const Int sort : {0, 3, 4, -1})
-      check_requests(sort >= 0 && sort < 4 ? sorted : in_order, true, [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
-        Int hint = 9;
-        Tools::multcsr_trom(&conjugate, &rows, &inner, &columns, &request, &sort, &block, CSR(x), CSR(z), CSR(c), room, &hint, info);
-        EXPECT_EQ(hint, 2);
-      }, [&](Int r) { return narrow && r > 3 ? r - 3 : r; });
+      check_requests(
+          sort >= 0 && sort < 4 ? sorted : in_order, true,
+          [&](Int request, csr<T, Int>& c, const Int* room, Int* info) {
+            Int hint = 9;
+            Tools::multcsr_trom(&conjugate, &rows, &inner, &columns, &request, &sort, &block, CSR(x), CSR(z), CSR(c),
+                room, &hint, info);
+            EXPECT_EQ(hint, 2);
+          },
+          [&](Int r) { return narrow && r > 3 ? r - 3 : r; });
 
     auto nonzero = product(transposed(a, inner, conjugate != 0), long_b);
     sort_distinct(nonzero);
@@ -225,12 +249,13 @@ TYPED_TEST(SparseMatrices, ProductsIntoRows) {
       Tools::multcsr_tr(&conjugate, &rows, &inner, &columns, &in_one, &block, CSR(x), CSR(z), CSR(c), &room, &info);
       while (stopped < inner && expected.rows[stopped + 1] - 1 <= room) ++stopped;
       EXPECT_EQ(info, stopped == inner ? 0 : stopped + 1 + narrow);
-      for (Int k = 0; k < room; ++k) EXPECT_TRUE(c.columns[k] == expected.columns[k] && is_zero(c.values[k] - expected.values[k]));
+      for (Int k = 0; k < room; ++k)
+        EXPECT_TRUE(c.columns[k] == expected.columns[k] && is_zero(c.values[k] - expected.values[k]));
     }
     csr<T, Int> c(inner, expected.columns.size());
     Int info = -9, request = 7;
     Tools::multcsr_tr(&conjugate, &rows, &inner, &columns, &request, &block, CSR(x), CSR(z), CSR(c), nullptr, &info);
-    EXPECT_EQ(c.rows, (csr<T, Int>(in_order).rows));            // zeros are counted
+    EXPECT_EQ(c.rows, (csr<T, Int>(in_order).rows));  // zeros are counted
     request = 2;
     Tools::multcsr_tr(&conjugate, &rows, &inner, &columns, &request, &block, CSR(x), CSR(z), CSR(c), nullptr, &info);
     EXPECT_EQ(info, 0);
@@ -247,13 +272,15 @@ TYPED_TEST(SparseMatrices, BigProductsKeepToTheirCapacityAndBlocksMayBeTooLarge)
   for (const Int* block : {&one, &large}) {
     csr<T, Int> c(inner, room);
     Int hint = 4, info = 0;
-    Tools::multcsr_trom(&none, &rows, &inner, &columns, &request, &sort, block, CSR(x), CSR(y), CSR(c), &room, &hint, &info);
+    Tools::multcsr_trom(
+        &none, &rows, &inner, &columns, &request, &sort, block, CSR(x), CSR(y), CSR(c), &room, &hint, &info);
     EXPECT_EQ(info, block == &one && sizeof(Int) == 4 ? 1 : 3);
     EXPECT_EQ(c.columns[room], -5);
   }
   csr<T, Int> c(inner, inner * columns);
   Int hint = 4, info = 0;
-  Tools::multcsr_trom(&none, &rows, &inner, &columns, &request, &sort, &one, CSR(x), CSR(y), CSR(c), nullptr, &hint, &info);
+  Tools::multcsr_trom(
+      &none, &rows, &inner, &columns, &request, &sort, &one, CSR(x), CSR(y), CSR(c), nullptr, &hint, &info);
   EXPECT_EQ(info, 0);
   EXPECT_EQ(c.rows[inner], inner * columns + 1);
 }
@@ -261,7 +288,8 @@ TYPED_TEST(SparseMatrices, BigProductsKeepToTheirCapacityAndBlocksMayBeTooLarge)
 TYPED_TEST(SparseMatrices, ProductsIntoDenseRows) {
   TOOLS_UNDER_TEST;
   const Int rows = 9, inner = 6, columns = 8, ldc = 11, first = 2, last = 7;
-  const auto a = sample_rows<T, Int>(in, rows, inner, false), b = sample_rows<T, Int>(in, inner, columns, false), long_b = sample_rows<T, Int>(in, rows, columns, false);
+  const auto a = sample_rows<T, Int>(in, rows, inner, false), b = sample_rows<T, Int>(in, inner, columns, false),
+             long_b = sample_rows<T, Int>(in, rows, columns, false);
   const csr<T, Int> x(a), y(b), z(long_b);
   const auto expect = [&](const entries<T, Int>& c, const std::vector<T>& got, Int from, Int to) {
     std::vector<T> want(ldc * columns, T{9});
@@ -277,7 +305,7 @@ TYPED_TEST(SparseMatrices, ProductsIntoDenseRows) {
       for (auto& row : ax)
         for (auto& e : row) e.value = conj(e.value);
     std::vector<T> c(ldc * columns, T{9});
-    Tools::csrmultd_ker(&conjugate, &last, &first, &columns, CSR(x), CSR(y), c.data(), &ldc);       // no rows
+    Tools::csrmultd_ker(&conjugate, &last, &first, &columns, CSR(x), CSR(y), c.data(), &ldc);  // no rows
     Tools::csrmultd_ker(&conjugate, &first, &last, &columns, CSR(x), CSR(y), c.data(), &ldc);
     expect(product(ax, b), c, first, last);
     std::fill(c.begin(), c.end(), T{9});
@@ -309,10 +337,22 @@ TYPED_TEST(SparseMatrices, RefusedMemoryIsReported) {
     }
   };
   Int hint = 1;
-  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::mcsradd_tr(&zero, &n, &n, &zero, &zero, CSR(a), &beta, CSR(b), CSR(c), &room, &block, info); }), (std::vector<Int>{-1, -1, -1}));
-  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::mcsr_notr(&first, &n, &n, &zero, nullptr, CSR(a), CSR(b), CSR(c), &room, &zero, nullptr, info); }), (std::vector<Int>{-1}));
-  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::multcsr_tr(&zero, &n, &n, &n, &zero, &block, CSR(a), CSR(b), CSR(c), &room, info); }), (std::vector<Int>{-1, -1, -1, -1, -1, -1}));
-  EXPECT_EQ(refused([&](auto& c, Int* info) { Tools::multcsr_trom(&zero, &n, &n, &n, &zero, &zero, &block, CSR(a), CSR(b), CSR(c), &room, &hint, info); }), (std::vector<Int>{-1, -1, -3, -1}));
+  EXPECT_EQ(refused([&](auto& c, Int* info) {
+    Tools::mcsradd_tr(&zero, &n, &n, &zero, &zero, CSR(a), &beta, CSR(b), CSR(c), &room, &block, info);
+  }),
+      (std::vector<Int>{-1, -1, -1}));
+  EXPECT_EQ(refused([&](auto& c, Int* info) {
+    Tools::mcsr_notr(&first, &n, &n, &zero, nullptr, CSR(a), CSR(b), CSR(c), &room, &zero, nullptr, info);
+  }),
+      (std::vector<Int>{-1}));
+  EXPECT_EQ(refused([&](auto& c, Int* info) {
+    Tools::multcsr_tr(&zero, &n, &n, &n, &zero, &block, CSR(a), CSR(b), CSR(c), &room, info);
+  }),
+      (std::vector<Int>{-1, -1, -1, -1, -1, -1}));
+  EXPECT_EQ(refused([&](auto& c, Int* info) {
+    Tools::multcsr_trom(&zero, &n, &n, &n, &zero, &zero, &block, CSR(a), CSR(b), CSR(c), &room, &hint, info);
+  }),
+      (std::vector<Int>{-1, -1, -3, -1}));
 }
 
 }  // namespace

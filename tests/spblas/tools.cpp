@@ -26,7 +26,11 @@ TYPED_TEST(SparseTools, SetNegateTestAndClear) {
   x = T{};
   Tools::neones(&x);
   EXPECT_TRUE(same(x, complex_or_real<T>(R(-0.), R(-0.))));
-  const struct { R re, im; int real_flag, complex_flag; } cases[] = {{0, 0, 0, 0}, {R(-0.), 0, 0, 0}, {nan, 0, 1, 1}, {0, nan, 0, 1}, {0, std::numeric_limits<R>::denorm_min(), 0, 1}, {1, 0, 1, 1}};
+  const struct {
+    R re, im;
+    int real_flag, complex_flag;
+  } cases[] = {{0, 0, 0, 0}, {R(-0.), 0, 0, 0}, {nan, 0, 1, 1}, {0, nan, 0, 1},
+      {0, std::numeric_limits<R>::denorm_min(), 0, 1}, {1, 0, 1, 1}};
   for (const auto& c : cases) {
     Int flag = -7;
     x = complex_or_real<T>(c.re, c.im);
@@ -45,11 +49,13 @@ TYPED_TEST(SparseTools, DenseBlocksAreScaledAndAdded) {
   TOOLS_UNDER_TEST;
   using R = real_of<T>;
   const Int m = 5, n = 3, ldc = 7, ldb = 6;
-  for (const T beta : {T{}, complex_or_real<T>(0, R(-0.)), complex_or_real<T>(R(.5), 1), complex_or_real<T>(std::numeric_limits<R>::quiet_NaN(), 0)}) {
+  for (const T beta : {T{}, complex_or_real<T>(0, R(-0.)), complex_or_real<T>(R(.5), 1),
+           complex_or_real<T>(std::numeric_limits<R>::quiet_NaN(), 0)}) {
     const auto b = in.vector<T>(ldb * n);
     auto c = is_zero(beta) ? std::vector<T>(ldc * n, not_a_number<T>()) : in.vector<T>(ldc * n), want = c;
     for (int j = 0; j < n; ++j)
-      for (int i = 0; i < m; ++i) want[j * ldc + i] = is_zero(beta) ? b[j * ldb + i] : beta * c[j * ldc + i] + b[j * ldb + i];
+      for (int i = 0; i < m; ++i)
+        want[j * ldc + i] = is_zero(beta) ? b[j * ldb + i] : beta * c[j * ldc + i] + b[j * ldb + i];
     for (const Int none : {0, -1}) Tools::matcopy(&none, &n, c.data(), &ldc, b.data(), &ldb, &beta);
     Tools::matcopy(&m, &n, c.data(), &ldc, b.data(), &ldb, &beta);
     EXPECT_TRUE(same(c, want));
@@ -89,7 +95,9 @@ TYPED_TEST(SparseTools, BlocksAddTheirBuffersInTheirOrder) {
       const auto expect = [&](const sum_order& order, const auto& place, const std::vector<T>& y) {
         for (Int i = 0; i < n; ++i) {
           const auto term = [&](int64_t k) { return buffers[k][place(k) + i]; };
-          EXPECT_TRUE(same(y[i], naive_sum(n >= 100 && i < n / 4 * 4 ? sum_order{} : order, std::max<Int>(count, 0), term, old[i]))) << n << " rows, " << count << " buffers, row " << i;
+          EXPECT_TRUE(same(
+              y[i], naive_sum(n >= 100 && i < n / 4 * 4 ? sum_order{} : order, std::max<Int>(count, 0), term, old[i])))
+              << n << " rows, " << count << " buffers, row " << i;
         }
         EXPECT_TRUE(same(y[n], old[n]));
       };

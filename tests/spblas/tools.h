@@ -7,15 +7,24 @@ namespace qor::test {
 
 template<class Value, class Index> struct tools;
 #define MEMBER(exported, tool, parameters, given) static constexpr auto tool = &exported;
-#define TOOLS(t, T)                                                                                                     \
-  template<> struct tools<T, int64_t> { using value = T; using index = int64_t; QOR_SPBLAS_TOOLS(MEMBER, qor_spblas_ry4_, t, T, int64_t) }; \
-  template<> struct tools<T, int32_t> { using value = T; using index = int32_t; QOR_SPBLAS_TOOLS(MEMBER, qor_spblas_lp64_ry4_, t, T, int32_t) };
+#define TOOLS(t, T)                                               \
+  template<> struct tools<T, int64_t> {                           \
+    using value = T;                                              \
+    using index = int64_t;                                        \
+    QOR_SPBLAS_TOOLS(MEMBER, qor_spblas_ry4_, t, T, int64_t)      \
+  };                                                              \
+  template<> struct tools<T, int32_t> {                           \
+    using value = T;                                              \
+    using index = int32_t;                                        \
+    QOR_SPBLAS_TOOLS(MEMBER, qor_spblas_lp64_ry4_, t, T, int32_t) \
+  };
 FOR_ALL(TOOLS)
 #undef MEMBER
 #undef TOOLS
 
-using all_tools = ::testing::Types<tools<float, int64_t>, tools<double, int64_t>, tools<cfloat, int64_t>, tools<cdouble, int64_t>,
-                                   tools<float, int32_t>, tools<double, int32_t>, tools<cfloat, int32_t>, tools<cdouble, int32_t>>;
+using all_tools =
+    ::testing::Types<tools<float, int64_t>, tools<double, int64_t>, tools<cfloat, int64_t>, tools<cdouble, int64_t>,
+        tools<float, int32_t>, tools<double, int32_t>, tools<cfloat, int32_t>, tools<cdouble, int32_t>>;
 
 // What every typed test over them begins with.
 #define TOOLS_UNDER_TEST                              \

@@ -12,8 +12,9 @@ template<class T> T joined(join how, std::vector<T> part) {
     if (how == join::in_order) {
       next.push_back(part[0] + part[1]);
       next.insert(next.end(), part.begin() + 2, part.end());
-    } else for (std::size_t i = 0; i < n / 2; ++i)
-      next.push_back(how == join::pairs ? part[2 * i] + part[2 * i + 1] : part[i] + part[i + n / 2]);
+    } else
+      for (std::size_t i = 0; i < n / 2; ++i)
+        next.push_back(how == join::pairs ? part[2 * i] + part[2 * i + 1] : part[i] + part[i + n / 2]);
     part = next;
   }
   return part[0];
@@ -27,16 +28,19 @@ template<class T, class Term> T naive_sum(const sum_order& order, int64_t n, con
   const auto collect = [&](int registers, int64_t end, bool all) {
     std::vector<std::vector<T>> sums(L, std::vector<T>(registers));       // [lane][register]
     sums[0][0] = sum;
-    for (int64_t first = k; k < end; ++k) sums[(k - first) % L][(k - first) / L % registers] = sums[(k - first) % L][(k - first) / L % registers] + term(k);
+    for (int64_t first = k; k < end; ++k)
+      sums[(k - first) % L][(k - first) / L % registers] = sums[(k - first) % L][(k - first) / L % registers] + term(k);
     if (order.rest == leftover::first_register || all)
-      for (const int64_t vectors = all ? n : k + (n - k) / L * L, first = k; k < vectors; ++k) sums[(k - first) % L][0] = sums[(k - first) % L][0] + term(k);
+      for (const int64_t vectors = all ? n : k + (n - k) / L * L, first = k; k < vectors; ++k)
+        sums[(k - first) % L][0] = sums[(k - first) % L][0] + term(k);
     std::vector<T> across;
     for (auto& lane : sums) across.push_back(joined(order.across_registers, lane));
     sum = joined(order.across_lanes, across);
   };
   if (L * R > 1) {
     const bool all = order.rest == leftover::into_first;
-    if (n >= (all ? 1 : order.rest == leftover::first_register ? L : order.block)) collect(R, n / order.block * order.block, all);
+    if (n >= (all ? 1 : order.rest == leftover::first_register ? L : order.block))
+      collect(R, n / order.block * order.block, all);
     if (order.rest == leftover::second_round && n - k >= L && L > 1) collect(1, k + (n - k) / L * L, false);
   }
   for (; k < n; ++k) sum = sum + term(k);

@@ -12,10 +12,14 @@ template<class T> struct stored_vector {
 
   // `offset` moves the first element against the 16 bytes on which the storage begins.
   stored_vector(inputs& in, int64_t n, int64_t inc, int offset = 3)
-      : n(n), inc(inc), storage(offset + (n > 0 ? (n - 1) * std::abs(inc) : 0) + 4, not_a_number<T>()), x(storage.data() + offset) {
+      : n(n),
+        inc(inc),
+        storage(offset + (n > 0 ? (n - 1) * std::abs(inc) : 0) + 4, not_a_number<T>()),
+        x(storage.data() + offset) {
     for (int64_t k = 0; k < n; ++k) (*this)[k] = in.next<T>();
   }
-  stored_vector(const stored_vector& other) : n(other.n), inc(other.inc), storage(other.storage), x(storage.data() + (other.x - other.storage.data())) {}
+  stored_vector(const stored_vector& other)
+      : n(other.n), inc(other.inc), storage(other.storage), x(storage.data() + (other.x - other.storage.data())) {}
 
   T& operator[](int64_t k) { return x[inc < 0 ? (k + 1 - n) * inc : k * inc]; }
 };

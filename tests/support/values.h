@@ -14,9 +14,15 @@
 namespace qor::test {
 
 template<class T> struct wider_type;
-template<> struct wider_type<float> { using type = double; };
-template<> struct wider_type<double> { using type = long double; };
-template<class R> struct wider_type<complex_value<R>> { using type = complex_value<typename wider_type<R>::type>; };
+template<> struct wider_type<float> {
+  using type = double;
+};
+template<> struct wider_type<double> {
+  using type = long double;
+};
+template<class R> struct wider_type<complex_value<R>> {
+  using type = complex_value<typename wider_type<R>::type>;
+};
 template<class T> using wider = typename wider_type<T>::type;
 
 template<class T> wider<T> widen(T x) {
@@ -36,7 +42,7 @@ template<class T> T not_a_number() {
 }
 
 class inputs {                                       // values in [-1, 1), the same in every run
- public:
+public:
   explicit inputs(unsigned seed = 1) : engine(seed) {}
   template<class T> T next() {
     std::uniform_real_distribution<double> range(-1, 1);
@@ -52,7 +58,7 @@ class inputs {                                       // values in [-1, 1), the s
   }
   int64_t integer(int64_t from, int64_t to) { return std::uniform_int_distribution<int64_t>(from, to)(engine); }
 
- private:
+private:
   std::mt19937_64 engine;
 };
 
@@ -70,23 +76,26 @@ template<class T> std::string written(T x) {
   return out.str();
 }
 
-template<class T> ::testing::AssertionResult same(const T* got, const T* want, int64_t n) {
+template<class T>::testing::AssertionResult same(const T* got, const T* want, int64_t n) {
   for (int64_t i = 0; i < n; ++i)
     if (!same_bits(got[i], want[i]))
-      return ::testing::AssertionFailure() << "element " << i << " of " << n << ": got " << written(got[i]) << ", want " << written(want[i]);
+      return ::testing::AssertionFailure()
+             << "element " << i << " of " << n << ": got " << written(got[i]) << ", want " << written(want[i]);
   return ::testing::AssertionSuccess();
 }
-template<class T> ::testing::AssertionResult same(const std::vector<T>& got, const std::vector<T>& want) {
-  if (got.size() != want.size()) return ::testing::AssertionFailure() << "sizes " << got.size() << " and " << want.size();
+template<class T>::testing::AssertionResult same(const std::vector<T>& got, const std::vector<T>& want) {
+  if (got.size() != want.size())
+    return ::testing::AssertionFailure() << "sizes " << got.size() << " and " << want.size();
   return same(got.data(), want.data(), int64_t(got.size()));
 }
-template<class T> ::testing::AssertionResult same(T got, T want) { return same(&got, &want, 1); }
+template<class T>::testing::AssertionResult same(T got, T want) { return same(&got, &want, 1); }
 
 // |got - want| <= bound, want in the wider precision.
-template<class T> ::testing::AssertionResult near(T got, wider<T> want, double bound) {
+template<class T>::testing::AssertionResult near(T got, wider<T> want, double bound) {
   const auto error = magnitude(widen(got) - want);
   if (error <= bound) return ::testing::AssertionSuccess();
-  return ::testing::AssertionFailure() << "got " << written(got) << ", want " << written(want) << ", error " << double(error) << " over " << bound;
+  return ::testing::AssertionFailure() << "got " << written(got) << ", want " << written(want) << ", error "
+                                       << double(error) << " over " << bound;
 }
 
 }  // namespace qor::test

@@ -9,15 +9,15 @@
 namespace qor::test {
 
 template<class T> struct routines;
-#define ROUTINES(p, T)                                                                \
-  template<> struct routines<T> {                                                     \
-    static constexpr auto in_place = qor_trans_ry4_qor_##p##imatcopy;                 \
+#define ROUTINES(p, T)                                                                    \
+  template<> struct routines<T> {                                                         \
+    static constexpr auto in_place = qor_trans_ry4_qor_##p##imatcopy;                     \
     static constexpr auto in_place_batch = qor_trans_ry4_qor_##p##imatcopy_batch_strided; \
-    static constexpr auto copy = qor_trans_ry4_qor_##p##omatcopy;                     \
-    static constexpr auto copy_steps = qor_trans_ry4_qor_##p##omatcopy2;              \
-    static constexpr auto copy_alone = qor_trans_ry4_qor_##p##omatcopy2_seq;          \
-    static constexpr auto copy_batch = qor_trans_ry4_qor_##p##omatcopy_batch_strided; \
-    static constexpr auto add = qor_trans_ry4_qor_##p##omatadd;                       \
+    static constexpr auto copy = qor_trans_ry4_qor_##p##omatcopy;                         \
+    static constexpr auto copy_steps = qor_trans_ry4_qor_##p##omatcopy2;                  \
+    static constexpr auto copy_alone = qor_trans_ry4_qor_##p##omatcopy2_seq;              \
+    static constexpr auto copy_batch = qor_trans_ry4_qor_##p##omatcopy_batch_strided;     \
+    static constexpr auto add = qor_trans_ry4_qor_##p##omatadd;                           \
   };
 FOR_ALL(ROUTINES)
 #undef ROUTINES
@@ -51,11 +51,13 @@ template<class T> T product(T alpha, char trans, T x) { return alpha * (conjugat
 
 // b := alpha op(a), where b may be a; `moves`: no product is formed.
 template<class T>
-void define_copy(char trans, int64_t rows, int64_t cols, T alpha, bool moves, std::vector<T> a, place in_a, T* b, place in_b) {
+void define_copy(
+    char trans, int64_t rows, int64_t cols, T alpha, bool moves, std::vector<T> a, place in_a, T* b, place in_b) {
   for (int64_t i = 0; i < rows; ++i)
     for (int64_t j = 0; j < cols; ++j) {
       const T x = a[in_a(i, j)];
-      b[transposes(trans) ? in_b(j, i) : in_b(i, j)] = moves ? conjugates(trans) ? conj(x) : x : product(alpha, trans, x);
+      b[transposes(trans) ? in_b(j, i) : in_b(i, j)] =
+          moves ? conjugates(trans) ? conj(x) : x : product(alpha, trans, x);
     }
 }
 

@@ -22,7 +22,9 @@ TEST(Threads, RunEachPartOnce) {
 
 TEST(Threads, ServeNestedAndConcurrentOperations) {
   run_parts(4, [](int32_t, int32_t) { expect_each_part_once(3); });
-  std::thread other([] { for (int i = 0; i < 200; ++i) expect_each_part_once(2); });
+  std::thread other([] {
+    for (int i = 0; i < 200; ++i) expect_each_part_once(2);
+  });
   for (int i = 0; i < 200; ++i) expect_each_part_once(4);
   other.join();
 }

@@ -6,11 +6,11 @@ namespace qor::test {
 namespace {
 
 template<class T> class Transposition : public ::testing::Test {
- protected:
+protected:
   ~Transposition() override { core::qor_test_set_threads(1); }
 
-  void expect_copy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, int64_t gap, int64_t stepa = 1, int64_t stepb = 1,
-                   int64_t shift = 0) {
+  void expect_copy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, int64_t gap, int64_t stepa = 1,
+      int64_t stepb = 1, int64_t shift = 0) {
     const bool by_rows = (ordering | 0x20) == 'r', turned = transposes(trans);
     const int64_t length = by_rows ? cols : rows, lines = by_rows ? rows : cols;
     const place in_a{by_rows, std::max<int64_t>(1, length * stepa + gap), stepa};
@@ -24,12 +24,14 @@ template<class T> class Transposition : public ::testing::Test {
     const auto copy_steps = [&](const auto& routine, std::vector<T>& b) {
       routine(ordering, trans, rows, cols, scalar(alpha), a.data(), in_a.ld, stepa, b.data() + shift, in_b.ld, stepb);
     };
-    if (neighbours) routines<T>::copy(ordering, trans, rows, cols, scalar(alpha), a.data(), in_a.ld, got.data() + shift, in_b.ld);
+    if (neighbours)
+      routines<T>::copy(ordering, trans, rows, cols, scalar(alpha), a.data(), in_a.ld, got.data() + shift, in_b.ld);
     else copy_steps(routines<T>::copy_steps, got);
     copy_steps(routines<T>::copy_alone, alone);
     const auto what = [&] {
       std::ostringstream text;
-      text << ordering << trans << " " << rows << " x " << cols << ", gap " << gap << ", steps " << stepa << " and " << stepb << ", shift " << shift;
+      text << ordering << trans << " " << rows << " x " << cols << ", gap " << gap << ", steps " << stepa << " and "
+           << stepb << ", shift " << shift;
       return text.str();
     };
     ASSERT_TRUE(same(got, want)) << what();
@@ -39,13 +41,17 @@ template<class T> class Transposition : public ::testing::Test {
   void expect_in_place(char ordering, char trans, int64_t rows, int64_t cols, T alpha, int64_t gap_a, int64_t gap_b) {
     const bool by_rows = (ordering | 0x20) == 'r', turned = transposes(trans);
     const int64_t length = by_rows ? cols : rows, lines = by_rows ? rows : cols, block = 64 / sizeof(T);
-    const place before{by_rows, std::max<int64_t>(1, length + gap_a)}, after{by_rows, std::max<int64_t>(1, (turned ? lines : length) + gap_b)};
-    auto got = elements<T>(in, std::max(before.extent(rows, cols), turned ? after.extent(cols, rows) : after.extent(rows, cols)) + 2), want = got;
+    const place before{by_rows, std::max<int64_t>(1, length + gap_a)},
+        after{by_rows, std::max<int64_t>(1, (turned ? lines : length) + gap_b)};
+    auto got = elements<T>(
+             in, std::max(before.extent(rows, cols), turned ? after.extent(cols, rows) : after.extent(rows, cols)) + 2),
+         want = got;
     const bool square = rows == cols && before.ld == after.ld && turned && !(is_complex<T> && conjugates(trans));
     const bool moves = is_one(alpha) && square && (rows > 64 || rows % block == 0 || before.ld % block == 0);
     define_copy(trans, rows, cols, alpha, moves, want, before, want.data(), after);
     routines<T>::in_place(ordering, trans, rows, cols, scalar(alpha), got.data(), before.ld, after.ld);
-    ASSERT_TRUE(same(got, want)) << ordering << trans << " " << rows << " x " << cols << ", gaps " << gap_a << " and " << gap_b;
+    ASSERT_TRUE(same(got, want)) << ordering << trans << " " << rows << " x " << cols << ", gaps " << gap_a << " and "
+                                 << gap_b;
   }
 
   inputs in;
@@ -121,10 +127,13 @@ TYPED_TEST(Transposition, RunsBatches) {
       for (int64_t k = 0; k < batch; ++k) {
         const std::vector<T> one(a.begin() + k * stride, a.begin() + (k + 1) * stride);
         define_copy('C', rows, cols, this->other, false, one, {true, cols}, want.data() + k * stride, {true, rows});
-        define_copy('C', rows, cols, this->other, false, one, {true, cols}, want_in_place.data() + k * stride, {true, rows});
+        define_copy(
+            'C', rows, cols, this->other, false, one, {true, cols}, want_in_place.data() + k * stride, {true, rows});
       }
-      routines<T>::copy_batch('R', 'C', rows, cols, scalar(this->other), a.data(), cols, stride, b.data(), rows, stride, batch);
-      routines<T>::in_place_batch('R', 'C', rows, cols, scalar(this->other), in_place.data(), cols, rows, stride, batch);
+      routines<T>::copy_batch(
+          'R', 'C', rows, cols, scalar(this->other), a.data(), cols, stride, b.data(), rows, stride, batch);
+      routines<T>::in_place_batch(
+          'R', 'C', rows, cols, scalar(this->other), in_place.data(), cols, rows, stride, batch);
       EXPECT_TRUE(same(b, want)) << batch;
       EXPECT_TRUE(same(in_place, want_in_place)) << batch;
     }
@@ -132,7 +141,8 @@ TYPED_TEST(Transposition, RunsBatches) {
 
 TYPED_TEST(Transposition, AddsEveryPairOfOperations) {
   using T = TypeParam;
-  const auto check = [&](char ordering, char transa, char transb, int64_t rows, int64_t cols, T alpha, T beta, int64_t gap) {
+  const auto check = [&](char ordering, char transa, char transb, int64_t rows, int64_t cols, T alpha, T beta,
+                         int64_t gap) {
     const bool by_rows = ordering != 'c';            // any other letter means rows
     const auto placed = [&](char trans) { return place{by_rows, (by_rows != transposes(trans) ? cols : rows) + gap}; };
     const place in_a = placed(transa), in_b = placed(transb), in_c = placed('N');
@@ -140,16 +150,19 @@ TYPED_TEST(Transposition, AddsEveryPairOfOperations) {
     auto c = elements<T>(this->in, a.size()), want = c, over_a = a, want_over_a = a;
     for (int64_t i = 0; i < rows; ++i)
       for (int64_t j = 0; j < cols; ++j)
-        want[in_c(i, j)] = want_over_a[in_c(i, j)] = product(alpha, transa, a[transposes(transa) ? in_a(j, i) : in_a(i, j)]) +
-                                                     product(beta, transb, b[transposes(transb) ? in_b(j, i) : in_b(i, j)]);
+        want[in_c(i, j)] = want_over_a[in_c(i, j)] =
+            product(alpha, transa, a[transposes(transa) ? in_a(j, i) : in_a(i, j)]) +
+            product(beta, transb, b[transposes(transb) ? in_b(j, i) : in_b(i, j)]);
     const auto add = [&](const T* a, T* c) {
-      routines<T>::add(ordering, transa, transb, rows, cols, scalar(alpha), a, in_a.ld, scalar(beta), b.data(), in_b.ld, c, in_c.ld);
+      routines<T>::add(
+          ordering, transa, transb, rows, cols, scalar(alpha), a, in_a.ld, scalar(beta), b.data(), in_b.ld, c, in_c.ld);
     };
     add(a.data(), c.data());
     EXPECT_TRUE(same(c, want)) << ordering << transa << transb << " " << rows << " x " << cols;
     if (transposes(transa)) return;
     add(over_a.data(), over_a.data());
-    EXPECT_TRUE(same(over_a, want_over_a)) << "over a: " << ordering << transa << transb << " " << rows << " x " << cols;
+    EXPECT_TRUE(same(over_a, want_over_a))
+        << "over a: " << ordering << transa << transb << " " << rows << " x " << cols;
   };
   for (const char transa : {'N', 't', 'R', 'c'})
     for (const char transb : {'n', 'T', 'r', 'C'})
@@ -175,7 +188,8 @@ TYPED_TEST(Transposition, IgnoresCallsThatItCannotRead) {
       routines<T>::copy(ordering, trans, n, n, scalar(this->one), a.data(), n, b.data(), n);
       routines<T>::copy_batch(ordering, trans, n, n / 2, scalar(this->one), a.data(), n, n, b.data(), n, n, 2);
       routines<T>::in_place(ordering, trans, n, n - 1, scalar(this->one), b.data(), n, n);
-      routines<T>::add('R', trans, 'X', n, n, scalar(this->one), a.data(), n, scalar(this->one), a.data(), n, b.data(), n);
+      routines<T>::add(
+          'R', trans, 'X', n, n, scalar(this->one), a.data(), n, scalar(this->one), a.data(), n, b.data(), n);
     }
   const trans_scalar<T> unread{};                    // a null address for double complex
   routines<T>::copy('R', 'T', 0, 5, unread, a.data(), 5, b.data(), 5);

@@ -11,7 +11,9 @@ using test::error_meter, test::exact_bins;
 constexpr int groups[] = {codelet_complex, codelet_split, codelet_real};
 
 // Runs an entry on n complex values, or n reals, in one shape of arguments: values one after another, or parts apart.
-template<class R> std::vector<R> run(codelet<R> entry, int layout, bool scaled, int n, const std::vector<R>& x, R scale, bool in_place, int offset = 0) {
+template<class R>
+std::vector<R> run(
+    codelet<R> entry, int layout, bool scaled, int n, const std::vector<R>& x, R scale, bool in_place, int offset = 0) {
   const int count = layout == codelet_real ? n : 2 * n;
   std::vector<R> from(count + 8, test::not_a_number<R>()), to = from;
   R *const in = from.data() + 4 + offset, *const out = in_place ? in : to.data() + 4 + offset;
@@ -27,7 +29,8 @@ template<class R> std::vector<R> run(codelet<R> entry, int layout, bool scaled, 
 
 template<class R> std::vector<complex_value<R>> joined(const std::vector<R>& x, int layout, int n) {
   std::vector<complex_value<R>> z(n);
-  for (int k = 0; k < n; ++k) z[k] = layout == codelet_split ? complex_value<R>{x[k], x[n + k]} : complex_value<R>{x[2 * k], x[2 * k + 1]};
+  for (int k = 0; k < n; ++k)
+    z[k] = layout == codelet_split ? complex_value<R>{x[k], x[n + k]} : complex_value<R>{x[2 * k], x[2 * k + 1]};
   return z;
 }
 // The whole spectrum behind PERM order.
@@ -36,33 +39,45 @@ template<class R> std::vector<complex_value<R>> from_perm(const std::vector<R>& 
   std::vector<complex_value<R>> z(n);
   z[0] = {x[0], 0};
   if (n % 2 == 0) z[n / 2] = {x[1], 0};
-  for (int k = 1; 2 * k < n; ++k) z[k] = {x[n % 2 ? 2 * k - 1 : 2 * k], x[n % 2 ? 2 * k : 2 * k + 1]}, z[n - k] = conj(z[k]);
+  for (int k = 1; 2 * k < n; ++k)
+    z[k] = {x[n % 2 ? 2 * k - 1 : 2 * k], x[n % 2 ? 2 * k : 2 * k + 1]}, z[n - k] = conj(z[k]);
   return z;
 }
 
 template<class R> void check_entry(codelet<R> plain, codelet<R> scaled, int layout, bool inverse, int n) {
   using T = complex_value<R>;
-  SCOPED_TRACE(std::string(sizeof(R) == 8 ? "double" : "single") + ", layout " + std::to_string(layout) + (inverse ? ", inverse" : ", forward") + ", n = " + std::to_string(n));
+  SCOPED_TRACE(std::string(sizeof(R) == 8 ? "double" : "single") + ", layout " + std::to_string(layout) +
+               (inverse ? ", inverse" : ", forward") + ", n = " + std::to_string(n));
   test::inputs random(n);
   const auto x = random.vector<R>(2 * n);
   const auto y = run(plain, layout, false, n, x, R(1), false);
   EXPECT_TRUE(test::same(run(plain, layout, false, n, x, R(1), true), y)) << "in place";
   EXPECT_TRUE(test::same(run(plain, layout, false, n, x, R(1), false, 1), y)) << "unaligned";
   EXPECT_TRUE(test::same(run(scaled, layout, true, n, x, R(1), false), y)) << "scaled by one";
-  EXPECT_TRUE(test::same(run(scaled, layout, true, n, x, R(0.25), true), [&] { auto z = y; for (R& v : z) v *= R(0.25); return z; }())) << "scaled by a power of two";
+  EXPECT_TRUE(test::same(run(scaled, layout, true, n, x, R(0.25), true),
+      [&] {
+        auto z = y;
+        for (R& v : z) v *= R(0.25);
+        return z;
+      }()))
+      << "scaled by a power of two";
 
   error_meter error, scaled_error;
   const R third = R(1) / 3;
   const auto z = run(scaled, layout, true, n, x, third, false);
-  const auto add = [&](T got, T got_scaled, test::wide want) { error.add(got, want), scaled_error.add(got_scaled, test::wide{want.re * third, want.im * third}); };
+  const auto add = [&](T got, T got_scaled, test::wide want) {
+    error.add(got, want), scaled_error.add(got_scaled, test::wide{want.re * third, want.im * third});
+  };
   if (layout != codelet_real) {
-    for (const auto& [k, want] : exact_bins(joined(x, layout, n), inverse ? 1 : -1)) add(joined(y, layout, n)[k], joined(z, layout, n)[k], want);
+    for (const auto& [k, want] : exact_bins(joined(x, layout, n), inverse ? 1 : -1))
+      add(joined(y, layout, n)[k], joined(z, layout, n)[k], want);
   } else if (!inverse) {
     std::vector<T> reals(n);
     for (int k = 0; k < n; ++k) reals[k] = {x[k], 0};
     for (const auto& [k, want] : exact_bins(reals, -1)) add(from_perm(y)[k], from_perm(z)[k], want);
   } else {
-    for (const auto& [k, want] : exact_bins(from_perm(std::vector<R>(x.begin(), x.begin() + n)), 1)) add(T{y[k], 0}, T{z[k], 0}, want);
+    for (const auto& [k, want] : exact_bins(from_perm(std::vector<R>(x.begin(), x.begin() + n)), 1))
+      add(T{y[k], 0}, T{z[k], 0}, want);
   }
   EXPECT_LT(error.reading(test::epsilon<R>, n), 1);
   EXPECT_LT(scaled_error.reading(test::epsilon<R>, n), 1.5);
@@ -73,12 +88,15 @@ template<class R> void check_tables() {
   const auto& powers = pum_dft_codelet_table_pow2<R>;
   for (const int layout : groups)
     for (const bool inverse : {false, true}) {
-      const int plain = layout + (inverse ? codelet_inverse : codelet_forward), scaled = layout + (inverse ? codelet_inverse_scaled : codelet_forward_scaled);
+      const int plain = layout + (inverse ? codelet_inverse : codelet_forward),
+                scaled = layout + (inverse ? codelet_inverse_scaled : codelet_forward_scaled);
       for (int n = 1; n <= 16; ++n) check_entry(all[plain * 16 + n - 1], all[scaled * 16 + n - 1], layout, inverse, n);
       check_entry(powers[plain * 6 + 5], powers[scaled * 6 + 5], layout, inverse, 32);
       for (int log2 = 0; log2 < 5; ++log2)
-        for (const int group : {plain, scaled}) EXPECT_EQ(powers[group * 6 + log2].plain, all[group * 16 + (1 << log2) - 1].plain);
-      for (int n = 1; n <= 2; ++n) EXPECT_EQ(all[plain * 16 + n - 1].plain, all[(layout + codelet_forward) * 16 + n - 1].plain) << "no direction";
+        for (const int group : {plain, scaled})
+          EXPECT_EQ(powers[group * 6 + log2].plain, all[group * 16 + (1 << log2) - 1].plain);
+      for (int n = 1; n <= 2; ++n)
+        EXPECT_EQ(all[plain * 16 + n - 1].plain, all[(layout + codelet_forward) * 16 + n - 1].plain) << "no direction";
     }
 }
 
@@ -86,15 +104,19 @@ TEST(Codelets, EveryEntryIsExactToTheLastPlaces) { check_tables<double>(), check
 
 // Relations that hold to the last bit.
 template<class R> void check_relations() {
-  const auto entry = [](int group, int n) { return n == 32 ? pum_dft_codelet_table_pow2<R>[group * 6 + 5] : pum_dft_codelet_table<R>[group * 16 + n - 1]; };
+  const auto entry = [](int group, int n) {
+    return n == 32 ? pum_dft_codelet_table_pow2<R>[group * 6 + 5] : pum_dft_codelet_table<R>[group * 16 + n - 1];
+  };
   for (const int n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 32}) {
     SCOPED_TRACE(std::string(sizeof(R) == 8 ? "double" : "single") + ", n = " + std::to_string(n));
     test::inputs random(n);
     const auto x = random.vector<R>(2 * n);
     std::vector<R> conjugate = x, apart(2 * n), impulse(2 * n), ones(2 * n);
-    for (int k = 0; k < n; ++k) conjugate[2 * k + 1] = -x[2 * k + 1], apart[k] = x[2 * k], apart[n + k] = x[2 * k + 1], ones[2 * k] = 1;
+    for (int k = 0; k < n; ++k)
+      conjugate[2 * k + 1] = -x[2 * k + 1], apart[k] = x[2 * k], apart[n + k] = x[2 * k + 1], ones[2 * k] = 1;
     impulse[0] = 1;
-    const auto forward = entry(codelet_complex + codelet_forward, n), inverse = entry(codelet_complex + codelet_inverse, n);
+    const auto forward = entry(codelet_complex + codelet_forward, n),
+               inverse = entry(codelet_complex + codelet_inverse, n);
     const auto y = run(forward, codelet_complex, false, n, x, R(1), false);
 
     auto mirrored = run(inverse, codelet_complex, false, n, conjugate, R(1), false);
@@ -109,10 +131,16 @@ template<class R> void check_relations() {
     }
 
     if (std::is_same_v<R, double> ? n == 3 || n == 4 || n == 8 || n == 16 || n == 32 : n == 4 || n == 8 || n == 16) {
-      EXPECT_TRUE(test::same(joined(run(entry(codelet_split + codelet_forward, n), codelet_split, false, n, apart, R(1), false), codelet_split, n), joined(y, codelet_complex, n)));
+      EXPECT_TRUE(
+          test::same(joined(run(entry(codelet_split + codelet_forward, n), codelet_split, false, n, apart, R(1), false),
+                         codelet_split, n),
+              joined(y, codelet_complex, n)));
       if (n == 8 || (std::is_same_v<R, double> && n > 8)) {
-        EXPECT_TRUE(test::same(joined(run(entry(codelet_split + codelet_forward_scaled, n), codelet_split, true, n, apart, R(0.3), false), codelet_split, n),
-                               joined(run(entry(codelet_complex + codelet_forward_scaled, n), codelet_complex, true, n, x, R(0.3), false), codelet_complex, n)));
+        EXPECT_TRUE(test::same(
+            joined(run(entry(codelet_split + codelet_forward_scaled, n), codelet_split, true, n, apart, R(0.3), false),
+                codelet_split, n),
+            joined(run(entry(codelet_complex + codelet_forward_scaled, n), codelet_complex, true, n, x, R(0.3), false),
+                codelet_complex, n)));
       }
     }
   }
@@ -149,7 +177,8 @@ TEST(SmallKernels, TransformEveryLengthFrom2To64) {
       auto x = random.vector<cdouble>(n);
       error_meter error;
       const auto y = transformed(x, 0.5);
-      for (const auto& [k, want] : exact_bins(x, inverse ? 1 : -1)) error.add(y[k], test::wide{want.re / 2, want.im / 2});
+      for (const auto& [k, want] : exact_bins(x, inverse ? 1 : -1))
+        error.add(y[k], test::wide{want.re / 2, want.im / 2});
       EXPECT_LT(error.reading(test::epsilon<double>, n), 1);
 
       if (n == 30 || n == 32) {                            // even bins are those of the sums of opposite inputs
@@ -161,14 +190,17 @@ TEST(SmallKernels, TransformEveryLengthFrom2To64) {
       }
       for (cdouble& v : x) v.im = 0;
       const auto of_reals = transformed(x, 0.3);
-      for (int k = 0; k < n; ++k) EXPECT_EQ(of_reals[k], conj(of_reals[(n - k) % n])) << "real data, exactly mirrored: " << k;
+      for (int k = 0; k < n; ++k)
+        EXPECT_EQ(of_reals[k], conj(of_reals[(n - k) % n])) << "real data, exactly mirrored: " << k;
 
       std::vector<cdouble> impulse(n), constant(n, cdouble{1, 1});
       impulse[0] = {1, 0};
       for (const cdouble v : transformed(impulse, 0.3)) EXPECT_EQ(v, (cdouble{0.3, 0}));
       const auto sums = transformed(constant, 1);
       const bool exact = n == 32 || n == 48 || (n >= 50 && n <= 52) || n == 60 || n == 64;
-      for (int k = 0; k < n; ++k) EXPECT_LE(test::magnitude(sums[k] - (k ? cdouble{} : cdouble{double(n), double(n)})), exact ? 0 : 1e-14 * n) << k;
+      for (int k = 0; k < n; ++k)
+        EXPECT_LE(test::magnitude(sums[k] - (k ? cdouble{} : cdouble{double(n), double(n)})), exact ? 0 : 1e-14 * n)
+            << k;
     }
 }
 
@@ -191,7 +223,8 @@ template<class R> void check_real_codelet(dft_node_kernel forward, dft_node_kern
     for (const double scale : {1., 0.5}) {
       SCOPED_TRACE("n = " + std::to_string(n) + ", format " + std::to_string(format));
       node.packed_format = format;
-      node.forward_scale = scale, node.forward_scale_f = float(scale), node.backward_scale = 1 / scale, node.backward_scale_f = float(1 / scale);
+      node.forward_scale = scale, node.forward_scale_f = float(scale), node.backward_scale = 1 / scale,
+      node.backward_scale_f = float(1 / scale);
       const int count = format == dft_pack || format == dft_perm ? n : n + 2;
       std::vector<R> y(n + 3, R(77)), back(n + 1, R(77)), in_place(y);
       ASSERT_EQ(forward(const_cast<R*>(x.data()), y.data(), &node, nullptr), 0);
@@ -203,7 +236,8 @@ template<class R> void check_real_codelet(dft_node_kernel forward, dft_node_kern
       for (const auto& [k, want] : exact_bins(reals, -1)) {
         if (2 * k > n) continue;
         const int im = place(format, n, int(k), true);
-        error.add(complex_value<R>{y[place(format, n, int(k), false)], im < 0 ? 0 : y[im]}, test::wide{want.re * scale, want.im * scale});
+        error.add(complex_value<R>{y[place(format, n, int(k), false)], im < 0 ? 0 : y[im]},
+            test::wide{want.re * scale, want.im * scale});
       }
       EXPECT_LT(error.reading(test::epsilon<R>, n), 1);
       if (count > n) {
@@ -223,9 +257,9 @@ template<class R> void check_real_codelet(dft_node_kernel forward, dft_node_kern
   EXPECT_TRUE(test::same(got, want));
 }
 
-TEST(RealCodelets, ServeEveryPackedFormat) {
+TEST(RealCodelets, ServeEveryPackedFormat){
 #define CHECK(p, R, n) check_real_codelet<R>(dft_##p##_r2c_codelet_fwd_n##n, dft_##p##_r2c_codelet_bwd_n##n, n);
-  FOR_DFT_REAL_CODELETS(CHECK)
+    FOR_DFT_REAL_CODELETS(CHECK)
 #undef CHECK
 }
 
@@ -234,7 +268,8 @@ TEST(ComplexCodelets, ScaleTheirInputs) {
   node.forward_scale_f = 0.25f, node.backward_scale_f = 3;
   cfloat x[4] = {{0, 0}, {1, 0}, {0, 0}, {0, 0}}, y[4];
   dft_s_c2c_codelet_fwd_n4(x, y, &node, nullptr);
-  EXPECT_TRUE(y[0] == (cfloat{0.25f, 0}) && y[1] == (cfloat{0, -0.25f}) && y[2] == (cfloat{-0.25f, 0}) && y[3] == (cfloat{0, 0.25f}));
+  EXPECT_TRUE(y[0] == (cfloat{0.25f, 0}) && y[1] == (cfloat{0, -0.25f}) && y[2] == (cfloat{-0.25f, 0}) &&
+              y[3] == (cfloat{0, 0.25f}));
   dft_s_c2c_codelet_bwd_n4(x, x, &node, nullptr);
   EXPECT_TRUE(x[0] == (cfloat{3, 0}) && x[1] == (cfloat{0, 3}) && x[2] == (cfloat{-3, 0}) && x[3] == (cfloat{0, -3}));
   cfloat z[2] = {{1, 2}, {3, 5}};

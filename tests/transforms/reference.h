@@ -7,7 +7,8 @@ namespace qor::test {
 using wide = complex_value<long double>;
 
 inline wide unit(int64_t k, int64_t n) {
-  const long double angle = 2 * 3.14159265358979323846264338327950288L * static_cast<long double>(k) / static_cast<long double>(n);
+  const long double angle =
+      2 * 3.14159265358979323846264338327950288L * static_cast<long double>(k) / static_cast<long double>(n);
   return {std::cos(angle), std::sin(angle)};
 }
 
@@ -19,7 +20,8 @@ template<class T> std::vector<std::pair<int64_t, wide>> exact_bins(const std::ve
   std::vector<std::pair<int64_t, wide>> bins;
   for (int64_t k = 0; k < n; k += n <= 300 ? 1 : n / 7 + 1) {
     wide sum{};
-    for (int64_t j = 0, at = 0; j < n; ++j, at = (at + k) % n) sum += wide{x[j].re, x[j].im} * wide{roots[at].re, sign * roots[at].im};
+    for (int64_t j = 0, at = 0; j < n; ++j, at = (at + k) % n)
+      sum += wide{x[j].re, x[j].im} * wide{roots[at].re, sign * roots[at].im};
     bins.push_back({k, sum});
   }
   return bins;
@@ -27,14 +29,16 @@ template<class T> std::vector<std::pair<int64_t, wide>> exact_bins(const std::ve
 
 // Root mean square of the errors, relative to the largest result, in units of the last place and of log2 n.
 class error_meter {
- public:
+public:
   template<class T> void add(T got, wide want) {
     squares += std::pow(got.re - want.re, 2) + std::pow(got.im - want.im, 2), ++count;
     largest = std::max(largest, std::hypot(want.re, want.im));
   }
-  double reading(double epsilon, int64_t n) const { return double(std::sqrt(squares / count) / largest) / epsilon / std::log2(double(n) + 1); }
+  double reading(double epsilon, int64_t n) const {
+    return double(std::sqrt(squares / count) / largest) / epsilon / std::log2(double(n) + 1);
+  }
 
- private:
+private:
   long double squares = 0, largest = 1e-30L;
   int64_t count = 0;
 };

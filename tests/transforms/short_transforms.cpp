@@ -35,7 +35,8 @@ template<int N, class T> void check() {
   transform<N, packed<T>>(x.data(), with_packed.data());
   transform<N, planar<R>>(x.data(), with_planar.data());
   error_meter packed_error, planar_error, real_error, real_form_error, inverse_error;
-  for (const auto& [k, want] : exact_bins(x, -1)) packed_error.add(with_packed[k], want), planar_error.add(with_planar[k], want);
+  for (const auto& [k, want] : exact_bins(x, -1))
+    packed_error.add(with_packed[k], want), planar_error.add(with_planar[k], want);
 
   // Real coefficients: of real data, and of complex data with i at the end.
   R r[N], re[N / 2 + 1], im[N / 2 + 1], back[N];
@@ -51,14 +52,13 @@ template<int N, class T> void check() {
   real_inverse_dft<N>(re, im, back);
   for (int k = 0; k < N; ++k) inverse_error.add(T{back[k], 0}, {static_cast<long double>(r[k]) * N, 0});
   for (const error_meter* const e : {&packed_error, &planar_error, &real_error, &real_form_error, &inverse_error})
-    EXPECT_LT(e->reading(test::epsilon<T>, N), 1) << N << " in " << (sizeof(R) == 8 ? "double" : "single") << ", value type " << e - &packed_error;
+    EXPECT_LT(e->reading(test::epsilon<T>, N), 1)
+        << N << " in " << (sizeof(R) == 8 ? "double" : "single") << ", value type " << e - &packed_error;
 }
 
 template<int... N> void check_all() { (check<N, cdouble>(), ...), (check<N, cfloat>(), ...); }
 
-TEST(ShortTransforms, AreExactToTheLastPlacesOverEveryValueType) {
-  check_all<5, 8, 12, 16, 17, 25, 32>();
-}
+TEST(ShortTransforms, AreExactToTheLastPlacesOverEveryValueType) { check_all<5, 8, 12, 16, 17, 25, 32>(); }
 
 TEST(ShortTransforms, RootsAreSymmetricAndExactWhereTheyCanBe) {
   for (int n = 1; n <= 64; ++n)
