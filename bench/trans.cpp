@@ -18,11 +18,6 @@ template<class T> struct routines;
   };
 FOR_ALL(ROUTINES)
 
-template<class T> trans_scalar<T> scalar(const T& value) {
-  if constexpr (std::is_pointer_v<trans_scalar<T>>) return &value;
-  else return value;
-}
-
 // Shares are of memcpy of the same bytes, timed in turn with the rest.
 template<class T> void measure(uint64_t n, uint64_t gap) {
   const uint64_t ld = n + gap, bytes = n * ld * sizeof(T);
@@ -30,15 +25,15 @@ template<class T> void measure(uint64_t n, uint64_t gap) {
   const T one{1}, two{2};
   using r = routines<T>;
   const auto times = bench::side_by_side([&] { std::memcpy(b.data(), a.data(), bytes); },
-      [&] { r::copy('R', 'T', n, n, scalar(one), a.data(), ld, b.data(), ld); },
-      [&] { r::copy('R', 'T', n, n, scalar(two), a.data(), ld, b.data(), ld); },
-      [&] { r::copy('R', 'N', n, n, scalar(one), a.data(), ld, b.data(), ld); },
-      [&] { r::copy('R', 'N', n, n, scalar(two), a.data(), ld, b.data(), ld); },
-      [&] { r::in_place('R', 'T', n, n, scalar(one), a.data(), ld, ld); },
-      [&] { r::copy('R', 'T', n, n / 2, scalar(two), a.data(), n / 2, b.data(), n); },
-      [&] { r::in_place('R', 'T', n, n / 2, scalar(two), a.data(), n / 2, n); },
-      [&] { r::add('R', 'N', 'N', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); },
-      [&] { r::add('R', 'N', 'T', n, n, scalar(one), a.data(), ld, scalar(two), a.data(), ld, b.data(), ld); });
+      [&] { r::copy('R', 'T', n, n, as_scalar(one), a.data(), ld, b.data(), ld); },
+      [&] { r::copy('R', 'T', n, n, as_scalar(two), a.data(), ld, b.data(), ld); },
+      [&] { r::copy('R', 'N', n, n, as_scalar(one), a.data(), ld, b.data(), ld); },
+      [&] { r::copy('R', 'N', n, n, as_scalar(two), a.data(), ld, b.data(), ld); },
+      [&] { r::in_place('R', 'T', n, n, as_scalar(one), a.data(), ld, ld); },
+      [&] { r::copy('R', 'T', n, n / 2, as_scalar(two), a.data(), n / 2, b.data(), n); },
+      [&] { r::in_place('R', 'T', n, n / 2, as_scalar(two), a.data(), n / 2, n); },
+      [&] { r::add('R', 'N', 'N', n, n, as_scalar(one), a.data(), ld, as_scalar(two), a.data(), ld, b.data(), ld); },
+      [&] { r::add('R', 'N', 'T', n, n, as_scalar(one), a.data(), ld, as_scalar(two), a.data(), ld, b.data(), ld); });
   const char* names[] = {"memcpy", "transpose", "transpose scaled", "copy", "copy scaled", "transpose in place",
       "transpose half", "half in place", "add", "add transposed"};
   const std::string size = "n = " + std::to_string(n) + ", ld = " + std::to_string(ld);

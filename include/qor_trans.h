@@ -7,30 +7,21 @@
 
 namespace qor {
 
-// A double complex scalar comes by address, every other by value.
-template<class T> struct trans_scalar_type {
-  using type = T;
-};
-template<> struct trans_scalar_type<cdouble> {
-  using type = const cdouble*;
-};
-template<class T> using trans_scalar = typename trans_scalar_type<T>::type;
-
 // One part of the transposition of a square in place: all parts together transpose its whole 64-byte blocks.
 template<class T> using trans_square_part = void (*)(uint64_t n, T* ab, uint64_t lda, int32_t part, int32_t parts);
 
 #define QOR_TRANS_IN_PLACE(T) \
-  char ordering, char trans, uint64_t rows, uint64_t cols, trans_scalar<T> alpha, T *ab, uint64_t lda, uint64_t ldb
+  char ordering, char trans, uint64_t rows, uint64_t cols, scalar<T> alpha, T *ab, uint64_t lda, uint64_t ldb
 #define QOR_TRANS_SOURCE(T) \
-  char ordering, char trans, uint64_t rows, uint64_t cols, trans_scalar<T> alpha, const T *a, uint64_t lda
+  char ordering, char trans, uint64_t rows, uint64_t cols, scalar<T> alpha, const T *a, uint64_t lda
 // A step is the distance between neighbours in a line, a stride that between the matrices of a batch.
 #define QOR_TRANS_STEPS(T) QOR_TRANS_SOURCE(T), uint64_t stepa, T *b, uint64_t ldb, uint64_t stepb
 #define QOR_TRANS_BATCH(T) \
   QOR_TRANS_SOURCE(T), uint64_t stridea, T *b, uint64_t ldb, uint64_t strideb, uint64_t batch_size
 #define QOR_TRANS_IN_PLACE_BATCH(T) QOR_TRANS_IN_PLACE(T), uint64_t stride, uint64_t batch_size
-#define QOR_TRANS_SUM(T)                                                                                    \
-  char ordering, char transa, char transb, uint64_t rows, uint64_t cols, trans_scalar<T> alpha, const T *a, \
-      uint64_t lda, trans_scalar<T> beta, const T *b, uint64_t ldb, T *c, uint64_t ldc
+#define QOR_TRANS_SUM(T)                                                                                            \
+  char ordering, char transa, char transb, uint64_t rows, uint64_t cols, scalar<T> alpha, const T *a, uint64_t lda, \
+      scalar<T> beta, const T *b, uint64_t ldb, T *c, uint64_t ldc
 
 #define DECLARE(p, T)                                                                         \
   QOR_EXPORT void qor_trans_ry4_qor_##p##imatcopy(QOR_TRANS_IN_PLACE(T));                     \

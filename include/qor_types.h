@@ -14,6 +14,23 @@ template<class Real> struct complex_value {
 using cfloat = complex_value<float>;
 using cdouble = complex_value<double>;
 
+// Scalars in interfaces by value: a double complex one comes by address all the same.
+template<class T> struct scalar_argument {
+  using type = T;
+};
+template<> struct scalar_argument<cdouble> {
+  using type = const cdouble*;
+};
+template<class T> using scalar = typename scalar_argument<T>::type;
+template<class T> constexpr T value_of(scalar<T> given) {
+  if constexpr (requires { *given; }) return *given;
+  else return given;
+}
+template<class T> constexpr scalar<T> as_scalar(const T& value) {
+  if constexpr (requires(scalar<T> given) { *given; }) return &value;
+  else return value;
+}
+
 }  // namespace qor
 
 // X(letter, type) for each precision: FOR_ALL(X) writes a family, one line a name.

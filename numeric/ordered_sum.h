@@ -16,16 +16,24 @@ enum class leftover {
   one_by_one,      // added to the joined sum, one at a time
   first_register,  // whole registers of them join register 0 before all is joined, then one by one
   into_first,      // all of them join register 0, the last ones in its lanes 0, 1, ...
-  second_round     // the joined sum starts lane 0 of a register that takes whole registers of them; then one by one
+  second_round,    // the joined sum starts lane 0 of a register that takes whole registers of them; then one by one
+  joined_register  // whole registers of them join the joined register before its lanes are joined; the last ones have a
+                   // sum of their own that joins last. Without a whole round all this starts from zeros
 };
 
 struct sum_order {
-  int lanes = 1, registers = 1, block = 1;   // vector v of a round goes to register v mod registers
+  int lanes = 1, registers = 1, block = 1;  // vector v of a round goes to register v mod registers, in each anew
   join across_registers = join::pairs;
   join across_lanes = join::halves;
   leftover rest = leftover::one_by_one;
-  bool peel = false;                         // single terms until the array stands on 16 bytes
+  bool peel = false;  // single terms until an array stands on 16 bytes; all of them where no whole round would follow
 };
+
+// Terms before `array` stands on 16 bytes; INT64_MAX if it never does. What terms with `peel` answer.
+template<class E> inline int64_t lead_of(const E* array) {
+  const auto bytes = int64_t(-reinterpret_cast<uintptr_t>(array) % 16);
+  return bytes % int64_t(sizeof(E)) == 0 ? bytes / int64_t(sizeof(E)) : INT64_MAX;
+}
 
 namespace detail {
 // Count of the N parts, from First on: neighbours for pairs, every (N / Count)th for halves.
@@ -63,7 +71,7 @@ template<join J, class T, int L> inline T join_lanes(const lanes<T, L>& v) {
     for (int r = 0; r < int(std::size(v.each)); ++r)
       joined.each[r] = join_lanes<J, std::decay_t<decltype(joined.each[r])>, L>(v.each[r]);
     return joined;
-  } else if constexpr (L > 1 && sizeof v == 16 && (J == join::halves || L == 2)) {
+  } else if constexpr (detail::vectorizable<T> && L > 1 && sizeof v == 16 && (J == join::halves || L == 2)) {
     const auto folded = v + upper_half(v);
     if constexpr (L == 4) return folded[0] + folded[1];
     else return lane<T, L>(folded, 0);
@@ -82,26 +90,38 @@ template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)
 // start + terms 0 .. n-1. The terms are the rounded products: terms.vector<L>(k) gives k .. k+L-1 as the
 // lanes of one register, terms.one(k) a single one; a plain callable terms(k) serves both, slower for some.
 // With too few terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs
-// on from start.
+// on from start. Orders with `peel` ask terms.terms_to_alignment().
 template<sum_order O, class T, class Terms>
 inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   constexpr int L = O.lanes, step = L * O.registers;
-  static_assert(O.block % step == 0 || O.block == 1, "a round fills every register equally often");
+  static_assert(O.block % L == 0 || O.block == 1, "a round is made of whole registers");
   using V = lanes<T, L>;
   int64_t k = 0;
   T sum = start;
   if constexpr (O.peel) {
-    for (const int64_t lead = terms.terms_to_alignment(); k < n && k < lead; ++k)
-      sum = sum + detail::single_term(terms, k);
+    const int64_t lead = terms.terms_to_alignment(), alone = n - O.block < lead ? n : lead;
+    for (; k < alone; ++k) sum = sum + detail::single_term(terms, k);
   }
   if constexpr (step > 1) {
     const int64_t left = n - k;
-    const int64_t fewest = O.rest == leftover::into_first ? 1 : O.rest == leftover::first_register ? L : O.block;
+    constexpr int64_t fewest = O.rest == leftover::joined_register  ? 0
+                               : O.rest == leftover::into_first     ? 1
+                               : O.rest == leftover::first_register ? L
+                                                                    : O.block;
     if (left >= fewest) {
       V sums[O.registers] = {in_first_lane<T, L>(sum)};
-      for (const int64_t end = k + left / O.block * O.block; k < end; k += step) {
+      constexpr int at_once = O.block % step == 0 ? step : O.block;
+      for (const int64_t end = k + left / O.block * O.block; k < end; k += at_once) {
 #pragma GCC unroll 16
-        for (int r = 0; r < O.registers; ++r) sums[r] = sums[r] + detail::vector_of_terms<L, T>(terms, k + r * L);
+        for (int v = 0; v < at_once / L; ++v)
+          sums[v % O.registers] = sums[v % O.registers] + detail::vector_of_terms<L, T>(terms, k + v * L);
+      }
+      if constexpr (O.rest == leftover::joined_register) {
+        V all = detail::joined<O.across_registers>(sums);
+        for (; k + L <= n; k += L) all = all + detail::vector_of_terms<L, T>(terms, k);
+        T last{};
+        for (; k < n; ++k) last = last + detail::single_term(terms, k);
+        return join_lanes<O.across_lanes, T, L>(all) + last;
       }
       if constexpr (O.rest == leftover::first_register || O.rest == leftover::into_first)
         for (; k + L <= n; k += L) sums[0] = sums[0] + detail::vector_of_terms<L, T>(terms, k);

@@ -1,4 +1,5 @@
 // The arithmetic ground: orders of additions against naive loops, complex quotients, letters, walks.
+#include "numeric/in_double.h"
 #include "numeric/options.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/vectors.h"
@@ -34,6 +35,8 @@ template<class T> void check_orders() {
   ORDER(8, 1, 8, in_order, in_order, second_round);
   ORDER(1, 4, 4, in_order);
   ORDER(2, 4, 16, pairs, halves);
+  ORDER(L, 8, 8 * L, pairs, halves, joined_register);
+  ORDER(2, 3, 8, in_order);
 #undef ORDER
 }
 
@@ -42,6 +45,41 @@ TEST(OrderedSum, EqualsNaiveLoops) {
   check_orders<double>();
   check_orders<cfloat>();
   check_orders<cdouble>();
+}
+
+// Terms that know where their array stands.
+template<class T> struct placed : products<T> {
+  int64_t lead;
+  int64_t terms_to_alignment() const { return lead; }
+};
+template<sum_order O, class T> void check_peeling() {
+  test::inputs in;
+  for (int n = 0; n <= 40; ++n)
+    for (const int64_t lead : {int64_t{0}, int64_t{1}, int64_t{3}, INT64_MAX}) {
+      const auto x = in.vector<T>(n + 1), y = in.vector<T>(n + 1);
+      const auto term = [&](int64_t k) { return x[k] * y[k]; };
+      const T got = ordered_sum<O, T>(n, placed<T>{{x.data(), y.data()}, lead});
+      EXPECT_TRUE(test::same(got, test::naive_sum<T>(O, n, term, T{}, lead))) << "n = " << n << ", lead = " << lead;
+    }
+}
+
+TEST(OrderedSum, TakesSingleTermsToTheAlignment) {
+  using enum join;
+  check_peeling<sum_order{4, 2, 8, pairs, halves, leftover::one_by_one, true}, float>();
+  check_peeling<sum_order{2, 3, 8, in_order, halves, leftover::second_round, true}, double>();
+  check_peeling<sum_order{2, 1, 8, pairs, halves, leftover::second_round, true}, cfloat>();
+  alignas(16) const double two[2] = {};
+  EXPECT_EQ(lead_of(two), 0);
+  EXPECT_EQ(lead_of(two + 1), 1);
+  EXPECT_EQ(lead_of(reinterpret_cast<const cdouble*>(two + 1)), INT64_MAX);
+  EXPECT_EQ(lead_of(reinterpret_cast<const float*>(two) + 1), 3);
+}
+
+TEST(OrderedSum, RoundsEachStepInDoubleToSingle) {
+  const float tiny = 0x1p-25f;  // 1 + tiny rounds to 1 in single, and does so at each step
+  const auto term = [&](int64_t k) { return in_double<float>(k == 0 ? 1 : tiny); };
+  EXPECT_EQ(float(ordered_sum<sum_order{}, in_double<float>>(100, term)), 1.f);
+  EXPECT_EQ(float(ordered_sum<sum_order{2, 1, 2}, in_double<float>>(100, term)), 1 + 12 * 0x1p-23f);  // 50 tiny ones
 }
 
 TEST(OrderedSum, KeepsTheStartWhenNothingIsAdded) {

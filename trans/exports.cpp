@@ -10,15 +10,6 @@
 namespace qor {
 namespace {
 
-template<class T> T value(const trans_scalar<T>& scalar) {
-  if constexpr (std::is_pointer_v<trans_scalar<T>>) return *scalar;
-  else return scalar;
-}
-template<class T> trans_scalar<T> passed(const T& value) {
-  if constexpr (std::is_pointer_v<trans_scalar<T>>) return &value;
-  else return value;
-}
-
 template<class T> std::optional<operation> operation_of(char letter) {
   if (same_letter(letter, 'N')) return operation::plain;
   if (same_letter(letter, 'T')) return operation::transposed;
@@ -48,7 +39,7 @@ template<class T, class Use> void with_change(operation op, T alpha, bool moves,
 }
 
 template<class T> void copy_alone(QOR_TRANS_STEPS(T)) {
-  const T factor = value<T>(alpha);
+  const T factor = value_of<T>(alpha);
   const auto op = operation_of<T>(trans);
   const auto size = extents_of(ordering, rows, cols);
   if (!op || !size) return;
@@ -76,17 +67,17 @@ FOR_ALL(DRIVERS)
 
 template<class T> void copy(QOR_TRANS_STEPS(T)) {
   if (!rows || !cols) return;
-  const T factor = value<T>(alpha);
+  const T factor = value_of<T>(alpha);
   const bool shared = rows > 16 && cols > 16 && rows * cols * sizeof(T) > 32768;
-  (shared ? drivers<T>::copy : copy_alone<T>)(ordering, trans, rows, cols, passed(factor), a, lda, stepa, b, ldb,
+  (shared ? drivers<T>::copy : copy_alone<T>)(ordering, trans, rows, cols, as_scalar(factor), a, lda, stepa, b, ldb,
       stepb);
 }
 
 template<class T> void copy_batch(QOR_TRANS_BATCH(T)) {
   if (!batch_size) return;
   if (batch_size == 1) return copy<T>(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);
-  const T factor = value<T>(alpha);
-  drivers<T>::copy_batch(ordering, trans, rows, cols, passed(factor), a, lda, stridea, b, ldb, strideb, batch_size);
+  const T factor = value_of<T>(alpha);
+  drivers<T>::copy_batch(ordering, trans, rows, cols, as_scalar(factor), a, lda, stridea, b, ldb, strideb, batch_size);
 }
 
 template<class T> void square_part(uint64_t n, T* ab, uint64_t lda, int32_t part, int32_t parts) {
@@ -104,7 +95,7 @@ template<class T> void transpose_square(uint64_t n, T alpha, T* ab, uint64_t lda
 
 template<class T> void in_place(QOR_TRANS_IN_PLACE(T)) {
   if (!rows || !cols) return;
-  const T factor = value<T>(alpha);
+  const T factor = value_of<T>(alpha);
   const auto op = operation_of<T>(trans);
   if (!op) return;
   const bool square = rows == cols && lda == ldb;
@@ -123,13 +114,13 @@ template<class T> void in_place(QOR_TRANS_IN_PLACE(T)) {
 template<class T> void in_place_batch(QOR_TRANS_IN_PLACE_BATCH(T)) {
   if (!batch_size) return;
   if (batch_size == 1) return in_place<T>(ordering, trans, rows, cols, alpha, ab, lda, ldb);
-  const T factor = value<T>(alpha);
-  drivers<T>::in_place_batch(ordering, trans, rows, cols, passed(factor), ab, lda, ldb, stride, batch_size);
+  const T factor = value_of<T>(alpha);
+  drivers<T>::in_place_batch(ordering, trans, rows, cols, as_scalar(factor), ab, lda, ldb, stride, batch_size);
 }
 
 template<class T> void sum(QOR_TRANS_SUM(T)) {
   if (!rows || !cols) return;
-  const T factor_a = value<T>(alpha), factor_b = value<T>(beta);
+  const T factor_a = value_of<T>(alpha), factor_b = value_of<T>(beta);
   const auto opa = operation_of<T>(transa), opb = operation_of<T>(transb);
   if (!opa || !opb) return;
   const auto [m, n] = extents_of(ordering, rows, cols).value_or(extents{rows, cols});

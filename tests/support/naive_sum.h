@@ -20,31 +20,53 @@ template<class T> T joined(join how, std::vector<T> part) {
   return part[0];
 }
 
-// The same order at run time, so that one loop of a test can go through a table of them.
-template<class T, class Term> T naive_sum(const sum_order& order, int64_t n, const Term& term, T start = {}) {
+// The same order at run time, so that one loop of a test can go through a table of them. With `peel`, `lead` terms come
+// before the first whole round.
+template<class T, class Term>
+T naive_sum(const sum_order& order, int64_t n, const Term& term, T start = {}, int64_t lead = 0) {
   const int L = order.lanes, R = order.registers;
   int64_t k = 0;
   T sum = start;
+  const auto one_by_one = [&](int64_t end) {
+    for (; k < end; ++k) sum = sum + term(k);
+    return sum;
+  };
+  if (order.peel) {
+    if (n - order.block < lead) return one_by_one(n);
+    one_by_one(lead);
+  }
+  // Lane l of register r takes the terms of its places in each round.
   const auto collect = [&](int registers, int64_t end, bool all) {
-    std::vector<std::vector<T>> sums(L, std::vector<T>(registers));       // [lane][register]
+    std::vector<std::vector<T>> sums(L, std::vector<T>(registers));  // [lane][register]
     sums[0][0] = sum;
-    for (int64_t first = k; k < end; ++k)
-      sums[(k - first) % L][(k - first) / L % registers] = sums[(k - first) % L][(k - first) / L % registers] + term(k);
-    if (order.rest == leftover::first_register || all)
-      for (const int64_t vectors = all ? n : k + (n - k) / L * L, first = k; k < vectors; ++k)
-        sums[(k - first) % L][0] = sums[(k - first) % L][0] + term(k);
+    const auto add = [&](int64_t until, auto register_of) {
+      for (const int64_t first = k; k < until; ++k) {
+        T& part = sums[(k - first) % L][register_of(k - first)];
+        part = part + term(k);
+      }
+    };
+    add(end, [&](int64_t place) { return place % order.block / L % registers; });
+    if (order.rest == leftover::first_register || all) add(all ? n : k + (n - k) / L * L, [](int64_t) { return 0; });
     std::vector<T> across;
     for (auto& lane : sums) across.push_back(joined(order.across_registers, lane));
+    if (order.rest == leftover::joined_register)
+      for (const int64_t first = k, whole = k + (n - k) / L * L; k < whole; ++k)
+        across[(k - first) % L] = across[(k - first) % L] + term(k);
     sum = joined(order.across_lanes, across);
   };
   if (L * R > 1) {
+    const int64_t left = n - k, whole = k + left / order.block * order.block;
+    if (order.rest == leftover::joined_register) {
+      collect(R, whole, false);
+      T last{};
+      for (; k < n; ++k) last = last + term(k);
+      return sum + last;
+    }
     const bool all = order.rest == leftover::into_first;
-    if (n >= (all ? 1 : order.rest == leftover::first_register ? L : order.block))
-      collect(R, n / order.block * order.block, all);
+    if (left >= (all ? 1 : order.rest == leftover::first_register ? L : order.block)) collect(R, whole, all);
     if (order.rest == leftover::second_round && n - k >= L && L > 1) collect(1, k + (n - k) / L * L, false);
   }
-  for (; k < n; ++k) sum = sum + term(k);
-  return sum;
+  return one_by_one(n);
 }
 
 }  // namespace qor::test

@@ -22,10 +22,6 @@ template<class T> struct routines;
 FOR_ALL(ROUTINES)
 #undef ROUTINES
 
-template<class T> trans_scalar<T> scalar(const T& value) {
-  if constexpr (std::is_pointer_v<trans_scalar<T>>) return &value;
-  else return value;
-}
 template<class T> T number(double re, double im) {
   if constexpr (is_complex<T>) return {real_of<T>(re), real_of<T>(im)};
   else return T(re);

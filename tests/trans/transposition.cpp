@@ -22,10 +22,11 @@ protected:
     const bool one_block = neighbours && gap == 0 && !(is_complex<T> && conjugates(trans));
     define_copy(trans, rows, cols, alpha, one && (turned || one_block), a, in_a, want.data() + shift, in_b);
     const auto copy_steps = [&](const auto& routine, std::vector<T>& b) {
-      routine(ordering, trans, rows, cols, scalar(alpha), a.data(), in_a.ld, stepa, b.data() + shift, in_b.ld, stepb);
+      routine(
+          ordering, trans, rows, cols, as_scalar(alpha), a.data(), in_a.ld, stepa, b.data() + shift, in_b.ld, stepb);
     };
     if (neighbours)
-      routines<T>::copy(ordering, trans, rows, cols, scalar(alpha), a.data(), in_a.ld, got.data() + shift, in_b.ld);
+      routines<T>::copy(ordering, trans, rows, cols, as_scalar(alpha), a.data(), in_a.ld, got.data() + shift, in_b.ld);
     else copy_steps(routines<T>::copy_steps, got);
     copy_steps(routines<T>::copy_alone, alone);
     const auto what = [&] {
@@ -49,7 +50,7 @@ protected:
     const bool square = rows == cols && before.ld == after.ld && turned && !(is_complex<T> && conjugates(trans));
     const bool moves = is_one(alpha) && square && (rows > 64 || rows % block == 0 || before.ld % block == 0);
     define_copy(trans, rows, cols, alpha, moves, want, before, want.data(), after);
-    routines<T>::in_place(ordering, trans, rows, cols, scalar(alpha), got.data(), before.ld, after.ld);
+    routines<T>::in_place(ordering, trans, rows, cols, as_scalar(alpha), got.data(), before.ld, after.ld);
     ASSERT_TRUE(same(got, want)) << ordering << trans << " " << rows << " x " << cols << ", gaps " << gap_a << " and "
                                  << gap_b;
   }
@@ -131,9 +132,9 @@ TYPED_TEST(Transposition, RunsBatches) {
             'C', rows, cols, this->other, false, one, {true, cols}, want_in_place.data() + k * stride, {true, rows});
       }
       routines<T>::copy_batch(
-          'R', 'C', rows, cols, scalar(this->other), a.data(), cols, stride, b.data(), rows, stride, batch);
+          'R', 'C', rows, cols, as_scalar(this->other), a.data(), cols, stride, b.data(), rows, stride, batch);
       routines<T>::in_place_batch(
-          'R', 'C', rows, cols, scalar(this->other), in_place.data(), cols, rows, stride, batch);
+          'R', 'C', rows, cols, as_scalar(this->other), in_place.data(), cols, rows, stride, batch);
       EXPECT_TRUE(same(b, want)) << batch;
       EXPECT_TRUE(same(in_place, want_in_place)) << batch;
     }
@@ -154,8 +155,8 @@ TYPED_TEST(Transposition, AddsEveryPairOfOperations) {
             product(alpha, transa, a[transposes(transa) ? in_a(j, i) : in_a(i, j)]) +
             product(beta, transb, b[transposes(transb) ? in_b(j, i) : in_b(i, j)]);
     const auto add = [&](const T* a, T* c) {
-      routines<T>::add(
-          ordering, transa, transb, rows, cols, scalar(alpha), a, in_a.ld, scalar(beta), b.data(), in_b.ld, c, in_c.ld);
+      routines<T>::add(ordering, transa, transb, rows, cols, as_scalar(alpha), a, in_a.ld, as_scalar(beta), b.data(),
+          in_b.ld, c, in_c.ld);
     };
     add(a.data(), c.data());
     EXPECT_TRUE(same(c, want)) << ordering << transa << transb << " " << rows << " x " << cols;
@@ -185,13 +186,13 @@ TYPED_TEST(Transposition, IgnoresCallsThatItCannotRead) {
   const char bad[][2] = {{'X', 'N'}, {'R', 'X'}, {'R', char('T' | 0x80)}, {char('C' | 0x80), 'T'}, {'0', 'C'}};
   for (const int64_t n : {5, 100})                   // the larger ones reach the core's drivers
     for (const auto& [ordering, trans] : bad) {
-      routines<T>::copy(ordering, trans, n, n, scalar(this->one), a.data(), n, b.data(), n);
-      routines<T>::copy_batch(ordering, trans, n, n / 2, scalar(this->one), a.data(), n, n, b.data(), n, n, 2);
-      routines<T>::in_place(ordering, trans, n, n - 1, scalar(this->one), b.data(), n, n);
+      routines<T>::copy(ordering, trans, n, n, as_scalar(this->one), a.data(), n, b.data(), n);
+      routines<T>::copy_batch(ordering, trans, n, n / 2, as_scalar(this->one), a.data(), n, n, b.data(), n, n, 2);
+      routines<T>::in_place(ordering, trans, n, n - 1, as_scalar(this->one), b.data(), n, n);
       routines<T>::add(
-          'R', trans, 'X', n, n, scalar(this->one), a.data(), n, scalar(this->one), a.data(), n, b.data(), n);
+          'R', trans, 'X', n, n, as_scalar(this->one), a.data(), n, as_scalar(this->one), a.data(), n, b.data(), n);
     }
-  const trans_scalar<T> unread{};                    // a null address for double complex
+  const scalar<T> unread{};                    // a null address for double complex
   routines<T>::copy('R', 'T', 0, 5, unread, a.data(), 5, b.data(), 5);
   routines<T>::in_place('R', 'T', 5, 0, unread, b.data(), 5, 5);
   routines<T>::in_place_batch('R', 'T', 5, 5, unread, b.data(), 5, 5, 25, 0);
@@ -200,7 +201,7 @@ TYPED_TEST(Transposition, IgnoresCallsThatItCannotRead) {
 
   auto want = before;                                // a square is the same in both orderings
   define_copy<T>('T', 20, 20, this->one, true, before, {true, 24}, want.data(), {true, 24});
-  routines<T>::in_place('?', 'T', 20, 20, scalar(this->one), b.data(), 24, 24);
+  routines<T>::in_place('?', 'T', 20, 20, as_scalar(this->one), b.data(), 24, 24);
   EXPECT_TRUE(same(b, want));
 }
 
