@@ -120,13 +120,13 @@ UPDATES(float, xssyr, xssyr2) UPDATES(double, xdsyr, xdsyr2) UPDATES(cfloat, che
 // clang-format on
 #define GENERAL(p, T) \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
-    FOR_ALL(GENERAL)
+FOR_ALL(GENERAL)
 #undef GENERAL
 #define TRIANGULAR(p, T)                                                                                        \
   constexpr auto triangular_of(T) { return std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv}; }      \
   constexpr auto packed_triangular_of(T) { return std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; } \
   constexpr auto banded_triangular_of(T) { return std::array{qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv}; }
-        FOR_ALL(TRIANGULAR)
+FOR_ALL(TRIANGULAR)
 #undef TRIANGULAR
 
 }  // namespace

@@ -112,14 +112,19 @@ void measure(const std::string& name, const char* letter, double products, const
         [&](const int64_t& n, const T* a, const T* b, T* c) {                                 \
           plain_product<Hermitian>(side, "U", &n, &n, &alpha, a, &n, b, &n, &alpha, c, &n);   \
         });
-#define SYMMETRIC(p, T)                                                        \
-  {                                                                            \
-    const T alpha{1};                                                          \
-    UPDATES(p, T, false, "T", &alpha, syrk, syr2k) PRODUCTS(p, T, false, symm) \
+#define SYMMETRIC(p, T)                            \
+  {                                                \
+    const T alpha{1};                              \
+    UPDATES(p, T, false, "T", &alpha, syrk, syr2k) \
+    PRODUCTS(p, T, false, symm)                    \
   }
-#define HERMITIAN(p, T)                                                         \
-  {                                                                             \
-    const T alpha{1};                                                           \
-    UPDATES(p, T, true, "C", &alpha.re, herk, her2k) PRODUCTS(p, T, true, hemm) \
+#define HERMITIAN(p, T)                              \
+  {                                                  \
+    const T alpha{1};                                \
+    UPDATES(p, T, true, "C", &alpha.re, herk, her2k) \
+    PRODUCTS(p, T, true, hemm)                       \
   }
-BENCH(small_updates) { FOR_ALL(SYMMETRIC) FOR_COMPLEX(HERMITIAN) }
+BENCH(small_updates) {
+  FOR_ALL(SYMMETRIC)
+  FOR_COMPLEX(HERMITIAN)
+}

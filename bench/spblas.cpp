@@ -251,14 +251,16 @@ void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T
     }
 }
 
-BENCH(spblas_kinds_dense){
+BENCH(spblas_kinds_dense) {
 #define KIND(p, T, letters, name, plain)                                                       \
   dense_kind_rows<T>("csr " name " " #p, qor_spblas_lp64_ry4_##p##csr0##letters##c__mmout_par, \
       qor_spblas_lp64_ry4_##p##csr0##letters##f__mmout_par, plain<T, int32_t>);
 #define KINDS(p, T)                                \
   KIND(p, T, tg__, "transposed", plain_transposed) \
-  KIND(p, T, nsln, "symmetric", plain_symmetric) KIND(p, T, ntln, "triangular", plain_triangle)
-    FOR_ALL(KINDS)}
+  KIND(p, T, nsln, "symmetric", plain_symmetric)   \
+  KIND(p, T, ntln, "triangular", plain_triangle)
+  FOR_ALL(KINDS)
+}
 
 BENCH(spblas_products_dense) {
 #define DENSE(p, T, entries, ...)                                                                            \

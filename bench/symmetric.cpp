@@ -50,4 +50,7 @@ void measure(const std::string& name, int64_t n, double share, const Routine& ro
     PRODUCT(p##hemm, T)                             \
     RANK_K(p##herk, T, &one.re, &zero.re)           \
   }
-BENCH(symmetric_matrix) { FOR_ALL(EACH) FOR_COMPLEX(EACH_HERMITIAN) }
+BENCH(symmetric_matrix) {
+  FOR_ALL(EACH)
+  FOR_COMPLEX(EACH_HERMITIAN)
+}

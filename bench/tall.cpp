@@ -102,4 +102,7 @@ constexpr double scaling = is_complex<T> ? 2. / 16 : 0;  // an operand times alp
         const real_of<T> one = 1, zero = 0;                                   \
         qor_blas_ry4_x##p##herk("U", "C", &n, &m, &one, b, &m, &zero, a, &n); \
       });
-BENCH(tall) { FOR_ALL(EACH) FOR_COMPLEX(HERMITIAN) }
+BENCH(tall) {
+  FOR_ALL(EACH)
+  FOR_COMPLEX(HERMITIAN)
+}

@@ -25,8 +25,7 @@ template<class T> struct calls;
 CALLS(cdouble, z, d) CALLS(cfloat, c, s)
 // clang-format on
 
-    template<class T>
-    struct transforms {
+template<class T> struct transforms {
   using R = real_of<T>;
   pum_dft_spec *whole, *reals;
   std::vector<T> x, y, work;

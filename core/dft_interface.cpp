@@ -53,7 +53,7 @@ int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* dat
 CREATE(d, d) CREATE(s, s)
 // clang-format on
 
-    int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
+int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
   va_list value;
   va_start(value, code);
   int32_t status = dft_ok;

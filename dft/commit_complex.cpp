@@ -66,8 +66,8 @@ template<class T> struct engine;
 ENGINE(z, cdouble) ENGINE(c, cfloat)
 // clang-format on
 
-    template<class T, bool Multi, bool InPlace, direction Way>
-    int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
+template<class T, bool Multi, bool InPlace, direction Way>
+int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
   using R = real_of<T>;
   const work_area area(root->max_workspace_bytes);
   if (area.missing) return dft_no_memory;

@@ -101,8 +101,8 @@ template<class R> struct engine;
 ENGINE(d, z, double) ENGINE(s, c, float)
 // clang-format on
 
-    template<class R, bool InPlace, direction Way>
-    int32_t compute(dft_descriptor* root, void* a0, void* a1, void*, void*, void*) {
+template<class R, bool InPlace, direction Way>
+int32_t compute(dft_descriptor* root, void* a0, void* a1, void*, void*, void*) {
   using E = engine<R>;
   const work_area area(root->max_workspace_bytes);
   if (area.missing) return dft_no_memory;

@@ -95,7 +95,7 @@ inline void inherit_settings(dft_descriptor* node, const dft_descriptor* root, i
   INHERIT(transpose) INHERIT(placement) INHERIT(aux_setting_2) INHERIT(workspace) INHERIT(option_flags)
   // clang-format on
 #undef INHERIT
-                      node->dimension_index = index;
+  node->dimension_index = index;
 }
 
 // Node kernels that run through a complex specification and scale in a second pass.

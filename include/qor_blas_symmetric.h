@@ -22,9 +22,10 @@ namespace qor {
       T* c, const int64_t* ldc);
 
 // syrk_pst and herk_pst update one diagonal block; syrk_4k a block of order 4.
-#define SYMMETRIC(p, T)    \
-  RANK_K(x##p##syrk, T, T) \
-  RANK_K(p##syrk_pst, T, T) RANK_2K(x##p##syr2k, T, T) SYMMETRIC_PRODUCT(x##p##symm, T) TRIANGLE_PRODUCT(x##p##gemmt, T)
+#define SYMMETRIC(p, T)     \
+  RANK_K(x##p##syrk, T, T)  \
+  RANK_K(p##syrk_pst, T, T) \
+  RANK_2K(x##p##syr2k, T, T) SYMMETRIC_PRODUCT(x##p##symm, T) TRIANGLE_PRODUCT(x##p##gemmt, T)
 // clang-format off
 FOR_ALL(SYMMETRIC)
 RANK_K(ssyrk_4k, float, float) RANK_K(dsyrk_4k, double, double)

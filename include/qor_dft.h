@@ -40,7 +40,7 @@ FOR_DFT_ENGINES(QOR_DFT_COMMIT_CORE)
 QOR_DFT_COPY(scopy) QOR_DFT_COPY(dcopy) QOR_DFT_COPY(ccopy) QOR_DFT_COPY(zcopy)
 // clang-format on
 #undef QOR_DFT_COPY
-    QOR_EXPORT void qor_dft_ry4_dft_csscal(const int64_t* n, const float* factor, cfloat* x, const int64_t* inc);
+QOR_EXPORT void qor_dft_ry4_dft_csscal(const int64_t* n, const float* factor, cfloat* x, const int64_t* inc);
 QOR_EXPORT void qor_dft_ry4_dft_zdscal(const int64_t* n, const double* factor, cdouble* x, const int64_t* inc);
 
 QOR_EXPORT void qor_dft_ry4_dfti_verbose(dft_descriptor* desc);

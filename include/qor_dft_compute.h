@@ -103,7 +103,7 @@ QOR_DFT_REAL(d, z) QOR_DFT_REAL(s, c)
 #undef QOR_DFT_REAL_COLUMNS_OUT
 
 // One very long transform, cut into a matrix. `buffer` goes to one computation at a time.
-    struct dft_four_step_plan {
+struct dft_four_step_plan {
   int64_t len1, len2;                      // rows and columns, len1 <= len2
   int64_t ld1, ld2;                        // the same, padded
   dft_descriptor *inner1, *inner2;         // transforms of these lengths; one object when they are equal
@@ -127,8 +127,8 @@ QOR_DFT_FOUR_STEP(z, double) QOR_DFT_FOUR_STEP(c, float)
 #undef QOR_DFT_FOUR_STEP
 
 // Vectors from rows back to a strided array: element i of vector j to array[j * distance + i * stride].
-    QOR_EXPORT void qor_dft_ry4_scatter_c_c(
-        int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
+QOR_EXPORT void qor_dft_ry4_scatter_c_c(
+    int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
 QOR_EXPORT void qor_dft_ry4_scatter_z_z(
     int64_t length, int64_t count, const void* rows, int64_t pitch, void* array, int64_t stride, int64_t distance);
 

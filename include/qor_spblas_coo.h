@@ -20,7 +20,8 @@
 #define COO_ALL(KINDS, COMPLEX_KINDS, X, call) \
   CSR_BASES(KINDS, X, float, s, call)          \
   CSR_BASES(KINDS, X, double, d, call)         \
-  CSR_BASES(COMPLEX_KINDS, X, cfloat, c, call) CSR_BASES(COMPLEX_KINDS, X, cdouble, z, call)
+  CSR_BASES(COMPLEX_KINDS, X, cfloat, c, call) \
+  CSR_BASES(COMPLEX_KINDS, X, cdouble, z, call)
 
 #define COO_VECTOR_PIECES(X) COO_ALL(COO_KINDS, COO_COMPLEX_KINDS, X, __mvout_par)
 #define COO_VECTOR_WHOLE(X) COO_ALL(COO_DIAGONAL, COO_COMPLEX_DIAGONAL, X, __mvout_seq)

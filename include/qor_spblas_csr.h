@@ -64,10 +64,11 @@
   CSR_SOLVES(X, T, p, b, l, call)               \
   X(T, p##csr##b##cd_n##l##call)                \
   SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
-#define CSR_ALL_SOLVES(X, call)             \
-  CSR_BASES(CSR_SOLVES, X, float, s, call)  \
-  CSR_BASES(CSR_SOLVES, X, double, d, call) \
-  CSR_BASES(CSR_COMPLEX_SOLVES, X, cfloat, c, call) CSR_BASES(CSR_COMPLEX_SOLVES, X, cdouble, z, call)
+#define CSR_ALL_SOLVES(X, call)                     \
+  CSR_BASES(CSR_SOLVES, X, float, s, call)          \
+  CSR_BASES(CSR_SOLVES, X, double, d, call)         \
+  CSR_BASES(CSR_COMPLEX_SOLVES, X, cfloat, c, call) \
+  CSR_BASES(CSR_COMPLEX_SOLVES, X, cdouble, z, call)
 #define CSR_VECTOR_SOLVES(X) CSR_ALL_SOLVES(X, __svout_seq)
 #define CSR_DENSE_SOLVES(X) CSR_ALL_SOLVES(X, __smout_par)
 

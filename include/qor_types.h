@@ -36,4 +36,6 @@ template<class T> constexpr scalar<T> as_scalar(const T& value) {
 // X(letter, type) for each precision: FOR_ALL(X) writes a family, one line a name.
 #define FOR_REAL(X) X(s, float) X(d, double)
 #define FOR_COMPLEX(X) X(c, cfloat) X(z, cdouble)
-#define FOR_ALL(X) FOR_REAL(X) FOR_COMPLEX(X)
+#define FOR_ALL(X) \
+  FOR_REAL(X)      \
+  FOR_COMPLEX(X)

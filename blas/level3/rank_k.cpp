@@ -535,6 +535,6 @@ BLOCK(ssyrk_4k, float, float, false, diagonal_four) BLOCK(dsyrk_4k, double, doub
 // clang-format on
 #define HERK(p, T) \
   ENTRY(x##p##herk, T, real_of<T>, rank_k<T, true>(PASSED)) BLOCK(p##herk_pst, T, real_of<T>, true, diagonal_block)
-    FOR_COMPLEX(HERK)
+FOR_COMPLEX(HERK)
 
 }  // namespace qor

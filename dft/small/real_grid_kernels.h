@@ -153,7 +153,7 @@ template<class T> real_grid<T> find_real_grid(int64_t n) {
   FOR_REAL_GRIDS(GRID) FOR_MORE_REAL_GRIDS(GRID)
 // clang-format on
 #undef GRID
-      return {};
+  return {};
 }
 
 }  // namespace qor

@@ -57,7 +57,10 @@ template<class T, class Kernel, class Step> void check(const char* name, const K
         x = u * c + c * y, y = y * c - u * c;                                                   \
       });
 
-TEST(SparseVectors, UpdateInTurn){FOR_ALL(CHECK_UPDATES) FOR_REAL(CHECK_ROTATION)}
+TEST(SparseVectors, UpdateInTurn) {
+  FOR_ALL(CHECK_UPDATES)
+  FOR_REAL(CHECK_ROTATION)
+}
 
 TEST(SparseVectors, NothingToDoLeavesNaNsAlone) {
   const int64_t nz = 2, index[2] = {1, 2};

@@ -217,9 +217,9 @@ template<class T, class Multiply, class Solve> void check_far(const Multiply& mu
       }
 }
 
-TEST(TriangularBand, FromMemory){
+TEST(TriangularBand, FromMemory) {
 #define CHECK(p, T) check_far<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
-    FOR_ALL(CHECK)
+  FOR_ALL(CHECK)
 #undef CHECK
 }
 

@@ -317,7 +317,7 @@ template<class T, class S, class Gemm, class Update> void check_small_strips(Gem
           ASSERT_TRUE(test::same(c(i, j), want(i, j))) << name_of("strip", turned, trans, n, k);
     }
 }
-TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct){
+TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
 #define SMALL_SUMS(p, T) \
   check_small_sums<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk, qor_blas_ry4_x##p##syr2k);
 #define SMALL_HERMITIAN_SUMS(p, T)                                                                             \
@@ -404,9 +404,10 @@ template<class T, class Gemm, class Gemmt> void check_triangle_of_block(Gemm gem
                   << name_of("gemmt", ta, tb, n, k) << " at " << i << ", " << j;
         }
 }
-TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct){
+TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct) {
 #define TRIANGLE_OF_BLOCK(p, T) check_triangle_of_block<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##gemmt);
-    FOR_ALL(TRIANGLE_OF_BLOCK)}
+  FOR_ALL(TRIANGLE_OF_BLOCK)
+}
 
 TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
   const int64_t n = 3, k = 2;

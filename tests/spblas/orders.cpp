@@ -215,7 +215,7 @@ TEST(SparseOrders, TimesVector){
 #define RUN(T, name) BOTH(RUN_VECTOR, T, name)
     CSR_VECTOR_PIECES(RUN)
 #undef RUN
-} TEST(SparseOrders, TransposedTriangleTimesVector){
+} TEST(SparseOrders, TransposedTriangleTimesVector) {
 #define RUN(T, name) BOTH(RUN_WHOLE, T, name)
     // clang-format off
   CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq)
@@ -293,11 +293,12 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
     symbol(&first, &n, &m, &n, &alpha, MATRIX, c, &ld, &shift);                                       \
   });
 
-TEST(SparseOrders, SolveOneVector){
+TEST(SparseOrders, SolveOneVector) {
 #define RUN(T, name) BOTH(RUN_SOLVE, T, name)
-    CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN)
 #undef RUN
-} TEST(SparseOrders, SolveManyColumns) {
+}
+TEST(SparseOrders, SolveManyColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE_SOLVE, T, name)
   CSR_DENSE_SOLVES(RUN)
 #undef RUN

@@ -121,7 +121,7 @@ TEST(SparseProducts, WholeMatrixTimesVector){
 #undef RUN
 }
 
-TEST(SparseProducts, PiecesTimesDenseColumns){
+TEST(SparseProducts, PiecesTimesDenseColumns) {
 #define CALL(T, Int, kernel)                                                                                           \
   [](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc,   \
       T beta) {                                                                                                        \
@@ -137,7 +137,7 @@ TEST(SparseProducts, PiecesTimesDenseColumns){
 #undef CALL
 }
 
-TEST(SparseProducts, DiagonalTimesDenseColumns){
+TEST(SparseProducts, DiagonalTimesDenseColumns) {
 #define CALL(T, Int, kernel)                                                                                          \
   [](Int, Int, Int m, Int n, Int, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, Int ldc, T beta) {     \
     const Int unread = -1;                                                                                            \
@@ -145,7 +145,7 @@ TEST(SparseProducts, DiagonalTimesDenseColumns){
         &beta);                                                                                                       \
   },                                                                                                                  \
       true
-    CSR_DENSE_WHOLE(RUN)
+  CSR_DENSE_WHOLE(RUN)
 #undef CALL
 #undef RUN
 }

@@ -64,10 +64,10 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
 
 #define MATRIX a.values.data(), a.column.data(), a.begin.data(), a.end.data()
 
-TEST(SparseSolves, OneVector){
+TEST(SparseSolves, OneVector) {
 #define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-    CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
 }
@@ -114,13 +114,13 @@ template<class T, class Int, class Solve> void check_irregular(const char* name,
     EXPECT_EQ(0, std::memcmp(x.data(), want.data(), rows * sizeof(T))) << name << ", " << rows << " rows";
   }
 }
-TEST(SparseSolves, RowsOfManyLengths){
+TEST(SparseSolves, RowsOfManyLengths) {
 #define CALL(T, Int, kernel)                                                                     \
   [](Int m, T alpha, const sample<T, Int>& a, T* y) {                                            \
     kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_irregular, T, name, CALL)
-    CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN)
 #undef CALL
 #undef RUN
 }
