@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "numeric/complex.h"
+#include "numeric/partition_sort.h"
 #include "numeric/work_array.h"
 
 namespace qor::sparse {
@@ -34,22 +35,9 @@ template<class T, class Int> struct one_based_rows {
   }
 };
 
-// Sorts entries lo to hi by column. Equal columns change places as this pivot and these exchanges have it:
-// callers rely on that order. Recursion takes the shorter part, which keeps it shallow.
+// Sorts entries lo to hi by column.
 template<class T, class Int> void sort_entries(Int* columns, T* values, int64_t lo, int64_t hi) {
-  while (lo < hi) {
-    const Int pivot = columns[lo + (hi - lo) / 2];
-    int64_t i = lo, j = hi;
-    for (;; ++i, --j) {
-      while (columns[i] < pivot) ++i;
-      while (columns[j] > pivot) --j;
-      if (i >= j) break;
-      std::swap(columns[i], columns[j]);
-      std::swap(values[i], values[j]);
-    }
-    if (i - lo < hi - j) sort_entries(columns, values, lo, i - 1), lo = j + 1;
-    else sort_entries(columns, values, j + 1, hi), hi = i - 1;
-  }
+  partition_sort<partition_rule{.upper_middle = false, .inserted_below = 0}>(hi - lo + 1, columns + lo, values + lo);
 }
 
 // Rows first to last. Positions count from 0 if those of row 1 are seen to.
