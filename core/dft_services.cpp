@@ -1,23 +1,10 @@
-// What the DFT asks of the core besides memory: trigonometry, texts, the verbose mode.
+// What the DFT asks of the core besides memory and texts: trigonometry.
 #include <cmath>
 #include <cstdio>
-#include <string>
 
 #include "qor_dft.h"
-#include "test_control.h"
 
 namespace qor {
-namespace {
-
-int32_t verbose_mode;
-thread_local std::string last_line;
-
-}  // namespace
-
-namespace core {
-QOR_EXPORT void qor_test_set_verbose(int32_t mode) { verbose_mode = mode; }
-QOR_EXPORT const char* qor_test_last_verbose_line() { return last_line.c_str(); }
-}  // namespace core
 
 double qor_serv_libm_sin(double x) { return std::sin(x); }
 double qor_serv_libm_cos(double x) { return std::cos(x); }
@@ -40,20 +27,6 @@ void qor_serv_libm_sincospi(double x, double* sine, double* cosine) {
 
 void* qor_dft_pumMalloc(int32_t bytes) { return qor_serv_malloc(bytes, 64); }
 void qor_dft_pumFree(void* block) { qor_serv_free(block); }
-
-int32_t* qor_serv_verbose_mode() { return &verbose_mode; }
-void qor_serv_print_verbose_info(int32_t, const char* line, double) {
-  last_line = line;
-  std::printf("qor: %s\n", line);
-}
-
-int32_t qor_serv_vsnprintf_s(char* text, int64_t size, int64_t count, const char* format, va_list arguments) {
-  std::string native = format;
-  for (std::size_t at = 0; (at = native.find("%Ii", at)) != std::string::npos;) native.replace(at, 3, "%lld");
-  const int64_t room = count + 1 < size ? count + 1 : size;
-  const int written = std::vsnprintf(text, room, native.c_str(), arguments);
-  return written < room ? written : -1;
-}
 
 void qor_serv_get_version_string_c(char* text, int32_t length) {
   std::snprintf(text, length, "Core stand-in for numerical kernels, version 1");

@@ -3,6 +3,7 @@
 #include "qor_core.h"
 #include "qor_core_blas.h"
 #include "qor_core_sparse.h"
+#include "qor_core_lapack.h"
 #include "qor_dft.h"
 #include "qor_dfti.h"
 #include "qor_trans.h"
@@ -13,6 +14,7 @@
 QOR_CORE_SERVICES(HIDDEN_IMPORT)
 QOR_CORE_BLAS_SERVICES(HIDDEN_IMPORT)
 QOR_SPARSE_CORE_SERVICES(HIDDEN_IMPORT)
+QOR_CORE_LAPACK_SERVICES(HIDDEN_IMPORT)
 QOR_DFT_CORE_SERVICES(HIDDEN_IMPORT)
 QOR_DFTI_SERVICES(HIDDEN_IMPORT)
 QOR_TRANS_CORE_SERVICES(HIDDEN_IMPORT)

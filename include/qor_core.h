@@ -2,6 +2,8 @@
 // them through delayed imports (frame/), the core defines them. Domains with services of their own list
 // them in their own header in the same way.
 #pragma once
+#include <cstdarg>
+
 #include "qor_types.h"
 
 // clang-format off
@@ -23,6 +25,15 @@
   SERVICE(int32_t, qor_serv_check_ptr_and_warn, (const void* block, const char* routine))               \
   SERVICE(int32_t, qor_serv_lsame, (const char* a, const char* b, int64_t a_length, int64_t b_length))  \
   SERVICE(void, qor_serv_xerbla, (const char* routine, const int64_t* argument, int64_t length))        \
+  /* texts: characters written, negative when cut; %Ii is a signed 64-bit integer */                     \
+  SERVICE(int32_t, qor_serv_vsnprintf_s,                                                                \
+      (char* text, int64_t size, int64_t count, const char* format, va_list))                           \
+  SERVICE(int32_t, qor_serv_snprintf_s,                                                                 \
+      (char* text, int64_t size, int64_t count, const char* format, ...))                               \
+  /* the verbose mode: lines that say what a call did, and the clock behind their times */              \
+  SERVICE(int32_t*, qor_serv_verbose_mode, ())                                                          \
+  SERVICE(void, qor_serv_print_verbose_info, (int32_t, const char* line, double seconds))               \
+  SERVICE(double, qor_serv_dsecnd, ())                                                                  \
   SERVICE(void, qor_serv_lock, (int32_t* word))                                                         \
   SERVICE(void, qor_serv_unlock, (int32_t* word))
 // clang-format on

@@ -1,8 +1,6 @@
 // The DFT's exports for making, committing and describing descriptors, and the core's services for the DFT.
 // The compute exports stand in qor_dft_compute.h.
 #pragma once
-#include <cstdarg>
-
 #include "dft_descriptor.h"
 #include "qor_core.h"
 
@@ -76,10 +74,6 @@ QOR_EXPORT int32_t qor_dft_ry4_dfti_get_version_string(char* text, int32_t lengt
   SERVICE(void, qor_serv_libm_sincospi, (double x, double* sine, double* cosine)) /* of pi x */            \
   SERVICE(void*, qor_dft_pumMalloc, (int32_t bytes))                              /* 64-byte aligned, or null */ \
   SERVICE(void, qor_dft_pumFree, (void* block))                                                            \
-  SERVICE(int32_t*, qor_serv_verbose_mode, ())                                                             \
-  SERVICE(void, qor_serv_print_verbose_info, (int32_t, const char* line, double seconds))                  \
-  /* characters written, negative when cut; %Ii is a signed 64-bit integer */                              \
-  SERVICE(int32_t, qor_serv_vsnprintf_s, (char* text, int64_t size, int64_t count, const char* format, va_list)) \
   SERVICE(void, qor_serv_get_version_string_c, (char* text, int32_t length))
 
 QOR_DFT_CORE_SERVICES(QOR_CORE_SERVICE)

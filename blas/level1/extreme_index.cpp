@@ -6,6 +6,7 @@
 
 #include "numeric/registers.h"
 #include "export.h"
+#include "level1.h"
 #include "qor_blas_level1.h"
 
 namespace qor {
@@ -97,7 +98,10 @@ template<bool Largest, class T> int64_t extreme_index(int64_t n, const T* x, int
 
 }  // namespace
 
+template<class T> int64_t iamax(int64_t n, const T* x, int64_t incx) { return extreme_index<true>(n, x, incx); }
+
 #define EXTREME_INDEX(p, T)                                                                        \
+  template int64_t iamax(int64_t, const T*, int64_t);                                              \
   QOR_KERNEL int64_t qor_blas_ry4_xi##p##amax(const int64_t* n, const T* x, const int64_t* incx) { \
     return extreme_index<true>(*n, x, *incx);                                                      \
   }                                                                                                \

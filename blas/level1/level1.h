@@ -18,5 +18,6 @@ template<bool Conjugate = false, class T> T dot(int64_t n, const T* x, int64_t i
 
 template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx);  // of |re| + |im|
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx);
+template<class T> int64_t iamax(int64_t n, const T* x, int64_t incx);  // from 1: the first NaN, else the first largest
 
 }  // namespace qor

@@ -1,4 +1,5 @@
-// The inner loops of level 2. A pass goes once down a few columns of A and does one of three things:
+// The inner loops of level 2 and of the LAPACK kernels. A pass goes once down a few columns of A and does one of three
+// things:
 //
 //   update(rows, {a0, a1}, {t0, t1}, y);                 // y += a0*t0 + a1*t1, a row at a time, left to right
 //   sums<O>(rows, {a0, a1}, x, s);                       // s[c] += column c times x, added in the order O
