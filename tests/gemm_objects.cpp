@@ -10,13 +10,13 @@ namespace {
 using namespace test;
 
 template<class T> struct family;
-#define FAMILY(p, T)                                                      \
-  template<> struct family<T> {                                           \
-    static constexpr auto create = qor_blas_ry4_qor_jit_create_##p##gemm; \
-    static constexpr auto create_x = qor_blas_ry4_jit_create_x##p##gemm;  \
+#define FAMILY(p, T)                                                       \
+  template<> struct family<T> {                                            \
+    static constexpr auto create = qor_blas_ry4_qor_jit_create_##p##gemm;  \
+    static constexpr auto create_x = qor_blas_ry4_jit_create_x##p##gemm;   \
     static constexpr auto kernel = qor_blas_ry4_qor_jit_get_##p##gemm_ptr; \
-    static constexpr auto forwarded = qor_blas_ry4_qor_##p##gemm_jit;     \
-    static constexpr auto plain = qor_blas_ry4_x##p##gemm;                \
+    static constexpr auto forwarded = qor_blas_ry4_qor_##p##gemm_jit;      \
+    static constexpr auto plain = qor_blas_ry4_x##p##gemm;                 \
   };
 FOR_ALL(FAMILY)
 
@@ -51,8 +51,7 @@ TYPED_TEST(GemmObjects, RunTheProductThatTheyWereMadeFor) {
     const bool exchanges = same_letter(row.layout, 'R');
     for (int run = 0; run < 2; ++run) {
       std::vector<T> c = p.c, forwarded = p.c;
-      f::kernel(object)(
-          object, exchanges ? p.b.data() : p.a.data(), exchanges ? p.a.data() : p.b.data(), c.data());
+      f::kernel(object)(object, exchanges ? p.b.data() : p.a.data(), exchanges ? p.a.data() : p.b.data(), c.data());
       f::forwarded(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta,
           forwarded.data(), &p.ldc);
       f::plain(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, p.a.data(), &p.lda, p.b.data(), &p.ldb, &p.beta, p.c.data(),
@@ -75,8 +74,7 @@ TYPED_TEST(GemmObjects, WithoutMemoryThereIsNone) {
     core::qor_test_last_warning();
     core::qor_test_fail_allocation(1);
     EXPECT_EQ(plain ? family<T>::create(&object, "N", "N", &size, &size, &size, &one, &size, &size, &one, &size)
-                    : family<T>::create_x(
-                          &object, "C", "N", "N", &size, &size, &size, &one, &size, &size, &one, &size),
+                    : family<T>::create_x(&object, "C", "N", "N", &size, &size, &size, &one, &size, &size, &one, &size),
         2);
     core::qor_test_fail_allocation(0);
     EXPECT_EQ(object, nullptr);
