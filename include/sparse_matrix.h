@@ -7,19 +7,19 @@
 #include "qor_types.h"
 
 // X(letter, type, width, index) for each kernel family; LIST(X, letter, type, width, index) for lists of several.
-#define FOR_SPARSE(X)                                                                     \
-  X(s, float, i4, int32_t)                                                                \
-  X(d, double, i4, int32_t)                                                               \
-  X(c, cfloat, i4, int32_t)                                                               \
-  X(z, cdouble, i4, int32_t)                                                              \
-  X(s, float, i8, int64_t)                                                                \
+#define FOR_SPARSE(X)        \
+  X(s, float, i4, int32_t)   \
+  X(d, double, i4, int32_t)  \
+  X(c, cfloat, i4, int32_t)  \
+  X(z, cdouble, i4, int32_t) \
+  X(s, float, i8, int64_t)   \
   X(d, double, i8, int64_t) X(c, cfloat, i8, int64_t) X(z, cdouble, i8, int64_t)
-#define FOR_SPARSE_LIST(LIST, X)                                                          \
-  LIST(X, s, float, i4, int32_t)                                                          \
-  LIST(X, d, double, i4, int32_t)                                                         \
-  LIST(X, c, cfloat, i4, int32_t)                                                         \
-  LIST(X, z, cdouble, i4, int32_t)                                                        \
-  LIST(X, s, float, i8, int64_t)                                                          \
+#define FOR_SPARSE_LIST(LIST, X)   \
+  LIST(X, s, float, i4, int32_t)   \
+  LIST(X, d, double, i4, int32_t)  \
+  LIST(X, c, cfloat, i4, int32_t)  \
+  LIST(X, z, cdouble, i4, int32_t) \
+  LIST(X, s, float, i8, int64_t)   \
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
 #define FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
 
@@ -88,7 +88,7 @@ template<class Int> struct sparse_slices {
 template<class Int> struct sparse_opt_slot2_data {
   Int number0, dense_order, number2, slice_height, number4, number5;
   Int* block_start;  // these four stand in one array that `array0` owns
-  void *array0[8];
+  void* array0[8];
   Int *thread_block_start, *block_order;
   void *array1[6], *dense_values, *array2[3];
   Int* thread_slice_start;

@@ -31,8 +31,8 @@ constexpr mv_case case_of(int32_t type, int32_t operation, int32_t mode, int32_t
     case 23:
     case 25: {
       const bool c = !plain && operation != 11;
-      return {plain != by_columns ? form::gather : form::scatter, type == 20 ? part::all : side, type != 20 && unit, c,
-          c};
+      return {
+          plain != by_columns ? form::gather : form::scatter, type == 20 ? part::all : side, type != 20 && unit, c, c};
     }
     case 21:
       return half ? mv_case{form::mirror, side, unit, conj, conj}

@@ -84,8 +84,7 @@ void multiply(int64_t m, int64_t n, int64_t depth, const typename Kind::a* a, co
       for (int64_t i = 0, width; i < m; i += width) {
         width = panel_width(m - i, 16);
         const auto panel = [&]<int Rows>() {
-          const detail::tile_terms terms{
-              add || l > 0, l > 0 ? nullptr : row_terms + i, column_terms + j};
+          const detail::tile_terms terms{add || l > 0, l > 0 ? nullptr : row_terms + i, column_terms + j};
           detail::multiply_panel<Kind, Rows>(
               steps, a + i * depth + l * Rows, spread.word, columns, terms, c + i + j * ldc, ldc);
         };

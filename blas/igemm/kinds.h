@@ -11,7 +11,7 @@ struct s16s16 {
   using b = int16_t;
   using offset = int16_t;
   static constexpr const char* name = "GEMM_S16S16S32";
-  static constexpr int group = 2;                       // neighbours in depth that fill 32 bits
+  static constexpr int group = 2;  // neighbours in depth that fill 32 bits
   static constexpr int64_t ld_step = 1024, ld_gap = 256;  // of the block in which results wait for alpha and beta
 
   // The products of groups, one for each of four rows.
@@ -27,9 +27,7 @@ struct s8u8 {
   static constexpr int group = 4;
   static constexpr int64_t ld_step = 2048, ld_gap = 512;
 
-  static __m128i products(__m128i a, __m128i b) {
-    return _mm_madd_epi16(_mm_maddubs_epi16(b, a), _mm_set1_epi16(1));
-  }
+  static __m128i products(__m128i a, __m128i b) { return _mm_madd_epi16(_mm_maddubs_epi16(b, a), _mm_set1_epi16(1)); }
 };
 
 // Halves go away from zero, what doesn't fit to the nearest integer that does; NaN becomes the least one.

@@ -16,17 +16,17 @@ void add_bf16_products(int64_t m, int64_t n, float alpha, const uint16_t* a, int
   for (; i + 4 <= m; i += 4, a += 4 * down) {
     const auto rows = [&](int64_t k) {
       const uint16_t* from = a + k * across;
-      const f32x4 four = down == 1 ? widened_four(from)
-                                   : f32x4{widened(from[0]), widened(from[down]), widened(from[2 * down]),
-                                         widened(from[3 * down])};
+      const f32x4 four =
+          down == 1 ? widened_four(from)
+                    : f32x4{widened(from[0]), widened(from[down]), widened(from[2 * down]), widened(from[3 * down])};
       return four * alpha * widened(x[k]);
     };
     const f32x4 sum = ordered_sum<even_and_odd>(n, rows, f32x4{y[i], y[i + 1], y[i + 2], y[i + 3]});
     for (int r = 0; r < 4; ++r) y[i + r] = sum[r];
   }
   for (; i < m; ++i, a += down)
-    y[i] = ordered_sum<even_and_odd>(
-        n, [&](int64_t k) { return widened(a[k * across]) * alpha * widened(x[k]); }, y[i]);
+    y[i] =
+        ordered_sum<even_and_odd>(n, [&](int64_t k) { return widened(a[k * across]) * alpha * widened(x[k]); }, y[i]);
 }
 
 namespace {
@@ -64,7 +64,8 @@ void byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64_t l
       }
     }
   };
-  groups.template operator()<8>(), groups.template operator()<4>(), groups.template operator()<2>(), groups.template operator()<1>();
+  groups.template operator()<8>(), groups.template operator()<4>(), groups.template operator()<2>(),
+      groups.template operator()<1>();
 }
 
 }  // namespace

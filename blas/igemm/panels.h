@@ -27,7 +27,7 @@ template<int Width, class Element>
 int64_t pack_registers(int64_t depth, const Element* from, int64_t down, int64_t across, Element* to) {
   constexpr int bytes = sizeof(Element), group = 4 / bytes, in_register = 16 / bytes;
   int64_t l = 0;
-  if (down == 1)                                        // four groups of some lines are words of a matrix to transpose
+  if (down == 1)  // four groups of some lines are words of a matrix to transpose
     for (; l + in_register <= depth; l += in_register, to += in_register * Width) {
       if constexpr (Width == 2) {
         const auto x = load<__m128i>(from + l), y = load<__m128i>(from + across + l);
@@ -40,7 +40,7 @@ int64_t pack_registers(int64_t depth, const Element* from, int64_t down, int64_t
           for (int i = 0; i < 4; ++i) store(to + (i * Width + r) * group, word[i]);
         }
     }
-  else if constexpr (Width == 16)                       // neighbours lie side by side: lines are woven into each other
+  else if constexpr (Width == 16)  // neighbours lie side by side: lines are woven into each other
     for (; l + group <= depth; l += group, to += group * Width)
       for (int r = 0; r < Width; r += in_register) {
         __m128i line[group];

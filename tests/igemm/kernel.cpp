@@ -45,7 +45,8 @@ template<int Widest, class Element> void check_panels(inputs& in) {
         std::vector<int32_t> got_sums = none;
         const Element* from = contiguous ? line_by_line.data() : across.data();
         // The block ends where its matrix does: nothing may be read behind it.
-        const int64_t size = lines && depth ? (contiguous ? lines - 1 : depth - 1) * ld + (contiguous ? depth : lines) : 0;
+        const int64_t size =
+            lines && depth ? (contiguous ? lines - 1 : depth - 1) * ld + (contiguous ? depth : lines) : 0;
         const std::vector<Element> exact(from, from + size);
         pack<Widest>(depth, lines, exact.data(), contiguous ? 1 : ld, contiguous ? ld : 1, got.data(), got_sums.data());
         ASSERT_EQ(got, want) << lines << " lines, depth " << depth << (contiguous ? "" : ", woven");
@@ -81,10 +82,12 @@ TYPED_TEST(IntegerKernel, AddsProductsAndTerms) {
           std::vector<int32_t> c = integers<int32_t>(in, ldc * n), want = c;
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i)
-              want[i + j * ldc] = int32_t(sum_of_products<Kind>(depth, [&](int64_t l) { return a[l + i * depth]; },
-                                              [&](int64_t l) { return b[l + j * depth]; }) +
-                                          rows[i] + columns[j] + (add ? want[i + j * ldc] : 0));
-          multiply<Kind>(m, n, depth, a_panels.data(), b_panels.data(), add, c.data(), ldc, rows.data(), columns.data());
+              want[i + j * ldc] = int32_t(
+                  sum_of_products<Kind>(
+                      depth, [&](int64_t l) { return a[l + i * depth]; }, [&](int64_t l) { return b[l + j * depth]; }) +
+                  rows[i] + columns[j] + (add ? want[i + j * ldc] : 0));
+          multiply<Kind>(
+              m, n, depth, a_panels.data(), b_panels.data(), add, c.data(), ldc, rows.data(), columns.data());
           ASSERT_EQ(c, want) << m << " x " << n << " x " << depth;
         }
 }

@@ -36,7 +36,8 @@ TEST(Bf16Gemv, AddsEvenAndOddTermsApart) {
                 float& to = want[at(i, results)];
                 if (beta != 1) to = beta == 0 ? 0 : to * beta;
                 if (alpha == 0) continue;
-                to = naive_sum({2, 1, 2}, terms,
+                to = naive_sum(
+                    {2, 1, 2}, terms,
                     [&](int64_t k) {
                       return igemm::widened(a[plain ? i + k * lda : k + i * lda]) * alpha *
                              igemm::widened(x[at(k, terms)]);
