@@ -10,6 +10,7 @@
 namespace qor::core {
 
 void* find_kernel(const char* name) {
+  if (void* own = dlsym(RTLD_DEFAULT, name)) return own;  // a program that holds kernels itself, such as a test
   static void* const library = [] {
     Dl_info own;
     dladdr(reinterpret_cast<void*>(&find_kernel), &own);

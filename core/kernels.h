@@ -1,5 +1,5 @@
-// Kernels, as the core calls them: KERNEL(qor_blas_ry4_xdgemm)(...) finds the function in the kernel
-// library beside this one at its first call. The declaration in include/ gives its type.
+// Kernels, as the core calls them: KERNEL(qor_blas_ry4_xdgemm)(...) finds the function at its first call:
+// in the running program, else in the kernel library beside this one. The declaration in include/ gives its type.
 #pragma once
 
 namespace qor::core {
