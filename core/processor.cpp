@@ -19,12 +19,13 @@ cache_record machine_cache() {
 }
 
 const cache_record* set_cache = nullptr;
-int32_t microarchitecture = 0, reproducibility = 1;
+int32_t microarchitecture = 0, processor_family = 3, reproducibility = 1;
 
 }  // namespace
 
 QOR_EXPORT void qor_test_set_cache(const cache_record* record) { set_cache = record; }
 QOR_EXPORT void qor_test_set_microarchitecture(int32_t code) { microarchitecture = code; }
+QOR_EXPORT void qor_test_set_processor_family(int32_t code) { processor_family = code; }
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting) { reproducibility = setting; }
 
 }  // namespace qor::core
@@ -37,5 +38,5 @@ void qor_serv_cache_info(int64_t record[5]) {
 }
 int64_t qor_serv_get_cache_size(int32_t level) { return cache_bytes(level); }
 int32_t qor_serv_get_microarchitecture() { return microarchitecture; }
-int32_t qor_serv_cpu_detect() { return 3; }
+int32_t qor_serv_cpu_detect() { return processor_family; }
 int32_t qor_serv_cbwr_get(int32_t) { return reproducibility; }

@@ -13,6 +13,7 @@ QOR_EXPORT int64_t qor_test_allocations();  // requests since the program began
 QOR_EXPORT int64_t qor_test_blocks_in_use();  // allocated and not yet released
 QOR_EXPORT void qor_test_set_cache(const cache_record* record);  // null: the machine's own again
 QOR_EXPORT void qor_test_set_microarchitecture(int32_t code);
+QOR_EXPORT void qor_test_set_processor_family(int32_t code);  // what qor_serv_cpu_detect answers: 3 unless set
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting);
 QOR_EXPORT void qor_test_set_threads(int32_t threads);  // of the core's drivers: 1 unless set; 0: one a processor
 QOR_EXPORT void qor_test_set_verbose(int32_t mode);

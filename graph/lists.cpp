@@ -60,8 +60,12 @@ template<class I> void sort1(i64 n, I* keys) {
   if (n > 1) std::sort(keys, keys + n);
 }
 template<class I> void insertion_sort1(i64 n, I* keys) { sort1(n, keys); }
+struct rule_of_pairs : partition_rule {
+  static constexpr bool upper_middle = true;
+  static constexpr int few = 5;
+};
 template<class I, class V> void sort2(i64 n, I* keys, V* companions) {
-  partition_sort<partition_rule{.upper_middle = true, .inserted_below = 5}>(n, keys, companions);
+  partition_sort<rule_of_pairs>(n, keys, companions);
 }
 template<class I, class V> void insertion_sort2(i64 n, I* keys, V* companions) { insertion_sort(n, keys, companions); }
 

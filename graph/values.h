@@ -38,6 +38,31 @@ template<class Sum, class Term> inline Sum step(Sum sum, Term term) {
   else return plus(sum, to<Sum>(term));
 }
 
+enum class semiring { plus_times, min_plus, any_times };
+
+// The name of a product says what it does.
+struct product {
+  semiring over;
+  bool matrix_values, mask_values;  // read
+  bool joins;  // what the output holds
+};
+consteval product parse(std::string_view name) {
+  const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
+  return {has("min_plus")    ? semiring::min_plus
+          : has("any_times") ? semiring::any_times
+                             : semiring::plus_times,
+      !has("nomatval"), !has("nomaskval"), name.ends_with("_plus") || name.ends_with("_min")};
+}
+
+// What an entry makes of a result: `value` is the matrix's, x the vector's. Without matrix values the first isn't used.
+template<product P, class Out, class V> inline Out joined(Out result, V value, V x) {
+  if constexpr (P.over == semiring::min_plus)
+    return std::min(result, P.matrix_values ? plus(to<Out>(value), to<Out>(x)) : to<Out>(x));
+  else if constexpr (P.over == semiring::any_times) return to<Out>(P.matrix_values ? times(value, x) : x);
+  else if constexpr (P.matrix_values) return plus(result, to<Out>(times(value, x)));
+  else return step(result, x);
+}
+
 // Entries of a row. The difference wraps in R: positions may count from anywhere.
 template<class R> inline i64 length(const R* positions, i64 row) {
   using U = std::make_unsigned_t<R>;

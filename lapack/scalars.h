@@ -8,6 +8,8 @@
 
 namespace qor::lapack {
 
+enum class pivoting { none, rows };  // whether a factorization may interchange rows
+
 template<class R> inline constexpr R safe_minimum = std::numeric_limits<R>::min();
 template<class R> inline constexpr R relative_precision = std::numeric_limits<R>::epsilon() / 2;  // of one rounding
 
@@ -89,7 +91,7 @@ template<class R> struct scaled_squares {
 
 // The position, from 0, of the largest |re| + |im|: the first of equals, never a NaN, 0 when all are zero or NaN.
 template<class T> int64_t first_largest(int64_t n, const T* x) {
-  if (n >= 8) {
+  if (n >= 24) {  // measured
     const int64_t found = iamax(n, x, 1) - 1;
     if (const auto size = abs1(x[found]); size == size) return found;
   }

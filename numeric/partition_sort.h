@@ -17,17 +17,20 @@ template<class Key, class Value> void insertion_sort(int64_t n, Key* keys, Value
   }
 }
 
-// What tells one such sort from another.
+// What tells one such sort from another: derive from it what differs.
 struct partition_rule {
-  bool upper_middle;   // which of two middle keys is the pivot
-  int inserted_below;  // so few elements are sorted by insertion
+  static constexpr bool upper_middle = false;  // which of two middle keys is the pivot
+  static constexpr int few = 0;  // shorter lists aren't parted any more
+  template<class Key, class Value> static void sort_few(int64_t n, Key* keys, Value* values) {
+    insertion_sort(n, keys, values);
+  }
 };
 
 // Recursion takes the shorter part, which keeps it shallow.
-template<partition_rule Rule, class Key, class Value> void partition_sort(int64_t n, Key* keys, Value* values) {
+template<class Rule, class Key, class Value> void partition_sort(int64_t n, Key* keys, Value* values) {
   while (n > 1) {
-    if (n < Rule.inserted_below) return insertion_sort(n, keys, values);
-    const Key pivot = keys[(n - !Rule.upper_middle) / 2];
+    if (n < Rule::few) return Rule::sort_few(n, keys, values);
+    const Key pivot = keys[(n - !Rule::upper_middle) / 2];
     int64_t i = 0, j = n - 1;
     for (;; ++i, --j) {
       while (keys[i] < pivot) ++i;

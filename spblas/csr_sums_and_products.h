@@ -37,7 +37,7 @@ template<class T, class Int> struct one_based_rows {
 
 // Sorts entries lo to hi by column.
 template<class T, class Int> void sort_entries(Int* columns, T* values, int64_t lo, int64_t hi) {
-  partition_sort<partition_rule{.upper_middle = false, .inserted_below = 0}>(hi - lo + 1, columns + lo, values + lo);
+  partition_sort<partition_rule>(hi - lo + 1, columns + lo, values + lo);
 }
 
 // Rows first to last. Positions count from 0 if those of row 1 are seen to.

@@ -1,0 +1,80 @@
+// Products with a vector by rows. Sums into fp32 have orders of their own, which depend on the types of the matrix and
+// on where its arrays stand.
+#pragma once
+#include "numeric/in_double.h"
+#include "numeric/ordered_sum.h"
+#include "values.h"
+
+namespace qor::graph {
+
+template<product P, class I, class V> consteval sum_order order_of() {
+  constexpr bool wide = sizeof(I) == 8;
+  if (std::is_same_v<V, i64>) return {};
+  if (P.matrix_values)
+    return std::is_same_v<V, bl> ? sum_order{.lanes = wide ? 2 : 4, .block = wide ? 2 : 4, .peel = wide}
+                                 : sum_order{.lanes = 4, .block = 4, .peel = true};
+  if (!std::is_same_v<V, bl>) return {.lanes = 4, .registers = 2, .block = 8};
+  if (wide) return {.lanes = 4, .registers = 2, .block = 8, .peel = true};
+  return {.lanes = 4, .registers = 4, .block = 16, .across_registers = join::in_order};
+}
+
+// What the entries of a row add to its sum.
+template<product P, class I, class V> struct row_terms {
+  // Without matrix values an fp64 joins in double precision, and the sum is rounded at once.
+  using term = std::conditional_t<!P.matrix_values && std::is_same_v<V, fp64>, in_double<fp32>, fp32>;
+  const V *x, *values;
+  const I* indices;
+
+  term one(i64 k) const {
+    if constexpr (P.matrix_values) return to<fp32>(times(values[k], x[indices[k]]));
+    else return term(x[indices[k]]);
+  }
+  template<int L> requires(L == 4 && std::is_same_v<V, fp32>) f32x4 vector(i64 k) const {
+    const f32x4 v{x[indices[k]], x[indices[k + 1]], x[indices[k + 2]], x[indices[k + 3]]};
+    if constexpr (P.matrix_values) return load<f32x4>(values + k) * v;
+    else return v;
+  }
+  i64 terms_to_alignment() const {
+    if constexpr (std::is_same_v<V, bl>) return lead_of(indices);
+    else return lead_of(values);
+  }
+};
+
+template<product P, class Out, class I, class V>
+inline Out row_result(i64 n, const V* x, const V* values, const I* indices) {
+  if constexpr (P.over == semiring::any_times)
+    return n > 0 ? joined<P>(Out{}, P.matrix_values ? *values : V{}, x[*indices]) : Out{};
+  else if constexpr (std::is_same_v<Out, fp32>) {
+    constexpr sum_order O = order_of<P, I, V>();
+    using terms = row_terms<P, I, V>;
+    const terms row{x, values, indices};
+    if (n >= O.block) return ordered_sum<O, typename terms::term>(n, row);
+    typename terms::term sum{};
+    for (i64 k = 0; k < n; ++k) sum = sum + row.one(k);
+    return sum;
+  } else {
+    Out result = P.over == semiring::min_plus ? std::numeric_limits<Out>::max() : Out{};
+    for (i64 k = 0; k < n; ++k) result = joined<P>(result, P.matrix_values ? values[k] : V{}, x[indices[k]]);
+    return result;
+  }
+}
+
+template<product P, class Out, class R, class I, class V>
+void row_products(i64 rows, Out* y, const V* x, const V* values, const R* positions, const I* indices) {
+  for (i64 r = 0; r < rows; ++r) {
+    const i64 size = std::max<i64>(length(positions, r), 0);
+    const Out result = row_result<P, Out>(size, x, values, indices);
+    if constexpr (!P.joins) y[r] = result;
+    else if constexpr (P.over == semiring::min_plus) y[r] = std::min(y[r], result);
+    else y[r] = y[r] + result;
+    indices += size;
+    if constexpr (P.matrix_values) values += size;
+  }
+}
+
+}  // namespace qor::graph
+
+#define DEFINE(routine, parameters, Out, R, I, V)                                                         \
+  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                            \
+    return graph::row_products<graph::parse(#routine)>(end - start, y, x, values, positions, indices), 0; \
+  }

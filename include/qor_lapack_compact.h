@@ -1,0 +1,33 @@
+// Factors and inverses of all matrices of a group in the compact layout (qor_blas_compact.h), in place.
+//
+// Nothing is exchanged or tested: a matrix without factors fills with infinities or NaN, its neighbours don't notice,
+// and info is 0 whatever happens. The places that packing has filled are computed too: a holds whole packs. Layout 102
+// lies by columns, any other by rows; uplo 121 is the upper triangle, any other the lower one.
+#pragma once
+#include "qor_blas_compact.h"
+
+namespace qor {
+
+// geqrf    A = Q R, as reflectors below R and their factors in tau: min(m, n) elements a pack, each as in a group.
+// Squares
+//          aren't scaled: in single precision a column below some 1e-19 counts as zero.
+// getrfnp  A = L U
+// getrinp  the inverse, from what getrfnp leaves
+// potrf    A = L L' or U' U, U' conjugated and transposed; the other triangle isn't touched
+//
+// With lwork = -1 work[0] receives the size that work needs, counted in R, and nothing else happens. All packs share
+// work.
+#define DECLARE(p, T, R)                                                                                               \
+  QOR_EXPORT void qor_lapack_ps_ry4_##p##geqrf_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n,   \
+      R* a, const int64_t* lda, R* tau, R* work, const int64_t* lwork, int64_t* info, const int32_t* format,           \
+      const int64_t* nm);                                                                                              \
+  QOR_EXPORT void qor_lapack_ps_ry4_##p##getrfnp_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n, \
+      R* a, const int64_t* lda, int64_t* info, const int32_t* format, const int64_t* nm);                              \
+  QOR_EXPORT void qor_lapack_ps_ry4_##p##getrinp_compact_ps(const int32_t* layout, const int64_t* n, R* a,             \
+      const int64_t* lda, R* work, const int64_t* lwork, int64_t* info, const int32_t* format, const int64_t* nm);     \
+  QOR_EXPORT void qor_lapack_ps_ry4_##p##potrf_compact_ps(const int32_t* layout, const int32_t* uplo,                  \
+      const int64_t* n, R* a, const int64_t* lda, int64_t* info, const int32_t* format, const int64_t* nm);
+FOR_ALL_COMPACT(DECLARE)
+#undef DECLARE
+
+}  // namespace qor
