@@ -5,9 +5,6 @@
 
 namespace qor {
 
-// Operands as products take them: compressed rows with the number that their indices begin with.
-#define QOR_SPARSE_ROWS(T, Int, Base, x) \
-  Base x##_base, const T *x##_values, const Int *x##_columns, const Int *x##_begin, const Int *x##_end
 // A result: arrays that came with an earlier stage, then those that the driver made for the caller.
 #define QOR_SPARSE_RESULT(T, Int) T **c_values, Int **c_columns, Int **c_starts
 
@@ -75,13 +72,14 @@ namespace qor {
   /* derived[0] := op(A), operation 11 or 12 */                                                                    \
   SERVICE(int32_t, qor_sparse_transposeMatrix_##w, (sparse_matrix_handle<Int>* matrix, int32_t operation))         \
   QOR_SPARSE_CSR_OPTIMIZERS(SERVICE, w, Int) QOR_SPARSE_BSR_OPTIMIZERS(SERVICE, w, Int)
-// clang-format on
 
-#define QOR_SPARSE_CORE_SERVICES(SERVICE)                                                                    \
-  FOR_SPARSE_LIST(QOR_SPARSE_FORMAT_SERVICES, SERVICE)                                                       \
-  FOR_SPARSE_LIST(QOR_SPARSE_CSR_PRODUCT_SERVICES, SERVICE)                                                  \
-  FOR_SPARSE_LIST(QOR_SPARSE_BSR_PRODUCT_SERVICES, SERVICE) QOR_SPARSE_HANDLE_SERVICES(SERVICE, i4, int32_t) \
-      QOR_SPARSE_HANDLE_SERVICES(SERVICE, i8, int64_t)
+#define QOR_SPARSE_CORE_SERVICES(SERVICE)                   \
+  FOR_SPARSE_LIST(QOR_SPARSE_FORMAT_SERVICES, SERVICE)      \
+  FOR_SPARSE_LIST(QOR_SPARSE_CSR_PRODUCT_SERVICES, SERVICE) \
+  FOR_SPARSE_LIST(QOR_SPARSE_BSR_PRODUCT_SERVICES, SERVICE) \
+  QOR_SPARSE_HANDLE_SERVICES(SERVICE, i4, int32_t)          \
+  QOR_SPARSE_HANDLE_SERVICES(SERVICE, i8, int64_t)
+// clang-format on
 QOR_SPARSE_CORE_SERVICES(QOR_CORE_SERVICE)
 
 // y := alpha op(A) x + beta y, shared among the core's threads: with what optimizers have built for it, if they have.

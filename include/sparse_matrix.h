@@ -23,6 +23,10 @@
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
 #define FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
 
+// Compressed rows as arguments, with the number that their indices begin with.
+#define QOR_SPARSE_ROWS(T, Int, Base, x) \
+  Base x##_base, const T *x##_values, const Int *x##_columns, const Int *x##_begin, const Int *x##_end
+
 namespace qor {
 
 enum sparse_status : int32_t {
@@ -116,9 +120,14 @@ template<class Int> struct sparse_opt_slot4_data {
   Int stale;
 };
 
-// What optimizers have built. Slots 5 to 7 hold plain arrays.
-struct sparse_optimized_data {
-  void* slots[10];
+// What optimizers have built.
+template<class Int> struct sparse_optimized_data {
+  sparse_opt_slot0_data<Int>*slot0, *slot1;
+  sparse_opt_slot2_data<Int>* slot2;
+  sparse_jit_solve_data<Int>* slot3;
+  sparse_opt_slot4_data<Int>* slot4;
+  void *slot5, *slot6, *slot7;  // plain arrays
+  sparse_opt_slot8_data<Int>*slot8, *slot9;
 };
 
 // A matrix in compressed rows (CSR), columns (CSC) or rows of blocks (BSR, where sizes count blocks).
@@ -133,7 +142,7 @@ template<class Int> struct sparse_csr_data {
   Int *row_begin, *row_end, *col_index;
   void *values, *extra;  // extra: conjugated values, always owned
   sparse_index_data<Int>* index_data;
-  sparse_optimized_data* opt_data;
+  sparse_optimized_data<Int>* opt_data;
 
   Int lines(int32_t format) const { return format == sparse_csc ? cols : rows; }  // that are compressed
 };

@@ -73,6 +73,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   template<sum_order O> struct products {
     const row& a;
     const X& x;
+    int64_t terms_to_alignment() const { return lead_of(a.values); }
     E one(int64_t k) const {
       if constexpr (one_column) return own(a.values[k]) * x(a.columns[k]);
       else return entry_factor<conj_own>(a.values + k) * x(a.columns[k]);
@@ -132,7 +133,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta, lower}.template sum_row<O>(entries);
       return {load_one(&total)};
-    } else {
+    } else if constexpr (O.peel) return sum<O>(entries.size, products<O>{entries, x});
+    else {
       const products<O> terms{entries, x};
       constexpr int64_t round =
           O.rest == leftover::second_round ? O.lanes : O.block;  // what is left takes terms one by one
@@ -148,14 +150,15 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     }
   }
 
-  // op(A) row by row: out = beta out + alpha sum.
-  template<bool FromMemory = false> void sum_rows(int64_t first, int64_t last, auto order) const {
+  // op(A) row by row: out = beta out + alpha sum. Without a look at beta an old infinity stays, times 0.
+  template<bool LooksAtBeta = true> void finish(int64_t at, const E& total) const {
+    y.put(at, LooksAtBeta && is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
+  }
+  template<bool FromMemory = false, bool LooksAtBeta = true>
+  void sum_rows(int64_t first, int64_t last, auto order) const {
     constexpr sum_order O = order;
     if (first >= last) return;
     const auto rows = a.rows();
-    const auto finish = [&](int64_t at, const E& total) {
-      y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
-    };
     // Rows too short for partial sums run in a loop of their own, which needs few registers and no inner loop.
     constexpr int short_of = one_column && O.rest == leftover::one_by_one && O.block > 1 ? O.block : 0;
     for (int64_t r = first; r < last;) {
@@ -164,13 +167,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
           const row entries = rows(r);
           if (entries.size >= short_of) break;
           if (FromMemory) prefetch_lines(entries);
-          finish(r + K.base, products<O>{entries, x}.add_rest(E{}, 0, entries.size));
+          finish<LooksAtBeta>(r + K.base, products<O>{entries, x}.add_rest(E{}, 0, entries.size));
         }
       for (; r < last; ++r) {
         const row entries = rows(r);
         if (short_of > 0 && entries.size < short_of) break;
         if (FromMemory) prefetch_lines(entries);
-        finish(r + K.base, sum_row<O>(entries));
+        finish<LooksAtBeta>(r + K.base, sum_row<O>(entries));
       }
     }
   }
@@ -178,6 +181,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   // Where rows of many lengths follow one another, processors can't predict where a row's last terms end, and a wrong
   // guess takes longer than some terms too many: all that may be left are added up, and the right total is chosen. This
   // reads entries behind a row, as long as others follow. Returns the row that it reached.
+  template<bool LooksAtBeta>
   static __attribute__((noinline)) int64_t sum_irregular_rows(
       const csr_product p, int64_t r, int64_t last, auto order) {
     constexpr sum_order O = order;
@@ -218,16 +222,24 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         if (L == 2) totals[B - 1] = totals[B - 2] + terms.one(B - 2);
       }
       const E total = totals[n - whole];
-      const int64_t at = r + K.base;
-      p.y.put(at, is_zero(p.beta) ? p.alpha * total : p.beta * p.y(at) + p.alpha * total);
+      p.template finish<LooksAtBeta>(r + K.base, total);
     }
     return r;
   }
 
   // These loops need all registers: they stand apart, and work on a copy that no store can change.
-  template<bool FromMemory>
+  template<bool FromMemory, bool LooksAtBeta = true>
   static __attribute__((noinline)) void sum_rows_apart(const csr_product p, int64_t first, int64_t last, auto order) {
-    p.template sum_rows<FromMemory>(first, last, order);
+    p.template sum_rows<FromMemory, LooksAtBeta>(first, last, order);
+  }
+  // A general matrix times a vector, on the road that suits its rows.
+  template<bool LooksAtBeta = true> void sum_general_rows(int64_t first, int64_t last, auto order) const {
+    constexpr sum_order O = order;
+    if constexpr (O.rest == leftover::one_by_one && O.block > 1 && !O.peel)
+      if (last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first, last))
+        first = sum_irregular_rows<LooksAtBeta>(*this, first, last, order);
+    from_memory(first, last) ? sum_rows_apart<true, LooksAtBeta>(*this, first, last, order)
+                             : sum_rows_apart<false, LooksAtBeta>(*this, first, last, order);
   }
   // The same where rows of B were copied side by side and C is column-major: as many rows as a register of a column
   // holds end together, and turn in registers.
@@ -443,9 +455,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const bool others_follow = end - entries.columns >= entries.size + irregular_round;
       prefetch(entries);
       if constexpr (!K.mirrors())
-        p.finish_row(at, !others_follow || (O.lanes > 1 && entries.size >= O.block)
-                             ? p.triangle_sum(entries, at)
-                             : p.irregular_triangle_sum(entries, at));
+        p.finish(at, !others_follow || (O.lanes > 1 && entries.size >= O.block)
+                         ? p.triangle_sum(entries, at)
+                         : p.irregular_triangle_sum(entries, at));
       else if (others_follow) {
         const T total = p.irregular_triangle_sum(entries, at);
         p.y.put(at, p.y(at) + p.alpha * total);
@@ -463,14 +475,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         return p.pass_irregular_triangle(p, first, last, K.base);
       }
     const auto all = [&](const auto& rows) {
-      for (int64_t r = first; r < last; ++r) finish_row(r + K.base, triangle_sum(rows(r), r + K.base));
+      for (int64_t r = first; r < last; ++r) finish(r + K.base, triangle_sum(rows(r), r + K.base));
     };
     sizeof(T) > 4 && from_memory(first, last) ? all(rows_prefetched(2)) : all(rows_prefetched());
   }
-  void finish_row(int64_t at, const E& total) const {
-    y.put(at, is_zero(beta) ? alpha * total : beta * y(at) + alpha * total);
-  }
-
   void spread_triangle(int64_t first, int64_t last) const {
     const auto rows = rows_prefetched();
     for (int64_t r = first; r < last; ++r) {
@@ -676,12 +684,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   const int64_t shift = K.base + (windowed ? first - 1 : 0);
   const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == 'g' && !K.transposes()) {
-    constexpr std::integral_constant<sum_order, order_of(K, step::product)> order;
-    if constexpr (order.value.rest == leftover::one_by_one && order.value.block > 1)
-      if (last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first - 1, last))
-        first = p.sum_irregular_rows(p, first - 1, last, order) + 1;
-    return p.from_memory(first - 1, last) ? p.template sum_rows_apart<true>(p, first - 1, last, order)
-                                          : p.template sum_rows_apart<false>(p, first - 1, last, order);
+    p.sum_general_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
     constexpr int64_t near = 4 << 20;
@@ -705,7 +708,8 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
 
 // A piece of rows, where row-major operands meet a general matrix: a row of C, or a strip of it, stays in registers
 // while its entries go by. Long rows go one by one, strip after strip: memory sees whole rows of B.
-template<kernel K, class Int>
+// Sums: alpha multiplies a row's sum instead of its entries.
+template<kernel K, bool Sums = false, class Int>
 void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha,
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta) {
@@ -714,8 +718,9 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
     by_strips<T>(n, [&](auto width, int64_t j) __attribute__((always_inline)) {
       using X = dense_view<const T, width, true>;
       using Y = dense_view<T, width, true>;
-      csr_product<K, Int, X, Y>{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta}
-          .add_entries(first, last);
+      const csr_product<K, Int, X, Y> p{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta};
+      if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
+      else p.add_entries(first, last);
     });
   };
   const int64_t size = n * int64_t(sizeof(T)), together = size <= 128 ? 1024 : size <= 256 ? 16 : 1;
@@ -725,11 +730,11 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
 // The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that
 // an entry finds its row of B together: as A's rows go on, if there are many and they stay within a band, or all at
 // once.
-template<kernel K, class Int>
+template<kernel K, sum_order O = order_of(K, step::dense_product), class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
     const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
   using T = value_of<K>;
-  constexpr std::integral_constant<sum_order, order_of(K, step::dense_product)> order;
+  constexpr std::integral_constant<sum_order, O> order;
   constexpr int lanes = lanes_per_register<T>,
                 registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
   constexpr int64_t together = 6144;  // rows of A: fewer would stop the processor from asking ahead too often

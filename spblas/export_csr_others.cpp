@@ -7,7 +7,7 @@ namespace qor {
 template<class Int>
 static void plain_product(int64_t first, int64_t last, const double* values, const Int* columns, const Int* positions,
     const double* x, double* y) {
-  const sparse::csr_matrix<double, Int> a{values, columns, positions, positions + 1};
+  const csr_matrix<double, Int> a{values, columns, positions, positions + 1};
   for (int64_t r = first - 1; r < last; ++r) {
     const auto row = a[r];
     const auto term = [&](int64_t k) { return row.values[k] * x[row.columns[k] - 1]; };

@@ -1,0 +1,74 @@
+// Sparse rows that the core makes, for itself or for a caller.
+#pragma once
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "numeric/complex.h"
+#include "numeric/work_array.h"
+#include "sparse_matrix.h"
+
+namespace qor::core {
+
+// Rows, columns or rows of blocks as they are stored; numbers from 0.
+template<class T, class Int> struct line_reader {
+  const T* values;
+  const Int *columns, *begin, *end;
+  int64_t base, elements = 1;                      // of an entry
+
+  line_reader(const T* values, const Int* columns, const Int* begin, const Int* end, int64_t base)
+      : values(values), columns(columns), begin(begin), end(end), base(base) {}
+  explicit line_reader(const sparse_csr_data<Int>& a)
+      : values(static_cast<const T*>(a.values)), columns(a.col_index), begin(a.row_begin), end(a.row_end),
+        base(a.index_base), elements(int64_t(a.block_size) * a.block_size) {}
+
+  // use(line, number, entry) for all entries of n lines, in order. Without values there are no entries to look into.
+  template<class Use> void each(int64_t n, const Use& use) const {
+    for (int64_t r = 0; r < n; ++r)
+      for (int64_t p = begin[r] - base; p < end[r] - base; ++p)
+        use(r, columns[p] - base, values ? values + p * elements : nullptr);
+  }
+};
+
+template<class T, class Int> struct own_rows {
+  scratch_array<Int> starts, columns;
+  scratch_array<T> values;
+  int64_t base = 0;
+
+  // Sorts entries into rows, in the order in which they come: each(use) calls use(row, column, make) for all of them,
+  // twice; make(T*) writes what the entry holds.
+  template<class Each>
+  int32_t form(int64_t rows, int64_t index_base, int64_t elements, bool with_values, const Each& each) {
+    base = index_base;
+    if (!(starts = take_scratch<Int>(rows + 1))) return sparse_no_memory;
+    std::fill_n(starts.get(), rows + 1, 0);
+    int64_t total = 0;
+    each([&](int64_t row, int64_t, const auto&) { ++starts[row], ++total; });
+    if (total > std::numeric_limits<Int>::max() - base) return sparse_invalid;
+    columns = take_scratch<Int>(total);
+    int64_t size;
+    if (__builtin_mul_overflow(total, elements, &size)) return sparse_no_memory;
+    if (with_values) values = take_scratch<T>(size);
+    if (!columns || (with_values && !values)) return sparse_no_memory;
+    for (int64_t r = 0, next = 0; r <= rows; ++r) next += std::exchange(starts[r], Int(next));
+    each([&](int64_t row, int64_t column, const auto& make) {
+      const int64_t place = starts[row]++;
+      columns[place] = Int(column + base);
+      if (with_values) make(values.get() + place * elements);
+    });
+    for (int64_t r = rows; r > 0; --r) starts[r] = Int(starts[r - 1] + base);
+    starts[0] = Int(base);
+    return sparse_ok;
+  }
+  line_reader<T, Int> read() const { return {values.get(), columns.get(), starts.get(), starts.get() + 1, base}; }
+
+  // From now on they belong to a record.
+  void move_to(sparse_csr_data<Int>& record, int64_t rows) {
+    record.nnz = Int(starts[rows] - base);
+    record.row_begin = starts.release(), record.row_end = record.row_begin + 1;
+    record.col_index = columns.release(), record.values = values.release();
+    record.owns_arrays = record.three_array = 1;
+  }
+};
+
+}  // namespace qor::core

@@ -1,0 +1,78 @@
+// Sparse rows as kernels see them, and the elements of vectors that their columns name.
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "registers.h"
+
+namespace qor {
+
+template<class T, class Int> struct csr_matrix {
+  struct row {
+    const T* values;
+    const Int* columns;
+    int64_t size;
+  };
+  const T* values;
+  const Int *columns, *begin, *end;           // positions count from begin[0]
+
+  row operator[](int64_t r) const {           // r from 0
+    const int64_t from = int64_t(begin[r]) - begin[0], size = int64_t(end[r]) - begin[r];
+    return {values + from, columns + from, std::max<int64_t>(size, 0)};
+  }
+  // The same for loops over many short rows, with less to do for each: an empty row may have a negative size.
+  auto rows() const {
+    return [v = values - begin[0], c = columns - begin[0], begin = begin, end = end](
+               int64_t r) { return row{v + begin[r], c + begin[r], int64_t(end[r]) - begin[r]}; };
+  }
+  csr_matrix from(int64_t r) const {
+    return {values + (begin[r] - begin[0]), columns + (begin[r] - begin[0]), begin + r, end + r};
+  }
+  // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others
+  // follow.
+  bool has_no_gaps() const { return end == begin + 1; }
+  // Whether neighbouring rows often differ in length. Processors can't predict then where they end, unless they are so
+  // few that all are remembered.
+  static constexpr int64_t most_predicted = 1 << 14;
+  bool irregular(int64_t first, int64_t last) const {
+    constexpr int64_t samples = 32;
+    int64_t changes = 0;
+    if (const int64_t step = (last - first) / samples; step >= 4)
+      for (int64_t r = first; r + 2 < last; r += step) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
+    return changes > samples / 4;
+  }
+};
+
+// N column numbers that lie side by side. Products wait for loads before anything else: two narrow numbers take one.
+template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(const Int* at) {
+  std::array<int64_t, N> columns;
+#pragma GCC unroll 8
+  for (int i = 0; i < N; i += 2) {
+    if (sizeof(Int) == 4 && i + 1 < N) {
+      int64_t two = load<int64_t>(at + i);
+      asm("" : "+r"(two));  // the compiler would load one of them once more
+      columns[i] = int32_t(two), columns[i + 1] = two >> 32;
+    } else {
+      columns[i] = at[i];
+      if (i + 1 < N) columns[i + 1] = at[i + 1];
+    }
+  }
+  return columns;
+}
+
+// The elements of x that L neighbouring column numbers name.
+template<int L, class T, class Int> inline lanes<T, L> gathered(const T* x, const Int* at) {
+  using V = lanes<T, L>;
+  const auto columns = neighbouring_columns<L>(at);
+  if constexpr (L == 1) return load<V>(x + columns[0]);
+  else if constexpr (sizeof(T) == 8 && L == 2)
+    return (V)_mm_loadh_pd(_mm_load_sd((const double*)(x + columns[0])), (const double*)(x + columns[1]));
+  else {
+    V v;
+#pragma GCC unroll 4
+    for (int i = 0; i < L; ++i) set_lane<T, L>(v, i, x[columns[i]]);
+    return v;
+  }
+}
+
+}  // namespace qor

@@ -1,0 +1,100 @@
+// Rows of products of sparse matrices. A marker, one number a column, tells which columns a row has already and where
+// they stand: each product costs one look, and nothing is ever cleared as a whole.
+//
+// Columns stand in the order in which they first appear. Counting kernels leave row numbers in the marker, filling ones
+// negative numbers.
+#pragma once
+#include <algorithm>
+
+#include "numeric/complex.h"
+
+namespace qor::executor {
+
+// Compressed rows as they are stored: positions and columns count from `base`.
+template<class T, class Int> struct stored_rows {
+  int64_t base;
+  const T* values;
+  const Int *columns, *begins, *ends;
+
+  int64_t begin(int64_t row) const { return begins[row] - base; }
+  int64_t end(int64_t row) const { return ends[row] - base; }
+  int64_t size(int64_t row) const { return int64_t(ends[row]) - begins[row]; }
+  int64_t column(int64_t position) const { return columns[position] - base; }
+};
+
+// What an entry stands for: one value here, a block elsewhere.
+template<class T> struct entries {
+  void clear(T* c, int64_t k) const { c[k] = T{}; }
+  void set_product(T* c, int64_t k, const T* a, int64_t i, const T* b, int64_t j) const { c[k] = a[i] * b[j]; }
+  void add_product(T* c, int64_t k, const T* a, int64_t i, const T* b, int64_t j) const { c[k] = c[k] + a[i] * b[j]; }
+};
+
+enum class filling { all, columns, values };       // what a kernel writes; the other one stands there or follows later
+
+// A row while it grows. Marked are places in the row; `shift` is what stored columns have more than marked ones.
+template<filling What, class Entry, class T, class Int> struct growing_row {
+  Entry entry;
+  Int* marker;
+  Int* columns;
+  T* values;
+  int64_t shift;
+  int64_t size = 0;
+
+  // The product of two entries joins the row at this column.
+  void add(int64_t column, const T* a, int64_t i, const T* b, int64_t j) {
+    const int64_t place = marker[column];
+    if (place < 0) append(column, a, i, b, j);
+    else if constexpr (What != filling::columns) entry.add_product(values, place, a, i, b, j);
+  }
+  void append(int64_t column, const T* a, int64_t i, const T* b, int64_t j) {  // without a look
+    if constexpr (What != filling::values) columns[size] = Int(column + shift);
+    if constexpr (What != filling::columns) entry.set_product(values, size, a, i, b, j);
+    marker[column] = Int(size++);
+  }
+  void forget(Int absent) {
+    for (int64_t k = 0; k < size; ++k) marker[columns[k] - shift] = absent;
+  }
+};
+
+// The rows start .. end-1 of A B. Positions and columns are used as they stand, except that C counts from another base:
+// c_shift. Columns of the first row of B that a row of A reaches are taken over as they are, repeated ones too.
+template<filling What, class T, class Int, class Entry = entries<T>>
+void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b,
+    int64_t c_shift, const Int* c_begins, T* c_values, Int* c_columns, int64_t entry_size = 1, Entry entry = {}) {
+  for (int64_t r = start; r < end; ++r) {
+    const int64_t first = c_begins[r], last = a.ends[r];
+    int64_t p = a.begins[r];
+    if (p >= last) continue;
+    growing_row<What, Entry, T, Int> row{entry, marker, c_columns + first, c_values + first * entry_size, c_shift};
+    const int64_t most = What == filling::columns ? c_begins[r + 1] - first : INT64_MAX;
+    const auto each = [&](const auto& use) {
+      const int64_t k = a.columns[p];
+      for (int64_t q = b.begins[k]; q < b.ends[k] && row.size < most; ++q) use(b.columns[q], q);
+    };
+    each([&](int64_t column, int64_t q) { row.append(column, a.values, p, b.values, q); });
+    for (++p; p < last && row.size < most; ++p)
+      each([&](int64_t column, int64_t q) { row.add(column, a.values, p, b.values, q); });
+    row.forget(-1);
+  }
+}
+
+// counts[r+1] := the entries of row r. Marks fall from row to row, so that they look absent to kernels that fill.
+template<class T, class Int>
+void count_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b,
+    Int* counts) {
+  for (int64_t r = start; r < end; ++r) {
+    const Int mark = Int(-r - 2);
+    int64_t count = 0;
+    for (int64_t p = a.begins[r], first = p; p < a.ends[r]; ++p) {
+      const int64_t k = a.columns[p];
+      for (int64_t q = b.begins[k]; q < b.ends[k]; ++q) {
+        Int& marked = marker[b.columns[q]];
+        count += p == first || marked > mark;
+        marked = mark;
+      }
+    }
+    counts[r + 1] = Int(count);
+  }
+}
+
+}  // namespace qor::executor
