@@ -20,7 +20,11 @@ template<> struct in_double<cfloat> {
   constexpr in_double(cdouble exact) : value(exact) {}
   constexpr in_double(cfloat single) : value{single.re, single.im} {}
   constexpr operator cfloat() const { return {float(value.re), float(value.im)}; }
-  friend constexpr in_double operator+(in_double a, in_double b) { return cfloat(in_double(a.value + b.value)); }
+  friend constexpr in_double operator+(in_double a, in_double b) {
+    cfloat sum = in_double(a.value + b.value);
+    if (!std::is_constant_evaluated()) asm("" : "+x"(sum.re), "+x"(sum.im));  // GCC 12 may drop the rounding of pairs
+    return sum;
+  }
 };
 
 }  // namespace qor

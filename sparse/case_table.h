@@ -20,6 +20,7 @@ struct mv_case {
   part kept = part::all;
   bool unit = false;                            // stored diagonal entries don't count, x itself does
   bool conj_own = false, conj_other = false;  // entries in their own line, and in the one that they name
+  bool operator==(const mv_case&) const = default;
 };
 
 // by_columns: the lines are columns.

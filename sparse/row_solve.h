@@ -1,6 +1,7 @@
 // One row of a triangular or diagonal solve: x[r] = (alpha rhs[r] - what its entries make of solved elements) / d. The
 // position of a row's diagonal parts its entries; none of them is looked up by its column.
 #pragma once
+#include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
 namespace qor::executor {

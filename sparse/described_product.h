@@ -1,0 +1,161 @@
+// Products with described matrices, one line after the other: y := beta y + alpha op(A) x where a line is summed for
+// itself, else y := y + op(A) x. What doesn't count of a line is multiplied by zero, not left out, so that its
+// infinities show.
+#pragma once
+#include <algorithm>
+
+#include "case_table.h"
+#include "numeric/in_double.h"
+#include "numeric/ordered_sum.h"
+
+namespace qor::executor {
+
+// What a sum takes where conjugated entries join it. Single precision forms each such step in double.
+template<class T, bool Conjugated>
+using joined_by = std::conditional_t<Conjugated && sizeof(real_of<T>) == 4, in_double<T>, T>;
+
+template<class Sum, class T> inline auto widened(const T& x) {
+  if constexpr (std::is_same_v<Sum, T>) return x;
+  else if constexpr (is_complex<T>) return cdouble{x.re, x.im};
+  else return double(x);
+}
+
+// The order of a line's own sum. Real types keep one for the entries that count and one for conjugated ones; single
+// complex ones follow the place of the values.
+template<class T, class Int> constexpr sum_order line_order(const mv_case& c) {
+  constexpr sum_order one_by_one{}, by_twos{1, 2, 2};
+  if (c.how == form::mirror) return !is_complex<T> && !c.conj_own ? by_twos : one_by_one;
+  if (!is_complex<T>) return c.conj_own ? one_by_one : by_twos;
+  if (!std::is_same_v<T, cfloat>) return by_twos;
+  constexpr bool narrow = sizeof(Int) == 4;
+  constexpr auto aligned = [](int registers, int round, leftover rest) {
+    return sum_order{2, registers, round, join::pairs, join::halves, rest, true};
+  };
+  if (c.conj_own) return narrow ? aligned(2, 4, leftover::one_by_one) : aligned(1, 2, leftover::one_by_one);
+  if (c.kept == part::all && !c.unit) return aligned(1, 8, leftover::second_round);
+  return narrow ? aligned(2, 4, leftover::one_by_one) : aligned(1, 4, leftover::second_round);
+}
+
+template<class T, class Int> struct described_lines {
+  int64_t first, last;
+  const Int *begin, *end, *index;             // positions and indices count from the base; so do the next three
+  const T *values, *x;
+  T* y;
+  int64_t base;
+  T alpha, beta;
+
+  template<class Sum> Sum scaled_and(int64_t i, const Sum& product) const {  // with beta y, if that counts
+    return is_zero(beta) ? product : Sum(T(y[i] * beta)) + product;
+  }
+
+  template<mv_case C> struct entries {
+    static constexpr bool all = C.kept == part::all && !C.unit;
+    const Int* index;
+    const T *values, *x;
+    T* y;
+    int64_t line;
+    T own_x;
+
+    int64_t terms_to_alignment() const { return lead_of(values); }
+    // 1 for entries that count, else 0.
+    static real_of<T> weight(int64_t column, int64_t line, bool strictly) {
+      if constexpr (C.kept == part::lower) return real_of<T>(column < line + !strictly);
+      else if constexpr (C.kept == part::upper) return real_of<T>(column + !strictly > line);
+      else return real_of<T>(column != line);
+    }
+    template<bool Conjugated> auto product(T value, const T& with) const {
+      using Sum = joined_by<T, Conjugated>;
+      return Sum(widened<Sum>(conj_if<Conjugated>(value)) * widened<Sum>(with));
+    }
+    auto gathered(int64_t k) const {
+      T v = values[k];
+      if constexpr (!all) v = weight(index[k], line, C.unit) * v;
+      return product<C.conj_own>(v, x[index[k]]);
+    }
+    void spread(int64_t k) const {
+      using Sum = joined_by<T, C.conj_other>;
+      T v = values[k];
+      if constexpr (C.how == form::mirror) v = weight(index[k], line, true) * v;
+      else if constexpr (!all) v = weight(index[k], line, C.unit) * v;
+      T& to = y[index[k]];
+      to = Sum(to) + product<C.conj_other>(v, own_x);
+    }
+    auto one(int64_t k) const {
+      if constexpr (C.how == form::mirror) spread(k);
+      return gathered(k);
+    }
+  };
+
+  template<mv_case C> void line(int64_t i, const Int* index, const T* values, int64_t size) const {
+    const entries<C> terms{index, values, x, y, i, x[i]};
+    if constexpr (C.how == form::scatter) {
+      for (int64_t k = 0; k < size; ++k) terms.spread(k);
+      if constexpr (C.unit) y[i] = y[i] + x[i];
+    } else {
+      const T sum = ordered_sum<line_order<T, Int>(C), joined_by<T, C.conj_own>>(size, terms);
+      if constexpr (C.how == form::gather) y[i] = scaled_and(i, T((C.unit ? sum + x[i] : sum) * alpha));
+      else y[i] = C.unit ? x[i] + (sum + y[i]) : sum + y[i];
+    }
+  }
+  // The first entry on the diagonal counts.
+  template<mv_case C> void diagonal_line(int64_t i, const Int* index, const T* values, int64_t size) const {
+    using Sum = joined_by<T, C.conj_own>;
+    const int64_t k = std::find(index, index + size, Int(i)) - index;
+    if (k == size) y[i] = is_zero(beta) ? T{} : y[i] * beta;
+    else {
+      const auto d = widened<Sum>(conj_if<C.conj_own>(values[k])), a = widened<Sum>(alpha), v = widened<Sum>(x[i]);
+      if (std::is_same_v<T, double> && C.conj_own && is_zero(beta)) y[i] = T(Sum(v * (a * d)));
+      else y[i] = T(scaled_and(i, Sum((v * a) * d)));
+    }
+  }
+
+  template<mv_case C> void run() const {
+    for (int64_t i = first; i < last; ++i) {
+      if constexpr (C.how == form::identity) y[i] = scaled_and(i, T(x[i] * alpha));
+      else {
+        const int64_t from = begin[i - base], size = std::max<int64_t>(end[i - base] - from, 0);
+        if constexpr (C.how == form::diagonal) diagonal_line<C>(i, index + from, values + from, size);
+        else line<C>(i, index + from, values + from, size);
+      }
+    }
+  }
+};
+
+namespace detail {
+struct case_list {
+  mv_case at[64] = {};
+  int count = 0;
+  constexpr int find(const mv_case& c) const {
+    int i = 0;
+    while (i < count && !(at[i] == c)) ++i;
+    return i;
+  }
+};
+// Every case that some codes lead to.
+inline constexpr case_list cases = [] {
+  case_list found;
+  for (int type = 20; type <= 26; ++type)
+    for (int operation = 10; operation <= 13; ++operation)
+      for (int mode = 40; mode <= 42; ++mode)
+        for (int diag = 50; diag <= 52; ++diag)
+          for (const bool by_columns : {false, true})
+            if (const mv_case c = case_of(type, operation, mode, diag, by_columns); found.find(c) == found.count)
+              found.at[found.count++] = c;
+  return found;
+}();
+}  // namespace detail
+
+template<class T, class Int>
+void multiply_described_lines(int64_t start, int64_t end, int64_t base, const Int* lines_start, const Int* lines_end,
+    const Int* index, const T* values, const T& alpha, const T& beta, const T* x, T* y, const mv_case& how) {
+  if (how.how == form::nothing) return;
+  const described_lines<T, Int> lines{start + base, end + base, lines_start, lines_end, index - base, values - base,
+      x - base, y - base, base, alpha, beta};
+  [&]<int... I>(std::integer_sequence<int, I...>) {
+    using run = void (described_lines<T, Int>::*)() const;
+    static constexpr run runs[] = {&described_lines<T, Int>::template run<detail::cases.at[I]>...};
+    (lines.*runs[detail::cases.find(how)])();
+  }(std::make_integer_sequence<int, detail::cases.count>());
+}
+
+}  // namespace qor::executor

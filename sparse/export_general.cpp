@@ -1,0 +1,70 @@
+// Products with general matrices: the loops are those of the classic sparse kernels, the orders of additions their own.
+#include "qor_sparse_vector.h"
+#include "spblas/general_rows.h"
+
+namespace qor {
+namespace executor {
+
+// A row's sum. Real types only take more than one sum where the rows that a call gets are long enough on average.
+template<class T>
+inline constexpr sum_order long_row_order =
+    std::is_same_v<T, float>    ? sum_order{4, 1, 4, join::pairs, join::pairs}
+    : std::is_same_v<T, double> ? sum_order{2, 1, 4}
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 2, join::pairs, join::halves, leftover::one_by_one, true}
+                                : sum_order{1, 2, 2};
+template<class T> inline constexpr double short_row = is_complex<T> ? -1 : sizeof(T) == 4 ? 6 : 3;
+
+template<bool Beta, class T, class Int>
+void multiply_general_rows(int64_t rows, const T& beta, const T& alpha, T* y, const T* x, const T* values,
+    const Int* rows_start, const Int* col_indx) {
+  if (rows <= 0) return;
+  const csr_matrix<T, Int> a{values, col_indx, rows_start, rows_start + 1};
+  if (double(int64_t(rows_start[rows]) - rows_start[0]) / double(rows) > short_row<T>)
+    sparse::rows_times_vector<long_row_order<T>, !Beta>(0, rows, alpha, a, x, beta, y);
+  else sparse::rows_times_vector<sum_order{}, !Beta>(0, rows, alpha, a, x, beta, y);
+}
+
+template<class T>
+inline constexpr sum_order dot_order =
+    std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round, true}
+                              : sum_order{};
+template<class T> struct aligned_products : products<T> {
+  int64_t terms_to_alignment() const { return lead_of(this->x); }
+};
+
+// own_x: the elements of x that these rows have.
+template<bool Beta, class T, class Int>
+void multiply_rows_and_dot(int64_t rows, const T& beta, const T& alpha, T* y, T& dot, const T* x, const T* own_x,
+    const T* values, const Int* rows_start, const Int* col_indx) {
+  multiply_general_rows<Beta>(rows, beta, alpha, y, x, values, rows_start, col_indx);
+  dot = ordered_sum<dot_order<T>, T>(std::max<int64_t>(rows, 0), aligned_products<T>{{own_x, y}});
+}
+
+template<class T, class Int>
+void multiply_pattern_rows(
+    int64_t rows, const T& beta, const T& alpha, T* y, const T* x, const Int* rows_start, const Int* col_indx) {
+  constexpr sum_order order = sizeof(T) == 4 ? sum_order{4, 1, 4} : sum_order{1, 2, 2};
+  for (int64_t r = 0; r < rows; ++r) {
+    const int64_t size = std::max<int64_t>(int64_t(rows_start[r + 1]) - rows_start[r], 0);
+    const T sum = alpha * ordered_sum<order, T>(size, [&](int64_t k) { return x[col_indx[k]]; });
+    y[r] = is_zero(beta) ? sum : beta * y[r] + sum;
+    col_indx += size;
+  }
+}
+
+template<class T, class Int>
+void spread_general_rows(int64_t rows, int64_t cols, int64_t base, const T& beta, const T& alpha, T* y, const T* x,
+    const T* values, const Int* rows_start, const Int* col_indx) {
+  for (int64_t c = 0; c < cols; ++c) y[c] = is_zero(beta) ? T{} : beta * y[c];
+  if (rows > 0)
+    sparse::add_transposed_rows<T, Int>(0, rows, alpha, {values, col_indx, rows_start, rows_start + 1}, x, y - base);
+}
+
+}  // namespace executor
+
+#define DEFINE_ONE(result, name, kernel, parameters, given) \
+  result name parameters { executor::kernel given; }
+#define DEFINE(p, T, w, Int) QOR_SPARSE_GENERAL(DEFINE_ONE, p, T, w, Int)
+FOR_SPARSE(DEFINE)
+
+}  // namespace qor
