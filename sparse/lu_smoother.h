@@ -11,7 +11,7 @@ void smooth_plain_rows(
   constexpr sum_order by_twos{1, 2, 2};
   const auto solve = [&](int64_t r) {
     const int64_t from = row_ptr[r], size = int64_t(row_ptr[r + 1]) - from;
-    const taken_products<T, Int> taken{values + from, col_indx + from, x};
+    const row_products<T, Int> taken{values + from, col_indx + from, x};
     x[r] = divided(ordered_sum<by_twos, T>(size, taken, rhs[r]), diag[r]);
   };
   for (int64_t r = 0; r < n; ++r) solve(r);
@@ -23,7 +23,7 @@ template<class T>
 inline T less_compact_products(T rest, int64_t n, const T* values, const int16_t* offsets, const T* x) {
   constexpr int sums = is_complex<T> ? 4 : 8;
   constexpr sum_order by_rounds{1, sums, sums, join::in_order};
-  const taken_products<T, int16_t> taken{values, offsets, x};
+  const row_products<T, int16_t> taken{values, offsets, x};
   const int64_t in_rounds = is_complex<T> ? n : n / sums * sums;
   rest = ordered_sum<by_rounds, T>(in_rounds, taken, rest);
   for (int64_t k = n - 1; k >= in_rounds; --k) rest = rest + taken.one(k);

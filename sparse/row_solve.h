@@ -19,22 +19,26 @@ inline constexpr sum_order row_solve_order =
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round, true}
                                 : sum_order{};
 
-// What a row's entries take away: their products with x, negative.
-template<class T, class Int> struct taken_products {
+// What a row's entries add to its sum or take away: their products with x.
+template<class T, class Int, bool Taken = true> struct row_products {
   const T* values;
   const Int* columns;
   const T* x;                                 // counts rows as the stored columns do
 
   int64_t terms_to_alignment() const { return lead_of(values); }
-  T one(int64_t k) const { return -(values[k] * x[columns[k]]); }
+  template<class V> static V signed_as_asked(const V& product) {
+    if constexpr (Taken) return -product;
+    else return product;
+  }
+  T one(int64_t k) const { return signed_as_asked(values[k] * x[columns[k]]); }
   template<int L> requires(L == lanes_per_register<T>) register_of<T> vector(int64_t k) const {
-    return -multiply<T>(load<register_of<T>>(values + k), gathered<L>(x, columns + k));
+    return signed_as_asked(multiply<T>(load<register_of<T>>(values + k), gathered<L>(x, columns + k)));
   }
 };
 
 template<class T, class Int>
 T less_products(const T& start, const T* values, const Int* col_indx, int64_t from, int64_t to, const T* x, Int base) {
-  const taken_products<T, Int> taken{values + from, col_indx + from, x - base};
+  const row_products<T, Int> taken{values + from, col_indx + from, x - base};
   return ordered_sum<row_solve_order<T>, T>(std::max<int64_t>(to - from, 0), taken, start);
 }
 

@@ -1,0 +1,194 @@
+// Matrix times vector on slices. A row adds up its entries, part after part, then its diagonal term; dot products run
+// over the finished rows of a slice.
+#pragma once
+#include "slices.h"
+#include "sparse_matrix.h"
+
+namespace qor::executor {
+
+// How dot products take the rows of a slice. The last slice of a Gauss-Seidel product, and of ESB with beta = 0, has an
+// order of its own.
+template<class T>
+inline constexpr sum_order slice_dot_order =
+    std::is_same_v<T, float>    ? sum_order{4, 2, 8}
+    : std::is_same_v<T, double> ? sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 4}
+                                : sum_order{};
+template<class T>
+inline constexpr sum_order tail_dot_order =
+    std::is_same_v<T, double>   ? sum_order{2, 4, 8}
+    : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round}
+                                : slice_dot_order<T>;
+
+// Height: that of all slices, if it is known; 0: `height` is.
+template<int Height, class T, class Int>
+void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_t last_rows, const T* values,
+    const Int* columns, const Int* slice_start, const Int* slice_end, const T* x, T* y, T* dot, const T& alpha,
+    const T& beta) {
+  if constexpr (Height > 0) height = Height;
+  const bool clears = is_zero(beta);
+  const T* own_x = x + first_slice * height;
+  T dot_sum{};
+  const auto finish = [&](const T* total, int64_t from, int64_t rows) {
+    for (int64_t r = 0; r < rows; ++r) y[from + r] = clears ? alpha * total[r] : beta * y[from + r] + alpha * total[r];
+  };
+  const auto add_dot = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t rows) {
+    dot_sum = ordered_sum<O, T>(rows, products<T>{own_x, y}, dot_sum);
+  };
+  const auto add_dot_across = [&](int64_t rows) {
+    constexpr sum_order cleared = std::is_same_v<T, double> ? tail_dot_order<T> : slice_dot_order<T>;
+    if (clears) add_dot(std::integral_constant<sum_order, cleared>(), rows);
+    else add_dot(std::integral_constant<sum_order, slice_dot_order<T>>(), rows);
+  };
+  const auto width_of = [&](int64_t s) {
+    return std::max<int64_t>((int64_t(slice_end[s]) - slice_start[s] + height - 1) / height, 0);
+  };
+  const auto any_rows = [&](int64_t width, int64_t rows) {
+    for (int64_t from = 0; from < rows; from += rows_at_once) {
+      T total[rows_at_once] = {};
+      const int64_t now = std::min(rows_at_once, rows - from);
+      add_slice(values + from, columns + from, height, width, now, x, total);
+      finish(total, from, now);
+    }
+  };
+
+  const int64_t full = end_slice - first_slice - (last_rows != 0);
+  for (int64_t s = 0; s < full; ++s) {
+    const int64_t width = width_of(s);
+    if constexpr (Height > 0) {
+      T total[Height] = {};
+      add_neighbours<Height>(values, columns, Height, width, x, total);
+      finish(total, 0, Height);
+      if (dot) add_dot(std::integral_constant<sum_order, sum_order{}>(), Height);
+    } else {
+      any_rows(width, height);
+      if (dot) add_dot_across(height);
+    }
+    values += width * height, columns += width * height, y += height, own_x += height;
+  }
+  if (last_rows > 0 && last_rows <= height) {
+    any_rows(width_of(std::max<int64_t>(full, 0)), last_rows);
+    if (dot) add_dot_across(last_rows);
+  }
+  if (dot) *dot = dot_sum;
+}
+
+// y := the parts times x, or y + them; with `diag`, own_x diag joins last. after(rows, y, own_x, whether they are all)
+// follows each slice.
+template<class T, class Int, int Parts, class After>
+void multiply_slices(const slice_run& run, slice_set<T, Int> (&&parts)[Parts], const T* x, T* y, const T* own_x,
+    const T* diag, bool adds, const After& after) {
+  const auto multiply = [&](int64_t s, int64_t rows) {
+    for (int64_t from = 0; from < rows; from += rows_at_once) {
+      T total[rows_at_once] = {};
+      const int64_t now = std::min(rows_at_once, rows - from);
+      if (adds) std::copy_n(y + from, now, total);
+      for (const auto& part : parts)
+        add_slice(part.values + from, part.columns + from, run.height, part.width(s), now, x, total);
+      if (diag)
+        for (int64_t r = 0; r < now; ++r) total[r] = total[r] + own_x[from + r] * diag[from + r];
+      std::copy_n(total, now, y + from);
+    }
+    after(rows, y, own_x);
+    for (auto& part : parts) part.skip(part.width(s) * run.height);
+    y += rows;
+    if (diag) own_x += rows, diag += rows;
+  };
+  const int64_t full = run.full();
+  for (int64_t s = 0; s < full; ++s) multiply(s, run.height);
+  if (run.tail > 0) multiply(full, run.tail);
+}
+template<class T, class Int, int Parts>
+void multiply_slices(const slice_run& run, slice_set<T, Int> (&&parts)[Parts], const T* x, T* y,
+    const T* own_x = nullptr, const T* diag = nullptr, bool adds = false) {
+  multiply_slices(run, std::move(parts), x, y, own_x, diag, adds, [](int64_t, const T*, const T*) {});
+}
+template<class T, class Int>
+void multiply_slices_and_dot(
+    const slice_run& run, slice_set<T, Int> (&&parts)[2], const T* x, T* y, const T* own_x, const T* diag, T& dot) {
+  T sum{};
+  multiply_slices(run, std::move(parts), x, y, own_x, diag, false, [&](int64_t rows, const T* y, const T* own_x) {
+    sum = ordered_sum<slice_dot_order<T>, T>(rows, products<T>{own_x, y}, sum);
+  });
+  dot = sum + dot;
+}
+
+template<class T, class Int>
+void multiply_gauss_seidel(const sparse_index_data<Int>& index_data, const sparse_opt_slot2_data<Int>& matrix,
+    const sparse_matrix_descr& descr, const T* x, T* y, int64_t thread, T* dot) {
+  const bool triangular = descr.type == sparse_triangular, lower = descr.mode == sparse_lower;
+  if (triangular && !lower && descr.mode != sparse_upper) return;
+  const int64_t height = matrix.slice_height;
+  int64_t slice = 0;
+  const auto part = [&](const sparse_slices<Int>& all) {
+    const int64_t first = int64_t(all.starts[slice]) * height;
+    return slice_set<T, Int>{all.starts + slice, all.columns + first, static_cast<const T*>(all.values) + first};
+  };
+  const Int* const threads = matrix.thread_block_start;
+  for (int64_t p = threads[thread]; p < threads[thread + 1]; ++p) {
+    if (p == threads[thread]) slice = matrix.thread_slice_start[thread];
+    const int64_t block = matrix.block_order[p], first = matrix.block_start[block];
+    const int64_t rows = matrix.block_start[block + 1] - first, tail = rows % height;
+    const slice_run run{height, rows / height + (tail > 0), tail};
+    const T* const diag = static_cast<const T*>(index_data.arrays[0]) + first;
+    if (rows > 0) {
+      if (triangular && lower) multiply_slices(run, {part(matrix.lower)}, x, y + first, x + first, diag, true);
+      else if (triangular) multiply_slices(run, {part(matrix.upper)}, x, y + first);
+    }
+    if (!triangular) {
+      T sum{};
+      if (rows > 0)
+        multiply_slices(run, {part(matrix.upper), part(matrix.lower)}, x, y + first, x + first, diag, false,
+            [&](int64_t rows, const T* y, const T* own_x) {
+              const products<T> terms{own_x, y};
+              if (!dot) return;
+              sum = rows == height ? ordered_sum<slice_dot_order<T>, T>(rows, terms, sum)
+                                   : ordered_sum<tail_dot_order<T>, T>(rows, terms, sum);
+            });
+      if (dot) *dot = sum + *dot;
+    }
+    slice += run.count;
+  }
+}
+
+// Single precision sums its rounded products in double.
+template<class T> struct dense_products {
+  using sum =
+      std::conditional_t<std::is_same_v<T, float>, double, std::conditional_t<std::is_same_v<T, cfloat>, cdouble, T>>;
+  const T *values, *x;
+  int64_t step = 1;
+
+  int64_t terms_to_alignment() const { return lead_of(x); }
+  sum one(int64_t k) const { return widened(values[k * step] * x[k]); }
+  static sum widened(const T& v) {
+    if constexpr (is_complex<T>) return {v.re, v.im};
+    else return v;
+  }
+  static T rounded(const sum& v) {
+    if constexpr (is_complex<T>) return {real_of<T>(v.re), real_of<T>(v.im)};
+    else return T(v);
+  }
+};
+template<class T>
+inline constexpr sum_order dense_order =
+    std::is_same_v<T, float>    ? sum_order{2, 2, 8, join::pairs, join::halves, leftover::one_by_one, true}
+    : std::is_same_v<T, double> ? sum_order{2, 3, 8, join::in_order, join::halves, leftover::one_by_one, true}
+                                : sum_order{};
+
+template<class T, class Int>
+void multiply_dense_triangle(
+    const sparse_opt_slot2_data<Int>& matrix, const sparse_matrix_descr& descr, const T* x, T* y) {
+  using terms = dense_products<T>;
+  using sum = typename terms::sum;
+  const int64_t n = matrix.dense_order;
+  const T* const values = static_cast<const T*>(matrix.dense_values);
+  if (descr.type != sparse_triangular) return;
+  if (n == 8 && descr.mode == sparse_upper)
+    for (int64_t i = 0; i < n; ++i)
+      y[i] = terms::rounded(ordered_sum<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
+  if (n == 64 && descr.mode == sparse_lower)
+    for (int64_t i = 0; i < n; ++i)
+      y[i] = terms::rounded(terms::widened(y[i]) + ordered_sum<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
+}
+
+}  // namespace qor::executor
