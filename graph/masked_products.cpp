@@ -1,0 +1,114 @@
+// C := A B' on the pattern of a mask: each entry is the dot product of a row of A and a row of B.
+#include "common_columns.h"
+
+namespace qor::graph {
+
+template<class R, class I> struct pattern {
+  const R* positions;
+  const I* columns;
+};
+
+// The values of one row. An operand that has none counts as ones.
+template<class V> struct factors {
+  static constexpr V one = 1;
+  const V* values;
+  i64 places;  // all, or none but the first
+  factors(const V* given, i64 from) : values(given ? given + from : &one), places(given ? -1 : 0) {}
+  V operator[](i64 k) const { return values[k & places]; }
+};
+
+template<class Out> struct dot_product {
+  Out value;
+  bool empty;  // no common column; a value may be 0 with many
+};
+
+// Terms join by ascending columns.
+template<class Out, class I, class V>
+__attribute__((noinline)) dot_product<Out> dot(
+    const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
+  dot_product<Out> sum{Out{}, true};
+  common_columns(a, na, b, nb, [&](i64 p, i64 q) {
+    sum.value = plus(sum.value, times(to<Out>(va[p]), to<Out>(vb[q])));
+    sum.empty = false;
+  });
+  return sum;
+}
+// Without values it is a count. One that grew by ones would stay where fp32 has no odd numbers.
+template<class Out, class I> inline dot_product<Out> dot(const I* a, i64 na, const I* b, i64 nb) {
+  const i64 count = count_common(a, na, b, nb);
+  if constexpr (std::is_same_v<Out, fp32>) return {fp32(std::min<i64>(count, 1 << 24)), count == 0};
+  else return {Out(count), count == 0};
+}
+
+struct mask_rule {
+  bool from_first;  // C begins with the first entry of the range
+  bool has_values;  // on entry in C
+  bool prunes;
+};
+
+// Returns how many entries were dropped.
+template<class R, class I, class Out, class Dot>
+i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b, const pattern<R, I>& mask,
+    mask_rule rule, I* c_columns, Out* c_values, const Dot& dot) {
+  i64 dropped = 0, at = 0;
+  for (i64 r = start; r < end; ++r) {
+    const i64 first = mask.positions[r], last = mask.positions[r + 1], from_a = a.positions[r],
+              size_a = length(a.positions, r);
+    if (!rule.from_first) at = first;
+    for (i64 k = first; k < last; ++k, ++at) {
+      bool drops = rule.prunes && rule.has_values && c_values[at] == 0;
+      if (!drops) {
+        const i64 j = mask.columns[k];
+        const dot_product<Out> sum = dot(from_a, size_a, i64(b.positions[j]), length(b.positions, j));
+        c_values[at] = sum.value;
+        drops = rule.prunes && sum.empty;
+      }
+      if (drops) c_columns[at] = ~c_columns[at], ++dropped;
+    }
+  }
+  return dropped;
+}
+
+// Which values there are is decided here, once a call.
+template<class R, class I, class V, class Out>
+i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const V* a_values, const pattern<R, I>& b,
+    const V* b_values, const pattern<R, I>& mask, mask_rule rule, I* c_columns, Out* c_values) {
+  return masked_products(start, end, a, b, mask, rule, c_columns, c_values, [=](i64 p, i64 na, i64 q, i64 nb) {
+    return dot<Out>(a.columns + p, na, factors<V>(a_values, p), b.columns + q, nb, factors<V>(b_values, q));
+  });
+}
+template<class R, class I, class Out>
+i64 counted_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b, const pattern<R, I>& mask,
+    mask_rule rule, I* c_columns, Out* c_values) {
+  return masked_products(start, end, a, b, mask, rule, c_columns, c_values,
+      [=](i64 p, i64 na, i64 q, i64 nb) { return dot<Out>(a.columns + p, na, b.columns + q, nb); });
+}
+
+}  // namespace qor::graph
+
+namespace qor {
+using namespace graph;
+
+#define DEFINE(routine, parameters, Out, R, I, V)                                                 \
+  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                    \
+    constexpr product P = parse(#routine);                                                        \
+    const pattern<R, I> a{a_positions, a_columns}, b{b_positions, b_columns};                     \
+    const mask_rule rule{true, P.mask_values, prune != 0};                                        \
+    if constexpr (P.matrix_values)                                                                \
+      return masked_products(start, end, a, a_values, b, b_values, a, rule, c_columns, c_values); \
+    else return counted_products(start, end, a, b, a, rule, c_columns, c_values);                 \
+  }
+GRAPH_ALIASED_PRODUCTS(DEFINE)
+#undef DEFINE
+
+#define DEFINE(routine, parameters, Out, R, I, V)                                                           \
+  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                              \
+    const pattern<R, I> a{a_positions, a_columns}, b{b_positions, b_columns}, mask{c_positions, c_columns}; \
+    const mask_rule rule{false, mask_values != nullptr, prune != 0};                                        \
+    if (!a_values && !b_values) return counted_products(start, end, a, b, mask, rule, c_columns, c_values); \
+    return masked_products(start, end, a, a_values, b, b_values, mask, rule, c_columns, c_values);          \
+  }
+GRAPH_FALLBACK_PRODUCTS(DEFINE)
+#undef DEFINE
+
+}  // namespace qor
