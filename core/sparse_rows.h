@@ -19,8 +19,12 @@ template<class T, class Int> struct line_reader {
   line_reader(const T* values, const Int* columns, const Int* begin, const Int* end, int64_t base)
       : values(values), columns(columns), begin(begin), end(end), base(base) {}
   explicit line_reader(const sparse_csr_data<Int>& a)
-      : values(static_cast<const T*>(a.values)), columns(a.col_index), begin(a.row_begin), end(a.row_end),
-        base(a.index_base), elements(int64_t(a.block_size) * a.block_size) {}
+      : values(static_cast<const T*>(a.values)),
+        columns(a.col_index),
+        begin(a.row_begin),
+        end(a.row_end),
+        base(a.index_base),
+        elements(int64_t(a.block_size) * a.block_size) {}
 
   // use(line, number, entry) for all entries of n lines, in order. Without values there are no entries to look into.
   template<class Use> void each(int64_t n, const Use& use) const {

@@ -123,7 +123,7 @@
   KERNEL(int32_t, qor_sparse_syrk_##w##_ry4, rank_k_product,                                                               \
       (int32_t operation, sparse_matrix_handle<Int>* a, sparse_matrix_handle<Int>** c), (operation, a, c))
 // Dense C := op(A) B.
-#define QOR_SPARSE_INTO_DENSE(KERNEL, p, T, w, Int)                                                                        \
+#define QOR_SPARSE_HANDLES_INTO_DENSE(KERNEL, p, T, w, Int)                                                                        \
   KERNEL(int32_t, qor_sparse_##p##_spmmd_##w##_ry4, multiply_into_dense,                                                   \
       (int32_t operation, sparse_matrix_handle<Int>* a, sparse_matrix_handle<Int>* b, int32_t layout, T* c, Int ldc),      \
       (operation, a, b, layout, c, ldc))
@@ -133,7 +133,7 @@ namespace qor {
 
 #define DECLARE(result, name, algorithm, parameters, given) QOR_EXPORT result name parameters;
 FOR_SPARSE_LIST(QOR_SPARSE_PRODUCT_KERNELS, DECLARE)
-FOR_SPARSE_LIST(QOR_SPARSE_INTO_DENSE, DECLARE)
+FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DECLARE)
 QOR_SPARSE_HANDLE_PRODUCTS(DECLARE, i4, int32_t)
 QOR_SPARSE_HANDLE_PRODUCTS(DECLARE, i8, int64_t)
 #undef DECLARE

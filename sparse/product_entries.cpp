@@ -297,7 +297,7 @@ int32_t triple_product(int32_t operation, sparse_matrix_handle<Int>* a, sparse_m
 
 #define DEFINE(result, name, algorithm, parameters, given) \
   result name parameters { return executor::algorithm given; }
-FOR_SPARSE_LIST(QOR_SPARSE_INTO_DENSE, DEFINE)
+FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DEFINE)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i4, int32_t)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i8, int64_t)
 
