@@ -16,6 +16,7 @@ namespace qor::bench {
 struct limits {                              // one thread
   double flops_single, flops_double;         // multiply and add, per second
   double additions_single, additions_double; // additions alone
+  double words, bytes;                       // products of 16-bit and of 8-bit integers that sums take, per second
   double load;                               // bytes per second from the first-level cache
   double read, copy;                         // bytes per second from memory; a copy counts read and written bytes
 };

@@ -16,6 +16,10 @@ namespace {
   CHAIN(first, 6) CHAIN(second, 7) CHAIN(first, 8) CHAIN(second, 9) CHAIN(first, 10) CHAIN(second, 11)          \
   CHAIN(first, 12) CHAIN(second, 13) CHAIN(first, 14) CHAIN(second, 15)
 // clang-format on
+#define CHAIN_OF_THREE(a, b, c) \
+  CHAIN("pmaddubsw", a)         \
+  CHAIN("pmaddwd", b)           \
+  CHAIN("paddd", c)
 #define ALL_REGISTERS                                                                                                 \
   "xmm0", "xmm1", "xmm2", "xmm3", "xmm4", "xmm5", "xmm6", "xmm7", "xmm8", "xmm9", "xmm10", "xmm11", "xmm12", "xmm13", \
       "xmm14", "xmm15"
@@ -51,6 +55,15 @@ const limits& machine() {
     l.flops_double = PER_SECOND(2, "mulpd", "addpd");
     l.additions_single = PER_SECOND(4, "addps", "addps");
     l.additions_double = PER_SECOND(2, "addpd", "addpd");
+    l.words = 4 * PER_SECOND(1, "pmaddwd", "paddd");   // half of the sixteen instructions multiply, eight pairs each
+    l.bytes = 5 * 16.0 * 10000 / seconds([] {
+      for (int i = 0; i < 10000; ++i)
+        asm volatile(CHAIN_OF_THREE(0, 1, 2) CHAIN_OF_THREE(3, 4, 5) CHAIN_OF_THREE(6, 7, 8) CHAIN_OF_THREE(9, 10, 11)
+                CHAIN_OF_THREE(12, 13, 14)
+            :
+            :
+            : ALL_REGISTERS);
+    });
     l.load = read_rate(std::vector<char>(16 << 10, 1));
     const std::vector<char> from(256 << 20, 1);
     std::vector<char> to(from.size());

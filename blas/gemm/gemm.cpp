@@ -3,6 +3,7 @@
 #include "blocked.h"
 #include "rank_one.h"
 #include "small.h"
+#include "blas/scaled_copy.h"
 
 namespace qor {
 
@@ -85,20 +86,6 @@ FOR_ALL(INSTANTIATE)
   }
 FOR_ALL(EXPORTS)
 
-template<class T>
-static void scaled_copy(
-    bool plain, int64_t rows, int64_t columns, T alpha, const T* from, int64_t ld, T* to, int64_t ldto) {
-  constexpr int64_t tile = 16;  // of a transposed source, so that its lines are used up
-  if (plain) {
-    for (int64_t j = 0; j < columns; ++j)
-      for (int64_t i = 0; i < rows; ++i) to[i + j * ldto] = alpha * from[i + j * ld];
-  } else
-    for (int64_t j0 = 0; j0 < columns; j0 += tile)
-      for (int64_t i0 = 0; i0 < rows; i0 += tile)
-        for (int64_t j = j0; j < std::min(columns, j0 + tile); ++j)
-          for (int64_t i = i0; i < std::min(rows, i0 + tile); ++i) to[i + j * ldto] = alpha * from[j + i * ld];
-}
-
 #define PACK_EXPORTS(p, T)                                                                                             \
   int64_t qor_blas_ry4_##p##gemm_pack_get_size(                                                                        \
       const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) {                                  \
@@ -109,7 +96,7 @@ static void scaled_copy(
   void qor_blas_ry4_x##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n,     \
       const int64_t* k, const T* alpha, const T* from, const int64_t* ld, T* to, const int64_t* ldto) {                \
     const bool is_a = same_letter(*identifier, 'A'), plain = same_letter(*trans, 'N');                                 \
-    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                                  \
+    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, from, *ld, to, *ldto, [by = *alpha](T x) { return by * x; });   \
   }
 FOR_REAL(PACK_EXPORTS)
 

@@ -1,6 +1,7 @@
 // The two integer products, signed words by signed words and signed bytes by unsigned bytes, and how results that leave
 // the integers come back to them. All sums wrap at 32 bits.
 #pragma once
+#include <cmath>
 #include <cstdint>
 #include <immintrin.h>
 
@@ -33,8 +34,9 @@ struct s8u8 {
 // Halves go away from zero, what doesn't fit to the nearest integer that does; NaN becomes the least one.
 inline int32_t rounded(double x) {
   constexpr double least = INT32_MIN, largest = INT32_MAX;
-  if (x >= 0) return int32_t(x + 0.5 < largest ? x + 0.5 : largest);
-  return int32_t(x - 0.5 > least ? x - 0.5 : least);
+  x += std::copysign(0.5, x);
+  x = x > least ? x : least;
+  return int32_t(x < largest ? x : largest);
 }
 
 }  // namespace qor::igemm

@@ -1,0 +1,150 @@
+// Memory for packed operands: one block with all areas, or areas laid into memory that the core keeps.
+#include <algorithm>
+
+#include "framework.h"
+#include "qor_core.h"
+
+namespace qor {
+namespace igemm {
+namespace {
+
+constexpr int64_t page = 4096, huge_page = 2 << 20;
+
+template<class To = void> To* aligned(const void* from, int64_t step) {
+  return reinterpret_cast<To*>((reinterpret_cast<uintptr_t>(from) + step - 1) & -uintptr_t(step));
+}
+template<class To = void> To* beyond(const void* from, int64_t bytes) {
+  return reinterpret_cast<To*>(reinterpret_cast<uintptr_t>(from) + bytes);
+}
+
+int64_t bytes_of_a(const igemm_buffers& w) { return w.kb * w.mb * w.a.elem_size; }
+int64_t bytes_of_b(const igemm_buffers& w) { return w.kb * w.nb * w.b.elem_size; }
+
+// An area and the sums of its lines behind it.
+void place(igemm_matrix& area, void* data, int64_t bytes) {
+  area.data = data, area.sums = aligned<int32_t>(beyond(data, bytes), page);
+}
+
+int32_t allocate(igemm_buffers* w) {
+  const int64_t a = bytes_of_a(*w) + 4 * w->mb, b = bytes_of_b(*w) + 4 * w->nb;
+  const auto get = [&](int64_t bytes) { return w->raw = qor_serv_allocate(bytes, 128); };
+  switch (w->kind) {
+    case 1:
+      if (get(a + 4204160)) place(w->a, beyond(aligned(w->raw, huge_page), w->a_offset), bytes_of_a(*w));
+      return 0;
+    case 2:
+      if (get(b + 17152)) place(w->b, beyond(aligned(w->raw, page), w->b_offset), bytes_of_b(*w));
+      return 0;
+    case 3:
+      if (!get(a + b + 4221312)) return 0;
+      place(w->b, beyond(aligned(w->raw, page), w->b_offset), bytes_of_b(*w));
+      place(w->a, beyond(aligned(beyond(w->b.data, bytes_of_b(*w)), huge_page), w->a_offset), bytes_of_a(*w));
+      w->b.sums = aligned<int32_t>(w->a.sums + w->mb, page);
+      return 0;
+    case 4:
+      if (get((b + 17152) * w->copies + 4194304))
+        place(w->b, aligned(w->raw, huge_page), (w->kb * w->nb + w->b_offset) * w->copies * w->b.elem_size);
+      return 0;
+    default: return 1;
+  }
+}
+
+void release(igemm_buffers* w) {
+  qor_serv_deallocate(w->raw);
+  w->raw = nullptr;
+}
+
+int64_t placed_size(igemm_buffers* w) {
+  const int64_t a = bytes_of_a(*w) + 4 * w->mb, b = bytes_of_b(*w) + 4 * w->nb;
+  switch (w->kind) {
+    case 1: return a + 6301440;
+    case 2: return b + 6300544;
+    case 3: w->a.data = w->b.data = nullptr; return 0;
+    case 4: w->b_align = page; return (b + 17152) * w->copies + 4194432;
+    case 5: w->a_align = page; return (a + 18048) * w->copies + 4194432;
+    default: return 0;
+  }
+}
+
+// Unit: in which the header counts the way to the first element.
+template<int64_t Unit> int32_t place_areas(void* memory, igemm_buffers* w) {
+  void* const start = w->raw = aligned(memory, 128);
+  const auto with_header = [&](igemm_matrix& area, int64_t offset, int64_t bytes) {
+    w->header = start;
+    place(area, beyond(aligned(beyond(start, 8192), huge_page), offset), bytes);
+    static_cast<igemm_packed_header*>(start)->distance =
+        (static_cast<char*>(area.data) - static_cast<char*>(start)) / Unit;
+  };
+  switch (w->kind) {
+    case 1: with_header(w->a, w->a_offset, bytes_of_a(*w)); return 0;
+    case 2: with_header(w->b, w->b_offset, bytes_of_b(*w)); return 0;
+    case 3: w->a.data = w->b.data = nullptr; return 0;
+    case 4:
+      w->b_align = page;
+      place(w->b, aligned(start, huge_page), (w->kb * w->nb + w->b_offset) * w->copies * w->b.elem_size);
+      return 0;
+    case 5:
+      w->a_align = page;
+      place(w->a, aligned(start, huge_page), (w->kb * w->mb + w->a_offset) * w->copies * w->a.elem_size);
+      return 0;
+    default: return 1;
+  }
+}
+
+template<int64_t Unit> int32_t allocate_placed(igemm_buffers* w) {
+  if (w->kind < 1 || w->kind > 5) return 1;
+  const int64_t bytes = placed_size(w);
+  if (w->kind == 3) return 0;                           // nothing is kept for it
+  w->raw = qor_serv_allocate(bytes, 128);
+  if (!w->raw) return 0;
+  place_areas<Unit>(w->raw, w);
+  if (w->kind > 2) return 0;
+  auto& header = *static_cast<igemm_packed_header*>(w->header);
+  header.mb = w->mb, header.nb = w->nb, header.kb = w->kb, header.zero = 0, header.minus_one = -1;
+  return 0;
+}
+
+}  // namespace
+
+bool takes_own_memory(const igemm_buffers& w) {
+  return w.allocate == allocate || w.allocate == allocate_placed<1> || w.allocate == allocate_placed<2>;
+}
+
+template<class Kind>
+void initialize_buffers(
+    const igemm_matrix& a, const igemm_matrix& b, const igemm_kernel_params& p, igemm_buffers& w) {
+  constexpr int64_t unit = sizeof(typename Kind::a);
+  const int64_t m = a.rows, n = b.cols, k = a.cols;
+  w.raw = nullptr, w.release = release;
+  if (p.buffer_scheme == 2) w.allocate = allocate_placed<unit>, w.size = placed_size, w.place = place_areas<unit>;
+  else w.allocate = allocate, w.place = nullptr;
+
+  const bool has_packed_a = p.mode == 4;                // all of it: then B comes in the same whole depth
+  w.kind = has_packed_a ? 2 : 3;
+  w.kb = k <= 256 || has_packed_a ? std::max<int64_t>(round_up(k, p.kr), 128)
+         : k < 512                ? round_up((k + 1) / 2, p.kr)
+                                  : 256;
+  w.mb = round_up(std::clamp<int64_t>(m, p.mr, 4096), p.mr);
+  w.nb = round_up(std::clamp<int64_t>(n, p.nr, k < 48 ? 24 : 256), p.nr);
+  const auto packed = [&](igemm_matrix& area, const igemm_matrix& from, int64_t cols, int64_t width) {
+    const int64_t depth = round_up(w.kb, p.kr);
+    area = {nullptr, w.kb, cols, width * depth, p.kr, width, depth, unit == 1 && p.widen ? 2 : unit, igemm_packed,
+        blas_igemm_address_packed, from.offset, nullptr, from.offset_of};
+  };
+  packed(w.a, a, w.mb, p.mr), packed(w.b, b, w.nb, p.nr);
+  w.a_offset = 1664, w.a_align = huge_page, w.b_offset = 768, w.b_align = page, w.copies = 1;
+}
+
+}  // namespace igemm
+
+#define EXPORTS(name, kind)                                                                                          \
+  template void igemm::initialize_buffers<igemm::kind>(                                                              \
+      const igemm_matrix&, const igemm_matrix&, const igemm_kernel_params&, igemm_buffers&);                         \
+  void qor_blas_ry4_gemm_##name##_initialize_buffers(                                                                \
+      const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params* params, igemm_buffers* buffers) {     \
+    igemm::initialize_buffers<igemm::kind>(*a, *b, *params, *buffers);                                               \
+  }
+EXPORTS(s16s16s32, s16s16)
+EXPORTS(s8u8s32, s8u8)
+
+}  // namespace qor
