@@ -19,5 +19,7 @@ QOR_EXPORT void qor_test_set_threads(int32_t threads);  // of the core's drivers
 QOR_EXPORT void qor_test_set_verbose(int32_t mode);
 QOR_EXPORT const char* qor_test_last_verbose_line();  // of this thread
 QOR_EXPORT const char* qor_test_last_warning();  // of this thread; its text is cleared by reading it
+// The messages asked for on this thread since the last call, as "206:0 207": numbers, and the values given to them.
+QOR_EXPORT const char* qor_test_messages();
 
 }  // namespace qor::core

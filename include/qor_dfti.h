@@ -29,6 +29,22 @@ enum dfti_code : int32_t {
   SERVICE(int32_t, qor_dft_dftifreedescriptor, (dft_descriptor** handle))                                                      \
   SERVICE(int32_t, qor_dft_dftierrorclass, (int32_t status, int32_t of_class)) /* class 0: nonzero for success */
 
+// The same functions with all arguments by address, for one-dimensional real transforms in place. `precision` points to
+// a value of the descriptor's own type.
+#define QOR_DFTI_BY_ADDRESS(SERVICE, p, R)                                                                             \
+  SERVICE(int32_t, qor_dft_dfti_create_descriptor_##p##_1d, (dft_descriptor** handle, const R* precision,              \
+                                        const int64_t* domain, const int64_t* dimension, const int64_t* length))       \
+  SERVICE(int32_t, qor_dft_dfti_compute_forward_##p, (dft_descriptor** handle, R* x))                                  \
+  SERVICE(int32_t, qor_dft_dfti_compute_backward_##p, (dft_descriptor** handle, R* x))
+#define QOR_DFTI_BY_ADDRESS_SERVICES(SERVICE)                                                                          \
+  QOR_DFTI_BY_ADDRESS(SERVICE, s, float) QOR_DFTI_BY_ADDRESS(SERVICE, d, double)                                       \
+  SERVICE(int32_t, qor_dft_dfti_set_value_intval, (dft_descriptor** handle, const int64_t* code, const int64_t* value)) \
+  SERVICE(int32_t, qor_dft_dfti_commit_descriptor_external, (dft_descriptor** handle))                                 \
+  SERVICE(int32_t, qor_dft_dfti_free_descriptor_external, (dft_descriptor** handle))                                   \
+  SERVICE(void, qor_dft_dfti_error_message_external, (char* text, int64_t length, const int64_t* status))
+// clang-format on
+
 QOR_DFTI_SERVICES(QOR_CORE_SERVICE)
+QOR_DFTI_BY_ADDRESS_SERVICES(QOR_CORE_SERVICE)
 
 }  // namespace qor

@@ -1,0 +1,79 @@
+// Direct sums along one axis. Four outputs go abreast over what their overlaps have in common; the rest of each, before
+// and behind, joins by itself.
+#include "sums.h"
+
+namespace qor::convolution {
+namespace {
+
+constexpr auto second = leftover::second_round;
+constexpr sum_order one_by_one{}, pairs{2, 1, 2}, blocks_of_16{2, 8, 16};
+
+// The orders of a kind: of what four outputs share, and of single sums. Single precision has two sets of the latter.
+template<kind K> constexpr sum_order common = K == kind_z ? one_by_one : K == kind_s ? sum_order{4, 1, 4} : pairs;
+template<kind K, bool Unit> constexpr row_orders single = {K == kind_d    ? blocks_of_16
+                                                           : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
+                                                           : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
+                                                           : K != kind_s  ? one_by_one
+                                                           : Unit ? sum_order{4, 8, 32, join::pairs, join::halves, second}
+                                                                  : sum_order{1, 8, 8, join::in_order},
+    K == kind_s && Unit    ? four::pairs
+    : K == kind_c && !Unit ? four::halves
+                           : four::in_order};
+
+// `unit_orders`: single precision adds as for contiguous operands.
+template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
+  using E = typename types_of<K>::element;
+  using V = typename types_of<K>::value;
+  using terms = row_products<E, V, Unit>;
+  const auto [nx, x_step] = p.x_axis[0];
+  const auto [ny, y_step] = p.y_axis[0];
+  const auto [nz, z_step] = p.z_axis[0];
+  const E* const x = static_cast<const E*>(p.x) + origin(p.x_axis, 1);
+  const E* const y = static_cast<const E*>(p.y) + origin(p.y_axis, 1);
+  E* const z = static_cast<E*>(p.z) + origin(p.z_axis, 1);
+  const auto products = [&, x_step = x_step, y_step = y_step](int64_t first, int64_t lag) {
+    return terms{x + first * x_step, y + (first + lag) * y_step, x_step, y_step};
+  };
+  const auto sum = [&](int64_t first, int64_t last, int64_t lag) {
+    return row_sum<single<K, UnitOrders>, V>(last - first + 1, products(first, lag), V{}, true);
+  };
+  const auto alone = [&, nx = nx, ny = ny, z_step = z_step](int64_t k, int64_t lag) {
+    const overlap o(nx, ny, lag);
+    z[k * z_step] = converted<E>(sum(o.first, o.last, lag));
+  };
+
+  int64_t k = 0, lag = p.start[0];
+  const int64_t step = p.decimation[0];
+  for (; k + 4 <= nz; k += 4, lag += 4 * step) {
+    // Lags grow: the first output begins last, the last one ends first.
+    const int64_t first = overlap(nx, ny, lag).first, last = overlap(nx, ny, lag + 3 * step).last;
+    if (last < first) {
+      for (int i = 0; i < 4; ++i) alone(k + i, lag + i * step);
+      continue;
+    }
+    const terms_abreast<terms, 4> each{{products(first, lag), products(first, lag + step),
+        products(first, lag + 2 * step), products(first, lag + 3 * step)}};
+    auto sums = ordered_sum<common<K>, abreast<V, 4>>(last - first + 1, each);
+    for (int i = 0; i < 4; ++i) {
+      const overlap o(nx, ny, lag + i * step);
+      if (o.first < first) sums.each[i] = sum(o.first, first - 1, lag + i * step) + sums.each[i];
+      if (o.last > last) sums.each[i] = sums.each[i] + sum(last + 1, o.last, lag + i * step);
+    }
+    for (int i = 0; i < 4; ++i) z[(k + i) * z_step] = converted<E>(sums.each[i]);
+  }
+  for (; k < nz; ++k, lag += step) alone(k, lag);
+}
+
+template<kind K> int32_t run(const problem& given) {
+  return run_direct<typename types_of<K>::element>(given, [&](const problem& p) {
+    if (p.x_axis[0].stride == 1 && p.y_axis[0].stride == 1) correlate<K, true, true>(p);
+    else if (K == kind_s && given.what == job::convolution) correlate<K, false, true>(p);
+    else correlate<K, false, false>(p);
+  });
+}
+
+}  // namespace
+
+const routine direct_1d[kinds] = {run<kind_d>, run<kind_sd>, run<kind_s>, run<kind_z>, run<kind_cz>, run<kind_c>};
+
+}  // namespace qor::convolution

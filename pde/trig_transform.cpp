@@ -1,0 +1,197 @@
+// Trigonometric transforms of six kinds: parameters and tables, and the entries that check, transform and scale.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "qor_core_messages.h"
+#include "trig_kernels.h"
+
+namespace qor::poisson {
+namespace {
+
+using namespace pde_tt_ipar;
+
+enum tt_status : int64_t {
+  boundary_warning = 1,
+  reset_warning = 10,
+  bad_parameter = -100,
+  bad_tables = -200,
+  dft_failed = -1000,
+  misuse = -10000,
+  releasing = -99999
+};
+
+template<class R> struct call {
+  int64_t* ipar;
+  R* dpar;
+  int64_t* stat;
+
+  void finish(int64_t result) const { *stat = ipar[status] = result; }
+  void fail(int64_t code, int64_t result) const {
+    report_tt(code, ipar, dpar);
+    finish(result);
+  }
+  void dft_failure(int32_t dft_status) const {
+    char text[80] = {};
+    const int64_t wide = dft_status;
+    qor_dft_dfti_error_message_external(text, sizeof text, &wide);
+    report_tt(1001, ipar, dpar, text);
+    finish(dft_failed);
+  }
+};
+
+template<class R> void init(QOR_TT_INIT(R)) {
+  ipar[intervals] = *n;
+  ipar[errors] = ipar[warnings] = 1;
+  ipar[pde_tt_ipar::kind] = *kind;
+  ipar[set_up] = ipar[style] = ipar[threads] = 1;
+  ipar[plain] = 0;
+  dpar[pde_tt_dpar::tolerance] = default_tolerance<R>(*n);
+  *stat = ipar[status] = 0;
+}
+
+// Sines and cosines of an angle in the precision of the table, rounded once.
+template<class R> R sine_of(R angle) { return R(std::sin(double(angle))); }
+template<class R> R cosine_of(R angle) { return R(std::cos(double(angle))); }
+
+template<class R> void write_tables(R* dpar, int64_t n, int64_t kind, R angle) {
+  R* table = dpar + pde_tt_dpar::tables;
+  if (kind == tt_sine) {
+    for (int64_t i = 1; i <= n / 2; ++i) table[i - 1] = sine_of(R(i) * angle);
+    return;
+  }
+  R at = 0;
+  for (int64_t i = 1; i <= n / 2; ++i) {
+    at = kind == tt_cosine ? R(i) * angle : at + angle;
+    table[2 * i - 2] = cosine_of(at), table[2 * i - 1] = sine_of(at);
+  }
+  const auto sines = [&](int64_t count, R step) {
+    table += n, at = R(-0.5) * step;
+    for (int64_t k = 0; k < count; ++k) table[k] = sine_of(at += step);
+  };
+  if (kind >= tt_staggered2_cosine) sines(n, R(0.5) * angle);
+  if (kind >= tt_staggered_cosine) sines(n / 2, angle);
+}
+
+template<class R> int32_t make_descriptor(dft_descriptor** handle, const int64_t* ipar) {
+  const int64_t domain = dft_real, dimension = 1, format_code = dfti_packed_format, format = dft_perm,
+                threads_code = dfti_user_threads;
+  int32_t status;
+  if constexpr (sizeof(R) == 4) {
+    const R precision = dft_single;
+    status = qor_dft_dfti_create_descriptor_s_1d(handle, &precision, &domain, &dimension, &ipar[intervals]);
+  } else {
+    const R precision = dft_double;
+    status = qor_dft_dfti_create_descriptor_d_1d(handle, &precision, &domain, &dimension, &ipar[intervals]);
+  }
+  if (!status) status = qor_dft_dfti_set_value_intval(handle, &format_code, &format);
+  if (!status && ipar[threads] > 1) status = qor_dft_dfti_set_value_intval(handle, &threads_code, &ipar[threads]);
+  return status ? status : qor_dft_dfti_commit_descriptor_external(handle);
+}
+
+template<class R> void commit(QOR_TT_RUN(R)) {
+  const call<R> c{ipar, dpar, stat};
+  const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
+  R& tolerance = dpar[pde_tt_dpar::tolerance];
+  if (ipar[status]) return c.fail(0, misuse);
+  if (n <= 1) return c.fail(1, bad_parameter);
+  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(3, bad_parameter);
+
+  // Places where the default mode takes the data for zero, and the warnings if it isn't.
+  struct {
+    int64_t place, code;
+  } boundary[2] = {};
+  if (kind == tt_sine) boundary[0] = {0, 302}, boundary[1] = {n, 303};
+  if (kind == tt_staggered_cosine) boundary[0] = {n, 307};
+  if (kind == tt_staggered_sine) boundary[0] = {0, 309};
+  int64_t result = 0;
+  if (boundary[0].code && tolerance < 0) {
+    report_tt(300, ipar, dpar);
+    tolerance = default_tolerance<R>(n);
+    result = reset_warning;
+  }
+  if (!ipar[plain])
+    for (const auto& [place, code] : boundary)
+      if (code && std::abs(f[place]) > tolerance) {
+        char text[20] = {};
+        qor_serv_sprintf_s(text, sizeof text, "%e", double(f[place]));
+        report_tt(code, ipar, dpar, text);
+        result |= boundary_warning;
+      }
+  if (ipar[set_up]) write_tables(dpar, n, kind, std::numbers::pi_v<R> / R(n));
+  if (ipar[threads] < 0) {
+    report_tt(308, ipar, dpar);
+    ipar[threads] = 1;
+    result |= reset_warning;
+  }
+  if (ipar[set_up])
+    if (const int32_t failed = make_descriptor<R>(handle, ipar)) return c.dft_failure(failed);
+  c.finish(result);
+}
+
+void release(QOR_TT_FREE) {
+  float no_reals[1] = {};
+  const call<float> c{ipar, no_reals, stat};
+  c.finish(releasing);
+  if (const int32_t failed = qor_dft_dfti_free_descriptor_external(handle)) return c.dft_failure(failed);
+  c.finish(0);
+}
+
+template<class R> int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* dpar, bool forward) {
+  const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
+  if (n < 1) return 0;                              // changed since the commit: there are no data
+  const trig_tables<R> tables(dpar + pde_tt_dpar::tables, n, kind);
+  switch (kind) {
+    case tt_sine: return sine(f, n, handle, tables);
+    case tt_cosine: return cosine(f, n, handle, tables);
+    case tt_staggered_cosine:
+      return forward ? forward_staggered_cosine(f, n, handle, tables)
+                     : backward_staggered_cosine(f, n, handle, tables);
+    case tt_staggered_sine: {
+      R* const data = ipar[plain] ? f : f + 1;
+      return forward ? forward_staggered_sine(data, n, handle, tables)
+                     : backward_staggered_sine(data, n, handle, tables);
+    }
+    default:
+      return (forward ? forward_staggered2<R> : backward_staggered2<R>)(
+          f, n, handle, tables, kind == tt_staggered2_cosine);
+  }
+}
+
+template<class R> void transform(QOR_TT_RUN(R), bool forward) {
+  const call<R> c{ipar, dpar, stat};
+  const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
+  if (ipar[status]) return c.fail(5, misuse);
+  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(3, bad_parameter);
+  const int32_t failed = run_kernel(f, handle, ipar, dpar, forward);
+  if (failed == zero_divisor) return c.fail(4, bad_tables);
+  if (failed) return c.dft_failure(failed);
+  if (forward && n == 0) return c.fail(6, misuse);
+  if (!ipar[plain]) {
+    const bool inner = kind == tt_sine && !forward;
+    const R factor = forward ? 1 / R(n) : R(0.5);
+    for (int64_t i = inner; i < n + (kind < tt_staggered2_cosine && !inner); ++i) f[i] *= factor;
+  }
+  c.finish(0);
+}
+template<class R> void forward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar, stat, true); }
+template<class R> void backward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar, stat, false); }
+
+}  // namespace
+}  // namespace qor::poisson
+
+namespace qor {
+
+#define DEFINE(prefix, R)                                                                                            \
+  void qor_pdett_##prefix##_init_trig_transform(QOR_TT_INIT(R)) { poisson::init(n, kind, ipar, dpar, stat); }        \
+  void qor_pdett_##prefix##_commit_trig_transform(QOR_TT_RUN(R)) { poisson::commit(f, handle, ipar, dpar, stat); }   \
+  void qor_pdett_##prefix##_forward_trig_transform(QOR_TT_RUN(R)) { poisson::forward(f, handle, ipar, dpar, stat); } \
+  void qor_pdett_##prefix##_backward_trig_transform(QOR_TT_RUN(R)) { poisson::backward(f, handle, ipar, dpar, stat); }
+DEFINE(ry4_d, double)
+DEFINE(ry4__d, double)
+DEFINE(ry4_s, float)
+DEFINE(ry4__s, float)
+void qor_pdett_ry4_free_trig_transform(QOR_TT_FREE) { poisson::release(handle, ipar, stat); }
+void qor_pdett_ry4__free_trig_transform(QOR_TT_FREE) { poisson::release(handle, ipar, stat); }
+
+}  // namespace qor
