@@ -2,6 +2,8 @@
 // entries, it spreads into rows that its columns name, and it mirrors (both in one pass). The vector kernels
 // and each block of dense columns run the same code.
 #pragma once
+#include <optional>
+
 #include "operands.h"
 #include "summation_order.h"
 
@@ -741,7 +743,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   if (m <= 0 || last < first) return;
   const bool moves = last - first + 1 >= std::max(lanes, 2) && a.has_no_gaps() && m >= 2 * together;
   work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
-  int64_t rows = -1;  // of B, once all are copied
+  std::optional<number_span> rows;  // of B that A names, once all are copied
   by_strips<T, registers>(
       last,
       [&](auto columns, int64_t j) {
@@ -755,7 +757,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
                 .sum_rows_into_columns(count, order);
             r += count;
           };
-          if (moves && rows < 0 && copy) {
+          if (moves && !rows && copy) {
             moving_copy<width, T> b_rows{X{reinterpret_cast<typename X::element*>(copy.get())}};
             while (r < m) {
               const int64_t count = std::min(together, m - r);
@@ -764,11 +766,14 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
             }
             if (r == m) return;
           }
-          if (rows < 0) rows = columns_used(a, m, K.base).end, copy = take_work<T>(rows * registers * lanes);
+          if (!rows) {
+            rows = columns_used(a, m, K.base);
+            copy = take_work<T>((rows->end - rows->first) * registers * lanes);
+          }
           if (copy) {
             const X x{reinterpret_cast<typename X::element*>(copy.get())};
-            columns_to_rows(b + j * ldb, ldb, rows, x);
-            return multiply(x, m - r);
+            columns_to_rows(b + j * ldb + rows->first, ldb, rows->end - rows->first, x);
+            return multiply(x.shifted(rows->first), m - r);
           }
         }
         for (int64_t q = j; q < j + width; ++q) {
