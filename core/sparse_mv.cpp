@@ -3,6 +3,7 @@
 
 #include "kernels.h"
 #include "qor_core_sparse.h"
+#include "qor_sparse_slices.h"
 #include "qor_sparse_vector.h"
 #include "sparse/case_table.h"
 #include "sparse_rows.h"
@@ -18,6 +19,7 @@ template<class T, class Int> struct mv_kernels;
     static auto rows() { return KERNEL(qor_sparse_##p##_csr_mv_def_ker_##w##_ry4); }    \
     static auto columns() { return KERNEL(qor_sparse_##p##_csc_mv_def_ker_##w##_ry4); } \
     static auto merge() { return KERNEL(qor_sparse_##p##_csr_mv_merge_##w##_ry4); }     \
+    static auto slices() { return KERNEL(qor_sparse_##p##_xESB_SpMV_8_##w##_ry4); }     \
   };
 FOR_SPARSE(MV_KERNELS)
 
@@ -28,6 +30,28 @@ template<class Int> int64_t first_line(const sparse_csr_data<Int>& a, int64_t li
   const int64_t entries = int64_t(a.row_begin[lines]) - a.row_begin[0];
   const auto begin = Int(a.row_begin[0] + entries / parts * part);
   return std::lower_bound(a.row_begin, a.row_begin + lines, begin) - a.row_begin;
+}
+
+// What an optimizer has built for the same product, if one has.
+template<class Int>
+const sparse_opt_slot0_data<Int>* slices_for(
+    const sparse_matrix_handle<Int>& matrix, int32_t operation, const sparse_matrix_descr& descr) {
+  for (const auto* hint = matrix.mv_hints; hint; hint = hint->next_optimized)
+    if (hint->operation == operation && hint->descr == descr)
+      return static_cast<const sparse_opt_slot0_data<Int>*>(hint->result);
+  return nullptr;
+}
+template<class T, class Int>
+void multiply_slices(const sparse_opt_slot0_data<Int>& slices, T alpha, const T* x, T beta, T* y) {
+  const int64_t height = slices.numbers[0], rows = slices.numbers[1], count = (rows + height - 1) / height;
+  const auto* const places = static_cast<const Int*>(slices.arrays[0]);
+  run_parts(int32_t(std::min<int64_t>(thread_count(), count)), [&](int32_t part, int32_t parts) {
+    const auto first = Int(share_begin(count, 1, part, parts)), end = Int(share_begin(count, 1, part + 1, parts));
+    mv_kernels<T, Int>::slices()(first, end, end == count ? Int(rows % height) : 0, nullptr,
+        static_cast<const T*>(slices.arrays[2]) + places[first],
+        static_cast<const Int*>(slices.arrays[1]) + places[first], places + first, places + first + 1, x,
+        y + first * height, nullptr, alpha, beta);
+  });
 }
 
 template<class T, class Int>
@@ -44,6 +68,10 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
   const auto& a = *matrix->lines();
   if (descr->type != sparse_general && a.rows != a.cols) return sparse_invalid;
   if (!a.values && way.how != form::identity) return sparse_internal;
+  if (const auto* const slices = slices_for(*matrix, operation, *descr)) {
+    multiply_slices(*slices, alpha, x, beta, y);
+    return sparse_ok;
+  }
   const int64_t lines = a.lines(matrix->format), size = turned ? a.cols : a.rows;          // of y
   const auto parts = int32_t(std::min<int64_t>(thread_count(), 1 + lines / 16));
   const auto kernel = by_columns ? mv_kernels<T, Int>::columns() : mv_kernels<T, Int>::rows();

@@ -62,6 +62,7 @@ template<> inline constexpr int32_t sparse_value_type<cfloat> = sparse_single_co
 // What of a matrix counts. Kernels take other codes too (sparse/case_table.h); hints and copies refuse them.
 struct sparse_matrix_descr {
   int32_t type, mode, diag;
+  bool operator==(const sparse_matrix_descr&) const = default;
 };
 
 // What optimizers derive from the rows: `arrays` begin with the diagonal and its reciprocals, one value a row. For BSR
