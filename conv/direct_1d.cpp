@@ -10,13 +10,14 @@ constexpr sum_order one_by_one{}, pairs{2, 1, 2}, blocks_of_16{2, 8, 16};
 
 // The orders of a kind: of what four outputs share, and of single sums. Single precision has two sets of the latter.
 template<kind K> constexpr sum_order common = K == kind_z ? one_by_one : K == kind_s ? sum_order{4, 1, 4} : pairs;
-template<kind K, bool Unit> constexpr row_orders single = {K == kind_d    ? blocks_of_16
-                                                           : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
-                                                           : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
-                                                           : K != kind_s  ? one_by_one
-                                                           : Unit ? sum_order{4, 8, 32, join::pairs, join::halves, second}
-                                                                  : sum_order{1, 8, 8, join::in_order},
-    K == kind_s && Unit    ? four::pairs
+template<kind K, bool Unit>
+constexpr row_orders single = {K == kind_d    ? blocks_of_16
+                               : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
+                               : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
+                               : K != kind_s  ? one_by_one
+                               : Unit         ? sum_order{4, 8, 32, join::pairs, join::halves, second}
+                                              : sum_order{1, 8, 8, join::in_order},
+    K == kind_s&& Unit     ? four::pairs
     : K == kind_c && !Unit ? four::halves
                            : four::in_order};
 
@@ -46,7 +47,8 @@ template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
   const int64_t step = p.decimation[0];
   for (; k + 4 <= nz; k += 4, lag += 4 * step) {
     // Lags grow: the first output begins last, the last one ends first.
-    const int64_t first = overlap(nx, ny, lag).first, last = overlap(nx, ny, lag + 3 * step).last;
+    const overlap leading(nx, ny, lag), trailing(nx, ny, lag + 3 * step);
+    const int64_t first = leading.first, last = trailing.last;
     if (last < first) {
       for (int i = 0; i < 4; ++i) alone(k + i, lag + i * step);
       continue;
@@ -54,11 +56,12 @@ template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
     const terms_abreast<terms, 4> each{{products(first, lag), products(first, lag + step),
         products(first, lag + 2 * step), products(first, lag + 3 * step)}};
     auto sums = ordered_sum<common<K>, abreast<V, 4>>(last - first + 1, each);
-    for (int i = 0; i < 4; ++i) {
-      const overlap o(nx, ny, lag + i * step);
-      if (o.first < first) sums.each[i] = sum(o.first, first - 1, lag + i * step) + sums.each[i];
-      if (o.last > last) sums.each[i] = sums.each[i] + sum(last + 1, o.last, lag + i * step);
-    }
+    if (trailing.first < first || leading.last > last)
+      for (int i = 0; i < 4; ++i) {
+        const overlap o(nx, ny, lag + i * step);
+        if (o.first < first) sums.each[i] = sum(o.first, first - 1, lag + i * step) + sums.each[i];
+        if (o.last > last) sums.each[i] = sums.each[i] + sum(last + 1, o.last, lag + i * step);
+      }
     for (int i = 0; i < 4; ++i) z[(k + i) * z_step] = converted<E>(sums.each[i]);
   }
   for (; k < nz; ++k, lag += step) alone(k, lag);

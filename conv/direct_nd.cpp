@@ -7,13 +7,14 @@ namespace {
 
 constexpr auto second = leftover::second_round;
 
-template<kind K, bool Unit> constexpr row_orders rows = {K == kind_d    ? sum_order{2, 8, 16}
-                                                         : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
-                                                         : K == kind_z  ? sum_order{1, 4, 4, join::in_order}
-                                                         : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
-                                                         : K == kind_cz ? sum_order{}
-                                                         : Unit ? sum_order{4, 8, 32, join::pairs, join::halves, second}
-                                                                : sum_order{1, 8, 8, join::in_order},
+template<kind K, bool Unit>
+constexpr row_orders rows = {K == kind_d    ? sum_order{2, 8, 16}
+                             : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
+                             : K == kind_z  ? sum_order{1, 4, 4, join::in_order}
+                             : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
+                             : K == kind_cz ? sum_order{}
+                             : Unit         ? sum_order{4, 8, 32, join::pairs, join::halves, second}
+                                            : sum_order{1, 8, 8, join::in_order},
     K == kind_c && !Unit ? four::halves : four::in_order};
 
 template<kind K, bool Unit> class correlation {
@@ -123,7 +124,8 @@ private:
 
   // sum + the rows from `first` to `last` of each plane, which have a sum of their own. y stands at the lag of axis 1.
   V planes(V sum, const E* x, const E* y, int64_t lag0, const overlap& o, int64_t first, int64_t last) const {
-    const int64_t x0 = p_.x_axis[0].stride, y0 = p_.y_axis[0].stride, x1 = p_.x_axis[1].stride, y1 = p_.y_axis[1].stride;
+    const int64_t x0 = p_.x_axis[0].stride, y0 = p_.y_axis[0].stride, x1 = p_.x_axis[1].stride,
+                  y1 = p_.y_axis[1].stride;
     for_each_index(box_, 2, p_.rank, -1, [&](int64_t x_offset, int64_t y_offset) {
       V own{};
       for (int64_t row = first; row <= last; ++row) {
@@ -140,15 +142,15 @@ private:
     const overlap rows = along(1, lag1);
     for (int64_t i0 = 0; i0 < p_.z_axis[0].n; ++i0) {
       const int64_t lag0 = p_.start[0] + i0 * p_.decimation[0];
-      z[i0 * p_.z_axis[0].stride + i1 * p_.z_axis[1].stride] = converted<E>(
-          planes(V{}, x, y + lag1 * p_.y_axis[1].stride, lag0, along(0, lag0), rows.first, rows.last));
+      z[i0 * p_.z_axis[0].stride + i1 * p_.z_axis[1].stride] =
+          converted<E>(planes(V{}, x, y + lag1 * p_.y_axis[1].stride, lag0, along(0, lag0), rows.first, rows.last));
     }
   }
 
   const problem& p_;
   const E *x_, *y_;
   E* z_;
-  axes box_{};                                       // of the planes that meet, along the axes from 2 on
+  axes box_{};  // of the planes that meet, along the axes from 2 on
 };
 
 template<kind K> int32_t run(const problem& given) {

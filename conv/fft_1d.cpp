@@ -17,7 +17,8 @@ int32_t convolve(const float* a, int64_t na, const float* b, int64_t nb, float* 
 template<class E> struct vector_view {
   E* first;
   int64_t n, stride;
-  template<class Void> vector_view(Void* at, const operand_axis& axis)
+  template<class Void>
+  vector_view(Void* at, const operand_axis& axis)
       : first(static_cast<E*>(at) + origin(&axis, 1)), n(axis.n), stride(axis.stride) {}
   E& operator[](int64_t k) const { return first[k * stride]; }
 };
@@ -100,7 +101,7 @@ template<kind K> int32_t run_complex(const problem& p) {
 
 }  // namespace
 
-const routine fft_1d[kinds] = {
-    run_real<kind_d>, run_real<kind_sd>, run_real<kind_s>, run_complex<kind_z>, run_complex<kind_cz>, run_complex<kind_c>};
+const routine fft_1d[kinds] = {run_real<kind_d>, run_real<kind_sd>, run_real<kind_s>, run_complex<kind_z>,
+    run_complex<kind_cz>, run_complex<kind_c>};
 
 }  // namespace qor::convolution

@@ -1,5 +1,5 @@
-// Convolution by transforms: both operands on a grid that holds the whole result, their spectra multiplied, and a window
-// of what comes back. One and two axes of real data take real transforms.
+// Convolution by transforms: both operands on a grid that holds the whole result, their spectra multiplied, and a
+// window of what comes back. One and two axes of real data take real transforms.
 #include "numeric/axes.h"
 #include "numeric/work_array.h"
 #include "problem.h"
@@ -9,9 +9,7 @@ namespace qor::convolution {
 namespace {
 
 template<class Body> void in_parallel(const Body& body) {
-  const auto call = [](int32_t part, int32_t parts, void* record) {
-    (*static_cast<const Body*>(record))(part, parts);
-  };
+  const auto call = [](int32_t part, int32_t parts, void* record) { (*static_cast<const Body*>(record))(part, parts); };
   qor_conv_do_parallel(call, const_cast<Body*>(&body));
 }
 constexpr int64_t share(int64_t n, int32_t part, int32_t parts) {
@@ -29,15 +27,18 @@ enum class mode { store, add };
 // Every element to its place, or added to what is there. Three axes are shared among threads, more in blocks of three.
 template<class To, class From> void move(const From* from, To* to, const axes& a, mode how = mode::store) {
   const auto rows = [&](int first, int64_t in, int64_t out) {
-    for_each_index(a, 1, first, -1, [&](int64_t in, int64_t out) {
-      const axis& row = a.at[0];
-      for (int64_t i = 0; i < row.length; ++i) {
-        const To v = moved<To>(from[in + i * row.in]);
-        To& place = to[out + i * row.out];
-        place = how == mode::add ? place + v : v;
-      }
-      return 0;
-    }, in, out);
+    for_each_index(
+        a, 1, first, -1,
+        [&](int64_t in, int64_t out) {
+          const axis& row = a.at[0];
+          for (int64_t i = 0; i < row.length; ++i) {
+            const To v = moved<To>(from[in + i * row.in]);
+            To& place = to[out + i * row.out];
+            place = how == mode::add ? place + v : v;
+          }
+          return 0;
+        },
+        in, out);
   };
   if (a.rank < 3) return rows(a.rank, 0, 0);
   for_each_index(a, 3, a.rank, -1, [&](int64_t in, int64_t out) {
@@ -150,7 +151,8 @@ template<kind K> class convolution {
   using C = complex_value<R>;
 
 public:
-  explicit convolution(const problem& p) : p_(p), full_(p.rank, [&](int d) { return p.x_axis[d].n + p.y_axis[d].n - 1; }) {}
+  explicit convolution(const problem& p)
+      : p_(p), full_(p.rank, [&](int d) { return p.x_axis[d].n + p.y_axis[d].n - 1; }) {}
 
   int32_t run() {
     if (!full_.elements) return conv_no_memory;
@@ -213,7 +215,9 @@ private:
       if (real) {
         t.forward(x_grid, p.get());
         t.forward(y_grid, q.get());
-        if (t.works()) multiply_spectra(p.get(), q.get(), rank == 2 ? grid.length[1] : 1, grid.length[0] / 2 + 1, rank == 2 ? t.spectrum_row() : 0);
+        if (t.works())
+          multiply_spectra(p.get(), q.get(), rank == 2 ? grid.length[1] : 1, grid.length[0] / 2 + 1,
+              rank == 2 ? t.spectrum_row() : 0);
         t.backward(q.get(), y_grid);
       } else {
         t.forward(x_grid);
@@ -234,8 +238,8 @@ private:
 
   // The part of an operand in front of a cleared grid; reversed: its last element, less the offset, comes first.
   template<class G>
-  void put_operand(
-      G* to, const dense_grid& grid, const void* operand, const operand_axis* axis, const range& part, bool reversed) const {
+  void put_operand(G* to, const dense_grid& grid, const void* operand, const operand_axis* axis, const range& part,
+      bool reversed) const {
     const E* from = static_cast<const E*>(operand) + origin(axis, p_.rank);
     axes all{p_.rank, {}};
     for (int d = 0; d < p_.rank; ++d) {

@@ -21,9 +21,7 @@ template<class E, class V, bool Unit> struct row_products {
   const E *x, *y;
   int64_t x_step, y_step;
 
-  V one(int64_t k) const {
-    return converted<V>(x[Unit ? k : k * x_step]) * converted<V>(y[Unit ? k : k * y_step]);
-  }
+  V one(int64_t k) const { return converted<V>(x[Unit ? k : k * x_step]) * converted<V>(y[Unit ? k : k * y_step]); }
   template<int L> requires(L == lanes_per_register<V>) register_of<V> vector(int64_t k) const {
     if constexpr (Unit) return multiply<V>(elements(x + k), elements(y + k));
     else return multiply<V>(elements(x + k * x_step, x_step), elements(y + k * y_step, y_step));
@@ -35,7 +33,8 @@ template<class E, class V, bool Unit> struct row_products {
   }
   static register_of<V> elements(const E* from, int64_t step) {
     register_of<V> v;
-    for (int i = 0; i < lanes_per_register<V>; ++i) set_lane<V, lanes_per_register<V>>(v, i, converted<V>(from[i * step]));
+    for (int i = 0; i < lanes_per_register<V>; ++i)
+      set_lane<V, lanes_per_register<V>>(v, i, converted<V>(from[i * step]));
     return v;
   }
 };
@@ -66,8 +65,7 @@ template<class E> scratch_array<E> dense_copy(const E* from, operand_axis* axis,
   if (!copy) return copy;
   axes all{rank, {}};
   int64_t dense = 1;
-  for (int d = 0; d < rank; dense *= axis[d++].n)
-    all.at[d] = {axis[d].n, axis[d].stride, reversed ? -dense : dense};
+  for (int d = 0; d < rank; dense *= axis[d++].n) all.at[d] = {axis[d].n, axis[d].stride, reversed ? -dense : dense};
   const E* const first = from + origin(axis, rank);
   E* const to = copy.get() + (reversed ? n - 1 : 0);
   for_each_index(all, 1, rank, -1, [&](int64_t in, int64_t out) {

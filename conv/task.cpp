@@ -96,10 +96,8 @@ int32_t qor_conv_ry4_deletetask(conv_task** task) {
 }
 
 // The capitalised names lead to the core's own functions, with whatever arguments they are called.
-#define FORWARD(name, Name, arguments)                                            \
-  __attribute__((naked)) int32_t qor_conv_ry4_##Name arguments {                  \
-    asm("jmp qor_conv_" #name);                                                   \
-  }
+#define FORWARD(name, Name, arguments) \
+  __attribute__((naked)) int32_t qor_conv_ry4_##Name arguments { asm("jmp qor_conv_" #name); }
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 QOR_CONV_ENTRIES(FORWARD)
 

@@ -16,9 +16,7 @@ int32_t qor_conv_newtaskx(QOR_CONV_NEW_TASK, const void* x, const int32_t* xstri
 int32_t qor_conv_edittask(conv_task* task, int32_t parameter, const int32_t* value) {
   return KERNEL(qor_conv_ry4_edittask)(task, parameter, value);
 }
-int32_t qor_conv_copytask(conv_task** copy, const conv_task* task) {
-  return KERNEL(qor_conv_ry4_copytask)(copy, task);
-}
+int32_t qor_conv_copytask(conv_task** copy, const conv_task* task) { return KERNEL(qor_conv_ry4_copytask)(copy, task); }
 int32_t qor_conv_deletetask(conv_task** task) { return KERNEL(qor_conv_ry4_deletetask)(task); }
 int32_t qor_conv_exec(conv_task* task, const void* x, const int32_t* xstride, const void* y, const int32_t* ystride,
     void* z, const int32_t* zstride) {

@@ -19,17 +19,17 @@ constexpr const char* text_of(int64_t status) {
 
 }  // namespace
 
-#define DEFINE(p, R)                                                                                                 \
+#define DEFINE(p, R)                                                                                                  \
   int32_t qor_dft_dfti_create_descriptor_##p##_1d(dft_descriptor** handle, const R* precision, const int64_t* domain, \
-      const int64_t* dimension, const int64_t* length) {                                                             \
-    if (int64_t(*precision) != (sizeof(R) == 4 ? dft_single : dft_double) || *dimension != 1) return dft_invalid;    \
-    return qor_dft_dfticreatedescriptor_##p##_1d(handle, int32_t(*domain), *length);                                 \
-  }                                                                                                                  \
-  int32_t qor_dft_dfti_compute_forward_##p(dft_descriptor** handle, R* x) {                                          \
-    return qor_dft_dfticomputeforward(*handle, x);                                                                   \
-  }                                                                                                                  \
-  int32_t qor_dft_dfti_compute_backward_##p(dft_descriptor** handle, R* x) {                                         \
-    return qor_dft_dfticomputebackward(*handle, x);                                                                  \
+      const int64_t* dimension, const int64_t* length) {                                                              \
+    if (int64_t(*precision) != (sizeof(R) == 4 ? dft_single : dft_double) || *dimension != 1) return dft_invalid;     \
+    return qor_dft_dfticreatedescriptor_##p##_1d(handle, int32_t(*domain), *length);                                  \
+  }                                                                                                                   \
+  int32_t qor_dft_dfti_compute_forward_##p(dft_descriptor** handle, R* x) {                                           \
+    return qor_dft_dfticomputeforward(*handle, x);                                                                    \
+  }                                                                                                                   \
+  int32_t qor_dft_dfti_compute_backward_##p(dft_descriptor** handle, R* x) {                                          \
+    return qor_dft_dfticomputebackward(*handle, x);                                                                   \
   }
 FOR_REAL(DEFINE)
 #undef DEFINE

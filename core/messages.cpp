@@ -162,7 +162,8 @@ const char* text_of(int32_t number) {
 thread_local std::string filled_text, asked, asked_read;
 
 const char* filled(int32_t number, int32_t count, va_list values) {
-  asked += (asked.empty() ? "" : " ") + std::to_string(number);
+  if (!asked.empty()) asked += ' ';
+  asked += std::to_string(number);
   filled_text.clear();
   int32_t used = 0;
   for (const char* at = text_of(number); *at; ++at) {
@@ -177,7 +178,8 @@ const char* filled(int32_t number, int32_t count, va_list values) {
     if (is_text) value = va_arg(values, const char*);
     else std::snprintf(digits, sizeof digits, "%g", va_arg(values, double));
     filled_text += value;
-    asked += (used++ ? "," : ":") + std::string(value);
+    asked += used++ ? ',' : ':';
+    asked += value;
   }
   return filled_text.c_str();
 }
@@ -196,11 +198,11 @@ QOR_EXPORT const char* qor_test_messages() {
 using namespace qor::core;
 
 // The body of a function with more arguments than it names: `values` are those after `last`.
-#define WITH_VALUES(last, result)    \
-  va_list values;                    \
-  va_start(values, last);            \
-  const auto answer = result;        \
-  va_end(values);                    \
+#define WITH_VALUES(last, result) \
+  va_list values;                 \
+  va_start(values, last);         \
+  const auto answer = result;     \
+  va_end(values);                 \
   return answer;
 
 const char* qor_serv_get_msg(int32_t number, int32_t count, ...) { WITH_VALUES(count, filled(number, count, values)) }
@@ -216,11 +218,10 @@ void qor_serv_format_print(int32_t, const char* format, int32_t count, ...) {
   print(stdout, format, values);
   va_end(values);
 }
-int32_t qor_serv_printf_s(const char* format, ...) { WITH_VALUES(format, print(stdout, format, values)) }
-int32_t qor_serv_fprintf_s(FILE* file, const char* format, ...) { WITH_VALUES(format, print(file, format, values)) }
-int32_t qor_serv_sprintf_s(char* to, int64_t size, const char* format, ...) {
-  WITH_VALUES(format, std::vsnprintf(to, size, format, values))
-}
+int32_t qor_serv_printf_s(const char* format, ...){WITH_VALUES(format, print(stdout, format, values))} int32_t
+    qor_serv_fprintf_s(FILE* file, const char* format, ...){WITH_VALUES(format, print(file, format, values))} int32_t
+    qor_serv_sprintf_s(char* to, int64_t size, const char* format, ...){
+        WITH_VALUES(format, std::vsnprintf(to, size, format, values))}
 
 // Appends up to `most` characters; 0 if all of them fitted.
 int32_t qor_serv_strncat_s(char* to, int64_t size, const char* text, int64_t most) {

@@ -23,9 +23,9 @@ constexpr bool lower_fixed(ends e) { return e == dd || e == dn; }
 constexpr bool upper_fixed(ends e) { return e == dd || e == nd; }
 constexpr bool free_ends(ends e) { return e == nn || e == pp; }
 
-template<class R> inline constexpr int lanes = 64 / sizeof(R);       // lines that are treated together
+template<class R> inline constexpr int lanes = 128 / sizeof(R);      // lines that are treated together
 template<class R> struct strip_type {
-  typedef R type __attribute__((vector_size(64)));
+  typedef R type __attribute__((vector_size(128)));
 };
 template<class R> using strip = typename strip_type<R>::type;        // a value of each
 
@@ -51,25 +51,25 @@ template<class R> struct problem {
     std::atomic<bool> failed = false;
     run_parts(int32_t(std::min(most, 1 + all * points(d) / 4096)), [&](int32_t part, int32_t parts) {
       try {
-        auto run = body(stride[d], stride[a]);       // has buffers of its own
-        for (int64_t s = core::share_begin(all, 1, part, parts); s < int64_t(core::share_begin(all, 1, part + 1, parts)); ++s) {
+        auto run = body(stride[d], stride[a]);  // has buffers of its own
+        for (int64_t s = core::share_begin(all, 1, part, parts);
+            s < int64_t(core::share_begin(all, 1, part + 1, parts)); ++s) {
           const int64_t i = s % strips * lanes<R>, j = s / strips;
-          if (!run(f() + i * stride[a] + j * stride[b], std::min<int64_t>(lanes<R>, points(a) - i), i, j)) failed = true;
+          if (!run(f() + i * stride[a] + j * stride[b], std::min<int64_t>(lanes<R>, points(a) - i), i, j))
+            failed = true;
         }
-      } catch (const std::bad_alloc&) {
-        failed = true;
-      }
+      } catch (const std::bad_alloc&) { failed = true; }
     });
     if (failed) block.status = -1;
   }
 };
 
 template<class R> struct transform_entries;
-#define ENTRIES(p, R)                                                                            \
-  template<> struct transform_entries<R> {                                                       \
-    static auto forward() { return KERNEL(qor_pdett_ry4_##p##_forward_trig_transform); }         \
-    static auto backward() { return KERNEL(qor_pdett_ry4_##p##_backward_trig_transform); }       \
-    static constexpr auto create = qor_dft_dfticreatedescriptor_##p##_1d;                        \
+#define ENTRIES(p, R)                                                                      \
+  template<> struct transform_entries<R> {                                                 \
+    static auto forward() { return KERNEL(qor_pdett_ry4_##p##_forward_trig_transform); }   \
+    static auto backward() { return KERNEL(qor_pdett_ry4_##p##_backward_trig_transform); } \
+    static constexpr auto create = qor_dft_dfticreatedescriptor_##p##_1d;                  \
   };
 FOR_REAL(ENTRIES)
 #undef ENTRIES
@@ -80,7 +80,8 @@ public:
   explicit odd_circle(int64_t n) : n_(n) {
     ready_ = !transform_entries<R>::create(&handle_, dft_real, n) &&
              !qor_dft_dftisetvalue(handle_, dfti_packed_format, dft_perm) &&
-             !qor_dft_dftisetvalue(handle_, dfti_backward_scale, 1. / double(n)) && !qor_dft_dfticommitdescriptor(handle_);
+             !qor_dft_dftisetvalue(handle_, dfti_backward_scale, 1. / double(n)) &&
+             !qor_dft_dfticommitdescriptor(handle_);
   }
   odd_circle(const odd_circle&) = delete;
   ~odd_circle() { qor_dft_dftifreedescriptor(&handle_); }
@@ -90,7 +91,8 @@ public:
     if (!inverse) std::copy_n(x, n_, packed);
     else
       for (int64_t k = (packed[0] = x[0], 1); 2 * k < n_; ++k) packed[2 * k - 1] = x[k], packed[2 * k] = x[n_ - k];
-    if (inverse ? qor_dft_dfticomputebackward(handle_, packed) : qor_dft_dfticomputeforward(handle_, packed)) return false;
+    if (inverse ? qor_dft_dfticomputebackward(handle_, packed) : qor_dft_dfticomputeforward(handle_, packed))
+      return false;
     if (inverse) std::copy_n(packed, n_, x);
     else
       for (int64_t k = (x[0] = packed[0], 1); 2 * k < n_; ++k) x[k] = packed[2 * k - 1], x[n_ - k] = packed[2 * k];
@@ -108,12 +110,13 @@ template<class R> class line_transform {
 public:
   line_transform(const problem<R>& p, int d, ends pair, bool inverse)
       : n_(p.intervals(d)), pair_(pair), inverse_(inverse) {
-    const int t = d == 1;                            // the second direction of a box is always y
+    const int t = d == 1;  // the second direction of a box is always y
     handle_ = p.dimensions == 2 ? p.block.handle_2d : p.block.handles[t];
     tables_[0] = p.at(t ? pde_ipar::second_transform : pde_ipar::first_transform);
     if (pair == pp) tables_[1] = p.at(t ? pde_ipar::second_partner : pde_ipar::first_partner);
     for (int i = 0; i < 2; ++i) {
-      std::copy_n(p.block.ipar + pde_ipar::transforms + (t + 2 * i) * pde_tt_ipar::entries, int(pde_tt_ipar::entries), ipar_[i]);
+      std::copy_n(p.block.ipar + pde_ipar::transforms + (t + 2 * i) * pde_tt_ipar::entries, int(pde_tt_ipar::entries),
+          ipar_[i]);
       ipar_[i][pde_tt_ipar::status] = 0;
     }
     if (pair != pp) return;
@@ -129,7 +132,7 @@ public:
         return done;
       }
       case nn:
-        if (!inverse_) x[0] *= 2, x[n_] *= 2;        // the commit has halved them
+        if (!inverse_) x[0] *= 2, x[n_] *= 2;  // the commit has halved them
         return run(x, 0);
       case dn: {
         if (!inverse_) std::reverse(x, x + n_ + 1);
@@ -138,8 +141,9 @@ public:
         return done;
       }
       case nd: return staggered(x);
-      default: return n_ % 2 ? circle_->run(x, halves_.data(), inverse_) && (inverse_ ? x[n_] = x[0] : x[n_] = 0, true)
-                             : even_circle(x);
+      default:
+        return n_ % 2 ? circle_->run(x, halves_.data(), inverse_) && (inverse_ ? x[n_] = x[0] : x[n_] = 0, true)
+                      : even_circle(x);
     }
   }
 
@@ -191,23 +195,23 @@ template<class R> void transform_lines(pde_kernel_block& block, int dimensions, 
   const int64_t first_point = p.compact() && lower_fixed(pair), first_mode = p.compact() && pair == dd;
   const int64_t from = inverse ? first_mode : first_point, to = inverse ? first_point : first_mode;
   p.each_strip(d, [&](int64_t along, int64_t across) {
-    return [&p, d, pair, inverse, along, across, length, stored, from, to, transform = std::make_unique<line_transform<R>>(p, d, pair, inverse),
-               lines = std::vector<R>(length * lanes<R>)](R* f, int64_t count, int64_t, int64_t) mutable {
-      const auto move = [=, &lines](int64_t first, const auto& each) {
-        if (along == 1)
-          for (int64_t w = 0; w < count; ++w)
-            for (int64_t i = 0; i < stored; ++i) each(lines[w * length + first + i], f[w * across + i]);
-        else
+    const bool in_place = along == 1 && stored == length;
+    return
+        [=, transform = line_transform<R>(p, d, pair, inverse),
+            lines = std::vector<R>(in_place ? 0 : length * lanes<R>)](R* f, int64_t count, int64_t, int64_t) mutable {
+          bool done = true;
+          if (in_place) {
+            for (int64_t w = 0; w < count; ++w) done &= transform(f + w * across);
+            return done;
+          }
+          std::fill(lines.begin(), lines.end(), R(0));
           for (int64_t i = 0; i < stored; ++i)
-            for (int64_t w = 0; w < count; ++w) each(lines[w * length + first + i], f[w * across + i * along]);
-      };
-      if (stored < length) std::fill(lines.begin(), lines.end(), R(0));
-      move(from, [](R& line, const R& value) { line = value; });
-      bool done = true;
-      for (int64_t w = 0; w < count; ++w) done &= (*transform)(&lines[w * length]);
-      move(to, [](const R& line, R& value) { value = line; });
-      return done;
-    };
+            for (int64_t w = 0; w < count; ++w) lines[w * length + from + i] = f[w * across + i * along];
+          for (int64_t w = 0; w < count; ++w) done &= transform(&lines[w * length]);
+          for (int64_t i = 0; i < stored; ++i)
+            for (int64_t w = 0; w < count; ++w) f[w * across + i * along] = lines[w * length + to + i];
+          return done;
+        };
   });
 }
 
@@ -215,51 +219,69 @@ template<class R> void transform_lines(pde_kernel_block& block, int dimensions, 
 // right-hand side. The excess of a mode is its eigenvalue times `weight` and q times `mass`.
 template<class R> struct chain {
   bool periodic = false;
-  R before = 0, behind = 0;                          // links to fixed ends
-  std::vector<R> link, weight, mass, load;           // load: what the right-hand side is multiplied by
+  R before = 0, behind = 0;  // links to fixed ends
+  std::vector<R> link, weight, mass, load;  // load: what the right-hand side is multiplied by
   explicit chain(int64_t n) : link(n), weight(n, 1), mass(n, 1), load(n, 1) {}
   int64_t size() const { return int64_t(link.size()); }
 };
 
 // No pivot comes from a difference, so that a small excess keeps its digits. A pivot of zero belongs to a constant
-// that nothing determines.
+// that nothing determines. Strips are taken apart into registers: the compiler would keep whole ones in memory.
 template<class R>
-void solve_strip(const chain<R>& c, strip<R> eigenvalue, strip<R> q, strip<R>* u, strip<R>* reciprocal, strip<R>* far) {
-  using V = strip<R>;
+void solve_strip(const chain<R>& c, const strip<R>& eigenvalue, const strip<R>& q, strip<R>* u, strip<R>* reciprocal,
+    strip<R>* far) {
+  typedef R piece __attribute__((vector_size(16), may_alias));
+  constexpr int pieces = sizeof(strip<R>) / sizeof(piece);
   const int64_t n = c.size(), last = n - 1;
-  const auto excess = [&](int64_t j) { return eigenvalue * c.weight[j] + q * c.mass[j]; };
-  const auto quotient = [](V a, V b) { return b == 0 ? V{} : a / b; };
-  V e = excess(0) + c.before;
+  const auto at = [](auto* strips, int64_t j, int i) -> auto& { return reinterpret_cast<piece*>(&strips[j])[i]; };
+  const auto excess = [&](int64_t j, int i) {
+    return reinterpret_cast<const piece*>(&eigenvalue)[i] * c.weight[j] +
+           reinterpret_cast<const piece*>(&q)[i] * c.mass[j];
+  };
+  const auto quotient = [](piece a, piece b) { return b == 0 ? piece{} : a / b; };
+  piece e[pieces];
+  for (int i = 0; i < pieces; ++i) e[i] = excess(0, i) + c.before;
   if (!c.periodic) {
     for (int64_t j = 0; j < last; ++j) {
       const R a = c.link[j];
-      const V r = 1 / (e + a), share = a * r;
-      reciprocal[j] = r;
-      u[j + 1] += share * u[j];
-      e = excess(j + 1) + share * e;
+#pragma GCC unroll 8
+      for (int i = 0; i < pieces; ++i) {
+        const piece r = 1 / (e[i] + a), share = a * r;
+        at(reciprocal, j, i) = r;
+        at(u, j + 1, i) += share * at(u, j, i);
+        e[i] = excess(j + 1, i) + share * e[i];
+      }
     }
-    u[last] = quotient(u[last], e + c.behind);
-    for (int64_t j = last - 1; j >= 0; --j) u[j] = (u[j] + c.link[j] * u[j + 1]) * reciprocal[j];
+    for (int i = 0; i < pieces; ++i) at(u, last, i) = quotient(at(u, last, i), e[i] + c.behind);
+    for (int64_t j = last - 1; j >= 0; --j)
+#pragma GCC unroll 8
+      for (int i = 0; i < pieces; ++i) at(u, j, i) = (at(u, j, i) + c.link[j] * at(u, j + 1, i)) * at(reciprocal, j, i);
     return;
   }
-  V to_last = V{} + c.link[last], e_last = excess(last), u_last = u[last];
+  // The last unknown is linked to all others: `far` holds these links.
+  piece to_last[pieces], e_last[pieces], u_last[pieces];
+  for (int i = 0; i < pieces; ++i)
+    to_last[i] = piece{} + c.link[last], e_last[i] = excess(last, i), u_last[i] = at(u, last, i);
   for (int64_t j = 0; j < last; ++j) {
     const bool neighbour = j == last - 1;
-    const R a = neighbour ? 0 : c.link[j];
-    if (neighbour) to_last += c.link[j];
-    const V r = 1 / (e + a + to_last), share = to_last * r;
-    reciprocal[j] = r, far[j] = to_last;
-    e_last += share * e, u_last += share * u[j];
-    if (!neighbour) {
-      u[j + 1] += a * r * u[j];
-      e = excess(j + 1) + a * r * e;
-      to_last = a * share;
+    const R a = neighbour ? 0 : c.link[j], joins = neighbour ? c.link[j] : 0;
+#pragma GCC unroll 8
+    for (int i = 0; i < pieces; ++i) {
+      const piece link = to_last[i] + joins, r = 1 / (e[i] + a + link), share = link * r, next = a * r;
+      at(reciprocal, j, i) = r, at(far, j, i) = link;
+      e_last[i] += share * e[i], u_last[i] += share * at(u, j, i);
+      if (neighbour) continue;
+      at(u, j + 1, i) += next * at(u, j, i);
+      e[i] = excess(j + 1, i) + next * e[i];
+      to_last[i] = a * share;
     }
   }
-  u[last] = u_last = quotient(u_last, e_last);
+  for (int i = 0; i < pieces; ++i) at(u, last, i) = u_last[i] = quotient(u_last[i], e_last[i]);
   for (int64_t j = last - 1; j >= 0; --j) {
-    const V next = j == last - 1 ? V{} : c.link[j] * u[j + 1];
-    u[j] = (u[j] + next + far[j] * u_last) * reciprocal[j];
+    const R a = j == last - 1 ? 0 : c.link[j];
+#pragma GCC unroll 8
+    for (int i = 0; i < pieces; ++i)
+      at(u, j, i) = (at(u, j, i) + a * at(u, j + 1, i) + at(far, j, i) * u_last[i]) * at(reciprocal, j, i);
   }
 }
 
@@ -287,7 +309,7 @@ void solve_chains(const problem<R>& p, int d, const chain<R>& c, int64_t first, 
           for (int64_t w = 0; w < count; ++w) v[w] = line[k * along + w * across];
         u[k] = v * c.load[k];
       }
-      if (singular && i == 0 && j == 0) {            // what doesn't add up has no solution
+      if (singular && i == 0 && j == 0) {  // what doesn't add up has no solution
         R sum = 0;
         for (int64_t k = 0; k < n; ++k) sum += u[k][0];
         for (int64_t k = 0; k < n; ++k) u[k][0] -= sum * (c.mass[k] / whole);
@@ -311,7 +333,8 @@ template<class R> struct mode_excess {
 };
 
 // The unknowns of a line with n intervals, whose reciprocal steps `link(i)` gives; `step(i)` gives the steps.
-template<class R, class Link, class Step> chain<R> chain_between(int64_t n, ends pair, const Link& link, const Step& step) {
+template<class R, class Link, class Step>
+chain<R> chain_between(int64_t n, ends pair, const Link& link, const Step& step) {
   const int64_t first = lower_fixed(pair), last = pair == pp || upper_fixed(pair) ? n - 1 : n;
   chain<R> c(std::max<int64_t>(last - first + 1, 0));
   c.periodic = pair == pp;
@@ -357,25 +380,26 @@ void solve_uneven(pde_kernel_block& block, ends pair) {
   const chain<float> c = chain_between<float>(
       p.intervals(0), pair, [=](int64_t i) { return reciprocal[i]; }, [=](int64_t i) { return 1 / reciprocal[i]; });
   if (c.size() == 0) return;
-  const float *const z = static_cast<const float*>(block.first_table[1]),
-                    *const y = static_cast<const float*>(block.second_table[1]);
+  const float *const z = static_cast<const float*>(block.first_table[1]), *const y = static_cast<const float*>(
+                                                                              block.second_table[1]);
   const float q = block.singular ? 0 : p.reals()[pde_dpar::q];
   solve_chains(p, 0, c, p.compact() ? 0 : lower_fixed(pair), block.singular,
       [&](int64_t j, int64_t k) -> mode_excess<float> { return {z[k] + y[j], q}; });
 }
 
-// Latitudes, all equations multiplied by the sine of theirs. A whole sphere has poles, where only mode 0 differs from 0.
+// Latitudes, all equations multiplied by the sine of theirs. A whole sphere has poles, where only mode 0 differs from
+// 0.
 template<class R> void solve_latitudes(pde_kernel_block& block, ends pair) {
   const problem<R> p{block, 2};
   const int64_t n = p.intervals(1);
-  const R *const s = static_cast<const R*>(block.latitudes[p.precision]),
-          *const eigenvalues = static_cast<const R*>(block.x_table_2d[p.precision]);
+  const R *const s = static_cast<const R*>(block.latitudes[p.precision]), *const eigenvalues = static_cast<const R*>(
+                                                                              block.x_table_2d[p.precision]);
   const R h = p.reals()[1], q = p.precision ? R(block.q_single) : R(block.q_double);
   const R half_cosine = std::cos(h / 2), half_sine = std::sin(h / 4), cap = 2 * half_sine * half_sine / h;
   const auto link = [=](int64_t j) { return (s[j] + s[j + 1]) / (2 * half_cosine); };
   if (n < 2) return void(std::fill_n(p.f(), p.points(0) * p.points(1), R(0)));
 
-  std::vector<R> mode_0;                             // solved by itself before the others overwrite its poles
+  std::vector<R> mode_0;  // solved by itself before the others overwrite its poles
   if (pair == pp) {
     R* const f = p.f();
     const int64_t row = p.points(0);
@@ -405,7 +429,18 @@ template<class R> void solve_latitudes(pde_kernel_block& block, ends pair) {
 
 // What the name of a kernel asks for.
 enum operation {
-  ft_2d, inv_ft_2d, lu_2d, ft_3d_x, inv_ft_3d_x, ft_3d_y, inv_ft_3d_y, ft_3d_z, inv_ft_3d_z, lu_3d, lu_nonuniform_3d, lu_sph_2d
+  ft_2d,
+  inv_ft_2d,
+  lu_2d,
+  ft_3d_x,
+  inv_ft_3d_x,
+  ft_3d_y,
+  inv_ft_3d_y,
+  ft_3d_z,
+  inv_ft_3d_z,
+  lu_3d,
+  lu_nonuniform_3d,
+  lu_sph_2d
 };
 template<class R> void run(void** raw, operation what, ends pair) {
   pde_kernel_block& block = *reinterpret_cast<pde_kernel_block*>(raw);
@@ -419,9 +454,7 @@ template<class R> void run(void** raw, operation what, ends pair) {
       case inv_ft_2d: return transform_lines<R>(block, 2, 0, pair, what == inv_ft_2d);
       default: return transform_lines<R>(block, 3, (what - ft_3d_x) / 2, pair, (what - ft_3d_x) % 2);
     }
-  } catch (const std::bad_alloc&) {
-    block.status = -1;
-  }
+  } catch (const std::bad_alloc&) { block.status = -1; }
 }
 
 }  // namespace

@@ -73,19 +73,18 @@ struct conv_task {
   int32_t (*release_hook)(conv_task*, void* extension_data);
   int32_t (*copy_hook)(conv_task* copy, void** extension_data_of_copy);
 };
-static_assert(offsetof(conv_task, status) == 8 && offsetof(conv_task, job) == 24 && offsetof(conv_task, start) == 40 &&
-              offsetof(conv_task, decimation) == 48 && offsetof(conv_task, data_kind) == 56 &&
-              offsetof(conv_task, rank) == 68 && offsetof(conv_task, xshape) == 72 &&
-              offsetof(conv_task, xstride) == 96 && offsetof(conv_task, x) == 120 &&
-              offsetof(conv_task, start_array) == 144 && offsetof(conv_task, decimation_array) == 172 &&
-              offsetof(conv_task, xshape_array) == 200 && offsetof(conv_task, yshape_array) == 228 &&
-              offsetof(conv_task, zshape_array) == 256 && offsetof(conv_task, xstride_array) == 284 &&
-              offsetof(conv_task, committed) == 368 && offsetof(conv_task, extension_data) == 376 &&
-              offsetof(conv_task, release_hook) == 384 && offsetof(conv_task, copy_hook) == 392 &&
-              sizeof(conv_task) == 400);
+static_assert(
+    offsetof(conv_task, status) == 8 && offsetof(conv_task, job) == 24 && offsetof(conv_task, start) == 40 &&
+    offsetof(conv_task, decimation) == 48 && offsetof(conv_task, data_kind) == 56 && offsetof(conv_task, rank) == 68 &&
+    offsetof(conv_task, xshape) == 72 && offsetof(conv_task, xstride) == 96 && offsetof(conv_task, x) == 120 &&
+    offsetof(conv_task, start_array) == 144 && offsetof(conv_task, decimation_array) == 172 &&
+    offsetof(conv_task, xshape_array) == 200 && offsetof(conv_task, yshape_array) == 228 &&
+    offsetof(conv_task, zshape_array) == 256 && offsetof(conv_task, xstride_array) == 284 &&
+    offsetof(conv_task, committed) == 368 && offsetof(conv_task, extension_data) == 376 &&
+    offsetof(conv_task, release_hook) == 384 && offsetof(conv_task, copy_hook) == 392 && sizeof(conv_task) == 400);
 
-#define QOR_CONV_NEW_TASK                                                                                          \
-  conv_task **task, int32_t job, int32_t creation_word, int32_t method, int32_t data_kind, int32_t precision,      \
+#define QOR_CONV_NEW_TASK                                                                                     \
+  conv_task **task, int32_t job, int32_t creation_word, int32_t method, int32_t data_kind, int32_t precision, \
       int32_t rank, const int32_t *xshape, const int32_t *yshape, const int32_t *zshape
 
 // X(name, Name, arguments): qor_conv_ry4_name works here; qor_conv_ry4_Name leads to the core's own qor_conv_name.
@@ -100,9 +99,9 @@ static_assert(offsetof(conv_task, status) == 8 && offsetof(conv_task, job) == 24
                  void* z, const int32_t* zstride))                                                                 \
   X(execx, ExecX, (conv_task* task, const void* y, const int32_t* ystride, void* z, const int32_t* zstride))
 // clang-format on
-#define QOR_CONV_DECLARE(name, Name, arguments)       \
-  QOR_EXPORT int32_t qor_conv_ry4_##name arguments;   \
-  QOR_EXPORT int32_t qor_conv_ry4_##Name arguments;   \
+#define QOR_CONV_DECLARE(name, Name, arguments)     \
+  QOR_EXPORT int32_t qor_conv_ry4_##name arguments; \
+  QOR_EXPORT int32_t qor_conv_ry4_##Name arguments; \
   QOR_CORE_SERVICE(int32_t, qor_conv_##name, arguments)
 QOR_CONV_ENTRIES(QOR_CONV_DECLARE)
 #undef QOR_CONV_DECLARE

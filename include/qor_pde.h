@@ -36,7 +36,14 @@ enum entry { tolerance = 0, tables = 2 };
 }
 
 // Sums over j of x_j times 2 cos or 2 sin, before scaling. Kinds 2 and 3 are inverse to themselves only by direction.
-enum tt_kind : int64_t { tt_sine, tt_cosine, tt_staggered_cosine, tt_staggered_sine, tt_staggered2_cosine, tt_staggered2_sine };
+enum tt_kind : int64_t {
+  tt_sine,
+  tt_cosine,
+  tt_staggered_cosine,
+  tt_staggered_sine,
+  tt_staggered2_cosine,
+  tt_staggered2_sine
+};
 
 // Entries of a solver's integers. Positions count entries of the reals from 1, the entry `reciprocal_steps` from 0.
 namespace pde_ipar {
@@ -114,35 +121,36 @@ QOR_TT_DECLARE(qor_pdett_ry4__free_trig_transform, QOR_TT_FREE)
 #define QOR_PDE_SIDES_2D(R) const R *g_ax, const R *g_bx, const R *g_ay, const R *g_by
 #define QOR_PDE_SIDES_3D(R) QOR_PDE_SIDES_2D(R), const R *g_az, const R *g_bz
 #define QOR_PDE_STATE(R) int64_t *ipar, R *dpar, int64_t *stat
-#define QOR_PDE_INIT_2D(R)                                                                                          \
-  const R *ax, const R *bx, const R *ay, const R *by, const int64_t *nx, const int64_t *ny, const char *bc, const R *q, \
-      QOR_PDE_STATE(R)
-#define QOR_PDE_INIT_3D(R)                                                                                        \
+#define QOR_PDE_INIT_2D(R)                                                                                  \
+  const R *ax, const R *bx, const R *ay, const R *by, const int64_t *nx, const int64_t *ny, const char *bc, \
+      const R *q, QOR_PDE_STATE(R)
+#define QOR_PDE_INIT_3D(R)                                                                                            \
   const R *ax, const R *bx, const R *ay, const R *by, const R *az, const R *bz, const int64_t *nx, const int64_t *ny, \
       const int64_t *nz, const char *bc, const R *q, QOR_PDE_STATE(R)
 #define QOR_PDE_RUN_2D(R) R *f, QOR_PDE_SIDES_2D(R), dft_descriptor **handle_x, QOR_PDE_STATE(R)
-#define QOR_PDE_RUN_3D(R) R *f, QOR_PDE_SIDES_3D(R), dft_descriptor **handle_x, dft_descriptor **handle_y, QOR_PDE_STATE(R)
-#define QOR_PDE_INIT_SPH(R)                                                                                        \
+#define QOR_PDE_RUN_3D(R) \
+  R *f, QOR_PDE_SIDES_3D(R), dft_descriptor **handle_x, dft_descriptor **handle_y, QOR_PDE_STATE(R)
+#define QOR_PDE_INIT_SPH(R) \
   const R *ax, const R *bx, const R *ay, const R *by, const int64_t *nx, const int64_t *ny, const R *q, QOR_PDE_STATE(R)
 #define QOR_PDE_RUN_SPH_NP(R) R *f, dft_descriptor **handle_sin, QOR_PDE_STATE(R)
 #define QOR_PDE_RUN_SPH_P(R) R *f, dft_descriptor **handle_sin, dft_descriptor **handle_cos, QOR_PDE_STATE(R)
 
-#define QOR_PDE_DECLARE(p, R)                                                                             \
-  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R));                           \
-  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R));                           \
-  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R));                                \
-  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R));                                 \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R));                             \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R));                             \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R));                               \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R));                                 \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R));                                    \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R));                                    \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R));                                      \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_sph_p(QOR_PDE_RUN_SPH_P(R));                                        \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_pl_print_diagnostics_c(                                             \
-      const int64_t* code, const int64_t* ipar, const R* dpar, const char* text, int64_t length);         \
-  QOR_EXPORT void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                             \
+#define QOR_PDE_DECLARE(p, R)                                                                     \
+  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R));                   \
+  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R));                   \
+  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R));                        \
+  QOR_EXPORT int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R));                         \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R));                     \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R));                     \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R));                       \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R));                         \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R));                            \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R));                            \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R));                              \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_sph_p(QOR_PDE_RUN_SPH_P(R));                                \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_pl_print_diagnostics_c(                                     \
+      const int64_t* code, const int64_t* ipar, const R* dpar, const char* text, int64_t length); \
+  QOR_EXPORT void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                     \
       const int64_t* code, const int64_t* ipar, const R* dpar, const char* text, int64_t length);
 FOR_REAL(QOR_PDE_DECLARE)
 #undef QOR_PDE_DECLARE
@@ -179,7 +187,7 @@ QOR_EXPORT void qor_pdepl_ry4_free_sph_p(
 QOR_PDE_KERNELS(QOR_PDE_DECLARE_KERNEL)
 #undef QOR_PDE_DECLARE_KERNEL
 
-#define QOR_PDE_CORE_SERVICES(SERVICE) SERVICE(void, qor_pdepl_pl_get_max_thread, (int64_t * count, int64_t* stat))
+#define QOR_PDE_CORE_SERVICES(SERVICE) SERVICE(void, qor_pdepl_pl_get_max_thread, (int64_t* count, int64_t* stat))
 QOR_PDE_CORE_SERVICES(QOR_CORE_SERVICE)
 
 }  // namespace qor

@@ -13,12 +13,13 @@ enum class scheme { rectangle, box, uneven_box };    // uneven: each interval in
 template<scheme S> inline constexpr int dimensions = S == scheme::rectangle ? 2 : 3;
 template<scheme S> inline constexpr int transforms = dimensions<S> - 1;
 // The direction of each transform, and behind them that of the linear systems.
-template<scheme S> inline constexpr int direction[3] = {S == scheme::uneven_box ? 2 : 0, 1, S == scheme::uneven_box ? 0 : 2};
+template<scheme S>
+inline constexpr int direction[3] = {S == scheme::uneven_box ? 2 : 0, 1, S == scheme::uneven_box ? 0 : 2};
 template<scheme S> inline constexpr int last_direction = direction<S>[transforms<S>];
 
 constexpr int64_t no_intervals[] = {0, 1, 11}, no_length[] = {3, 4, 18}, unknown_side[] = {6, 7, 8, 9, 20, 21};
 
-template<class R, int D> using side_values = const R* [2 * D];
+template<class R, int D> using side_values = const R * [2 * D];
 
 constexpr int64_t side_of(char letter) {
   return same_letter(letter, 'D')   ? pde_dirichlet
@@ -28,7 +29,8 @@ constexpr int64_t side_of(char letter) {
 }
 
 template<class R, int D>
-int32_t init(const side_values<R, D>& ends, const int64_t* const (&n)[D], const char* bc, const R* q, QOR_PDE_STATE(R)) {
+int32_t init(
+    const side_values<R, D>& ends, const int64_t* const (&n)[D], const char* bc, const R* q, QOR_PDE_STATE(R)) {
   const solver<R> s{ipar, dpar, stat};
   s.finish(running);
   ipar[pde_ipar::errors] = ipar[pde_ipar::warnings] = ipar[pde_ipar::style] = 1;
@@ -81,7 +83,8 @@ void fold_side(const grid<R>& f, side at, int64_t condition, const R* g, R diric
   const int64_t last = f.points[at.direction] - 1, own = at.upper ? last : 0, beside = at.upper ? last - 1 : 1;
   if (condition == pde_dirichlet) {
     if (!f.compact) f.on_plane(at.direction, own, [](R& value, int64_t, int64_t) { value = 0; });
-    f.on_plane(at.direction, f.compact ? own : beside, [=](R& value, int64_t i, int64_t) { value += dirichlet * g[i]; });
+    f.on_plane(
+        at.direction, f.compact ? own : beside, [=](R& value, int64_t i, int64_t) { value += dirichlet * g[i]; });
   }
   if (condition == pde_neumann) {
     const int64_t end = along < 0 ? -1 : f.points[along] - 1;
@@ -190,7 +193,7 @@ template<class R, scheme S> struct commitment : solver<R> {
       const int64_t kind = !sides.same_ends() ? tt_staggered_cosine : sides.lower == pde_neumann ? tt_cosine : tt_sine;
       return first.make(n, kind, begin, table(t)) || fail(24, transform_failed);
     }
-    constexpr int64_t first_failed[2] = {uneven                                      ? 24
+    constexpr int64_t first_failed[2] = {uneven                               ? 24
                                          : S == scheme::box && sizeof(R) == 4 ? 23
                                                                               : 10024,
         D == 3 && sizeof(R) == 4 ? 24 : 10024};
@@ -277,7 +280,7 @@ void commit(R* f, const side_values<R, dimensions<S>>& g, dft_descriptor** const
 struct solve_step {
   const kernel_choice& choice;
   int direction;
-  int64_t code;                                      // of a failure
+  int64_t code;  // of a failure
 };
 
 template<class R, scheme S> constexpr auto steps_of() {
@@ -375,26 +378,26 @@ using poisson::scheme;
 #define SIDES_2D {g_ax, g_bx, g_ay, g_by}
 #define SIDES_3D {g_ax, g_bx, g_ay, g_by, g_az, g_bz}
 #define STATE ipar, dpar, stat
-#define DEFINE(p, R)                                                                 \
-  int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R)) {                \
-    return poisson::init<R, 2>(ENDS_2D, {nx, ny}, bc, q, STATE);                     \
-  }                                                                                  \
-  int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R)) {                \
-    return poisson::init<R, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);                 \
-  }                                                                                  \
-  void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R)) {                  \
-    poisson::commit<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);            \
-  }                                                                                  \
-  void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R)) {                         \
-    poisson::solve<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);             \
-  }                                                                                  \
-  void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R)) {                  \
-    dft_descriptor** const handles[] = {handle_x, handle_y};                         \
-    poisson::commit<R, scheme::box>(f, SIDES_3D, handles, STATE);                    \
-  }                                                                                  \
-  void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R)) {                         \
-    dft_descriptor** const handles[] = {handle_x, handle_y};                         \
-    poisson::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);                     \
+#define DEFINE(p, R)                                                      \
+  int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R)) {     \
+    return poisson::init<R, 2>(ENDS_2D, {nx, ny}, bc, q, STATE);          \
+  }                                                                       \
+  int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R)) {     \
+    return poisson::init<R, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);      \
+  }                                                                       \
+  void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R)) {       \
+    poisson::commit<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE); \
+  }                                                                       \
+  void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R)) {              \
+    poisson::solve<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);  \
+  }                                                                       \
+  void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R)) {       \
+    dft_descriptor** const handles[] = {handle_x, handle_y};              \
+    poisson::commit<R, scheme::box>(f, SIDES_3D, handles, STATE);         \
+  }                                                                       \
+  void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R)) {              \
+    dft_descriptor** const handles[] = {handle_x, handle_y};              \
+    poisson::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);          \
   }
 FOR_REAL(DEFINE)
 

@@ -86,7 +86,8 @@ constexpr tt_message tt_messages[] = {
 constexpr tt_message tt_unknown{-1, 407, 1};
 // clang-format on
 
-template<class Message, std::size_t N> const Message& entry_for(const Message (&table)[N], int64_t code, const Message& none) {
+template<class Message, std::size_t N>
+const Message& entry_for(const Message (&table)[N], int64_t code, const Message& none) {
   const auto found = std::find_if(std::begin(table), std::end(table), [=](const Message& m) { return m.code == code; });
   return found == std::end(table) ? none : *found;
 }
@@ -145,8 +146,7 @@ template<class R> void print_diagnostics(int64_t code, const int64_t* ipar, cons
   }
 
   const bool is_error = uint64_t(code) < 900 || uint64_t(code) - 10000 < 900;
-  if (ipar[is_error ? pde_ipar::errors : pde_ipar::warnings] > 0)
-    qor_serv_format_print(0, "%.4105s", 1, all.text());
+  if (ipar[is_error ? pde_ipar::errors : pde_ipar::warnings] > 0) qor_serv_format_print(0, "%.4105s", 1, all.text());
   else if (!append_to_log("QOR_Poisson_Library_Log.txt", all.text())) {
     for (const int32_t n : {0, number(201), number(202)}) qor_serv_print(1, n, 0);
     if (second_set) std::fflush(nullptr);
@@ -185,8 +185,7 @@ template<class R> void print_tt_diagnostics(int64_t code, const int64_t* ipar, c
   all.end_line();
 
   constexpr const char* log_file = "QOR_Trig_Transforms_Log.txt";
-  if (ipar[uint64_t(code) <= 6 || code == 1001 ? errors : warnings] > 0)
-    qor_serv_printf_s("%.3079s", all.text());
+  if (ipar[uint64_t(code) <= 6 || code == 1001 ? errors : warnings] > 0) qor_serv_printf_s("%.3079s", all.text());
   else {
     if (append_to_log(log_file, all.text())) return;
     qor_serv_print(1, 0, 0);
@@ -196,8 +195,8 @@ template<class R> void print_tt_diagnostics(int64_t code, const int64_t* ipar, c
   std::fflush(nullptr);
 }
 
-#define DEFINE(p, R)                                                                                     \
-  template void print_tt_diagnostics<R>(int64_t, const int64_t*, const R*, const char*);                 \
+#define DEFINE(p, R)                                                                     \
+  template void print_tt_diagnostics<R>(int64_t, const int64_t*, const R*, const char*); \
   template void print_diagnostics<R>(int64_t, const int64_t*, const R*, bool);
 FOR_REAL(DEFINE)
 #undef DEFINE
@@ -206,14 +205,14 @@ FOR_REAL(DEFINE)
 
 namespace qor {
 
-#define DEFINE(p, R)                                                                                     \
-  void qor_pdepl_ry4_##p##_pl_print_diagnostics_c(                                                       \
-      const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) {                   \
-    poisson::print_diagnostics(*code, ipar, dpar, false);                                                \
-  }                                                                                                      \
-  void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                                       \
-      const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) {                   \
-    poisson::print_diagnostics(*code, ipar, dpar, true);                                                 \
+#define DEFINE(p, R)                                                                   \
+  void qor_pdepl_ry4_##p##_pl_print_diagnostics_c(                                     \
+      const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) { \
+    poisson::print_diagnostics(*code, ipar, dpar, false);                              \
+  }                                                                                    \
+  void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                     \
+      const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) { \
+    poisson::print_diagnostics(*code, ipar, dpar, true);                               \
   }
 FOR_REAL(DEFINE)
 

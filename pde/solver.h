@@ -139,7 +139,8 @@ template<class R> void remove_mean(R* f, const int64_t (&points)[3]) {
   };
   const int64_t row = points[0], plane = points[0] * points[1], all = plane * points[2];
   const R mean = sum_of(points[2], [&](int64_t k) {
-    return sum_of(points[1], [&](int64_t j) { return sum_of(row, [&](int64_t i) { return f[k * plane + j * row + i]; }); });
+    return sum_of(
+        points[1], [&](int64_t j) { return sum_of(row, [&](int64_t i) { return f[k * plane + j * row + i]; }); });
   }) / R(all);
   for (int64_t i = 0; i < all; ++i) f[i] -= mean;
 }

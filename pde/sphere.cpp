@@ -181,23 +181,23 @@ namespace qor {
 using enum poisson::longitudes;
 
 #define STATE ipar, dpar, stat
-#define DEFINE(p, R)                                                                            \
-  int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R)) {                                \
-    return poisson::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                             \
-  }                                                                                             \
-  int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R)) {                                 \
-    return poisson::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                          \
-  }                                                                                             \
-  void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R)) {                               \
-    poisson::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                \
-  }                                                                                             \
-  void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R)) {                                 \
-    dft_descriptor** const handles[] = {handle_sin, handle_cos};                                \
-    poisson::commitment<R, circle>{{STATE}, handles}.commit(f);                                 \
-  }                                                                                             \
+#define DEFINE(p, R)                                                                                       \
+  int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R)) {                                           \
+    return poisson::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                                        \
+  }                                                                                                        \
+  int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R)) {                                            \
+    return poisson::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                                     \
+  }                                                                                                        \
+  void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R)) {                                          \
+    poisson::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                           \
+  }                                                                                                        \
+  void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R)) {                                            \
+    dft_descriptor** const handles[] = {handle_sin, handle_cos};                                           \
+    poisson::commitment<R, circle>{{STATE}, handles}.commit(f);                                            \
+  }                                                                                                        \
   void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R)) { poisson::solve<R, arc>(f, handle_sin, STATE); } \
   void qor_pdepl_ry4_##p##_sph_p(R* f, dft_descriptor**, dft_descriptor** handle_cos, QOR_PDE_STATE(R)) {  \
-    poisson::solve<R, circle>(f, handle_cos, STATE);                                            \
+    poisson::solve<R, circle>(f, handle_cos, STATE);                                                       \
   }
 FOR_REAL(DEFINE)
 

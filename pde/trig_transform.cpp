@@ -145,16 +145,15 @@ template<class R> int32_t run_kernel(R* f, dft_descriptor** handle, const int64_
     case tt_sine: return sine(f, n, handle, tables);
     case tt_cosine: return cosine(f, n, handle, tables);
     case tt_staggered_cosine:
-      return forward ? forward_staggered_cosine(f, n, handle, tables)
-                     : backward_staggered_cosine(f, n, handle, tables);
+      return forward ? forward_staggered_cosine(f, n, handle, tables) : backward_staggered_cosine(f, n, handle, tables);
     case tt_staggered_sine: {
       R* const data = ipar[plain] ? f : f + 1;
       return forward ? forward_staggered_sine(data, n, handle, tables)
                      : backward_staggered_sine(data, n, handle, tables);
     }
     default:
-      return (forward ? forward_staggered2<R> : backward_staggered2<R>)(
-          f, n, handle, tables, kind == tt_staggered2_cosine);
+      return (
+          forward ? forward_staggered2<R> : backward_staggered2<R>)(f, n, handle, tables, kind == tt_staggered2_cosine);
   }
 }
 

@@ -125,7 +125,8 @@ template<class K> struct slow {
     const range x = overlap(0, i[0]), y = overlap(1, i[1]), z = deep ? overlap(2, i[2]) : range{0, 0};
     const auto row = [&](int64_t j1, int64_t j2) {
       const int64_t in_a = na[0] * (j1 + int64_t(na[1]) * j2) + x.first;
-      const int64_t in_b = nb[0] * (j1 + lag_of(1, i[1]) + nb[1] * (deep ? j2 + lag_of(2, i[2]) : 0)) + x.first + lag_of(0, i[0]);
+      const int64_t in_b =
+          nb[0] * (j1 + lag_of(1, i[1]) + nb[1] * (deep ? j2 + lag_of(2, i[2]) : 0)) + x.first + lag_of(0, i[0]);
       return [=, this](int64_t k) { return a[in_a + k] * b[in_b + k]; };
     };
     const int64_t n = x.last - x.first + 1;
@@ -161,7 +162,9 @@ template<class K> struct DirectSums : ::testing::Test {
     ASSERT_EQ(c.run(K::code, x, y, z), 0) << c.name();
     const slow<K> want(c, x, y);
     extents i(c.rank());
-    do ASSERT_TRUE(same(z[i], as<E>(want.value(i)))) << c.name() << ", output " << i[0] << ' ' << (c.rank() > 1 ? i[1] : 0);
+    do
+      ASSERT_TRUE(same(z[i], as<E>(want.value(i))))
+          << c.name() << ", output " << i[0] << ' ' << (c.rank() > 1 ? i[1] : 0);
     while (advance(i, c.zshape));
   }
   // The window from `start` on with as many outputs as there are, or `most`.
@@ -204,7 +207,8 @@ TYPED_TEST(DirectSums, AddInTheirOrderInPlanes) {
               c.xshape = xshape, c.yshape = yshape;
               c.xstride = strided_array<float>::dense(xshape, step), c.ystride = strided_array<float>::dense(yshape);
               c.ystride[1] *= sign, c.xstride[0] *= sign;
-              for (int d = 0; d < c.rank(); ++d) this->set_window(c, d, most == 2 ? xshape[d] - 1 : 0, decimation, most);
+              for (int d = 0; d < c.rank(); ++d)
+                this->set_window(c, d, most == 2 ? xshape[d] - 1 : 0, decimation, most);
               c.zstride = strided_array<float>::dense(c.zshape, step);
               c.zstride[1] *= sign;
               this->compare(c);

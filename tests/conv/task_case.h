@@ -68,8 +68,8 @@ struct task_case {
     EXPECT_EQ(qor_conv_edittask(task, conv_edit_internal_precision, &k.internal_precision), 0);
     EXPECT_EQ(qor_conv_edittask(task, conv_edit_start, start.data()), 0);
     EXPECT_EQ(qor_conv_edittask(task, conv_edit_decimation, decimation.data()), 0);
-    status = qor_conv_exec(task, x.storage.data(), xstride.data(), y.storage.data(), ystride.data(), z.storage.data(),
-        zstride.data());
+    status = qor_conv_exec(
+        task, x.storage.data(), xstride.data(), y.storage.data(), ystride.data(), z.storage.data(), zstride.data());
     EXPECT_EQ(qor_conv_deletetask(&task), 0);
     EXPECT_EQ(task, nullptr);
     return status;
@@ -89,7 +89,8 @@ struct task_case {
 template<class Element, class Value> struct task_kind {
   using element = Element;
   using value = Value;
-  static constexpr kind_code code{is_complex<Element> ? conv_complex : 1, sizeof(real_of<Element>) == 4 ? conv_single : conv_double,
+  static constexpr kind_code code{is_complex<Element> ? conv_complex : 1,
+      sizeof(real_of<Element>) == 4 ? conv_single : conv_double,
       sizeof(real_of<Value>) == 4 ? conv_single : conv_double};
 };
 using task_kinds = ::testing::Types<task_kind<double, double>, task_kind<float, double>, task_kind<float, float>,

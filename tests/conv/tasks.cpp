@@ -50,7 +50,8 @@ TEST(Tasks, RefuseWhatTheyCannotKeep) {
 
   task = new_task();
   const int32_t value = 1;
-  for (const auto& [parameter, status] : {std::pair{0, -2211}, {20, -2211}, {1, -2212}, {7, -2212}, {19, -2212}, {4, 0}}) {
+  for (const auto& [parameter, status] :
+      {std::pair{0, -2211}, {20, -2211}, {1, -2212}, {7, -2212}, {19, -2212}, {4, 0}}) {
     task->committed = 1;
     EXPECT_EQ(qor_conv_edittask(task, parameter, &value), status) << parameter;
     EXPECT_EQ(task->committed, 0);
@@ -105,13 +106,15 @@ TEST(Runs, RefuseTheFirstFaultAndFailForGood) {
       {[](task_case& c, bool&, bool&, bool& z) { z = false, c.yshape[0] = 0; }, conv_bad_y_shape, conv_no_z},
       {[](task_case& c, bool&, bool&, bool& z) { z = false, c.zshape[0] = 0; }, conv_no_z, conv_no_z},
       {[](task_case& c, bool&, bool&, bool&) { c.zshape[0] = c.zstride[0] = 0; }, conv_bad_z_shape, conv_bad_z_shape},
-      {[](task_case& c, bool&, bool&, bool&) { c.zstride[0] = 0, c.start[0] = -9; }, conv_bad_z_stride, conv_bad_z_stride},
+      {[](task_case& c, bool&, bool&, bool&) { c.zstride[0] = 0, c.start[0] = -9; }, conv_bad_z_stride,
+          conv_bad_z_stride},
       {[](task_case& c, bool&, bool&, bool&) { c.start[0] = -9, c.decimation[0] = 0; }, conv_bad_start, conv_bad_start},
       {[](task_case& c, bool&, bool&, bool&) { c.start[0] = 99, c.decimation[0] = 0; }, conv_bad_start, conv_bad_start},
       {[](task_case& c, bool&, bool&, bool&) { c.decimation[0] = 0; }, conv_bad_decimation, conv_bad_decimation},
-      {[](task_case& c, bool&, bool&, bool&) { c.decimation[0] = INT32_MAX; }, conv_bad_decimation, conv_bad_decimation},
-      {[](task_case& c, bool&, bool&, bool&) { c.decimation[0] = 0, c.xshape.back() = -1; },
-          conv_bad_x_shape, conv_bad_decimation}};
+      {[](task_case& c, bool&, bool&, bool&) { c.decimation[0] = INT32_MAX; }, conv_bad_decimation,
+          conv_bad_decimation},
+      {[](task_case& c, bool&, bool&, bool&) { c.decimation[0] = 0, c.xshape.back() = -1; }, conv_bad_x_shape,
+          conv_bad_decimation}};
   for (const int rank : {1, 2})
     for (const int32_t method : {int32_t(conv_direct), 0})
       for (const int32_t job : {conv_convolution, conv_correlation})
@@ -124,12 +127,16 @@ TEST(Runs, RefuseTheFirstFaultAndFailForGood) {
           const double x[9] = {}, y[16] = {};
           double z[4] = {5, 5, 5, 5};
           conv_task* task = nullptr;
-          ASSERT_EQ(qor_conv_newtask(&task, job, 0, method, 1, conv_double, rank, c.xshape.data(), c.yshape.data(), c.zshape.data()), 0);
+          ASSERT_EQ(qor_conv_newtask(
+                        &task, job, 0, method, 1, conv_double, rank, c.xshape.data(), c.yshape.data(), c.zshape.data()),
+              0);
           qor_conv_edittask(task, conv_edit_start, c.start.data());
           qor_conv_edittask(task, conv_edit_decimation, c.decimation.data());
           const int32_t want = rank == 1 ? r.one_axis : r.planes;
           EXPECT_EQ(qor_conv_exec(task, has_x ? x : nullptr, nullptr, has_y ? y : nullptr, nullptr, has_z ? z : nullptr,
-                        c.zstride.data()), want) << rank << " axes, method " << method << ", case " << &r - cases;
+                        c.zstride.data()),
+              want)
+              << rank << " axes, method " << method << ", case " << &r - cases;
           EXPECT_EQ(z[0], 5);
           conv_task* copy = nullptr;
           EXPECT_EQ(qor_conv_exec(task, x, nullptr, y, nullptr, z, nullptr), want);

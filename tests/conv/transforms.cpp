@@ -84,7 +84,8 @@ TEST(TransformsOfOneAxis, AddUpTiles) {
 
 TEST(Transforms, ServeSeveralThreads) {
   core::qor_test_set_threads(4);
-  task_case c{conv_correlation, 0, {9, 8, 7, 2}, {4, 5, 6, 3}, {12, 12, 12, 4}, {}, {}, {}, {-8, -7, -6, -1}, {1, 1, 1, 1}};
+  task_case c{
+      conv_correlation, 0, {9, 8, 7, 2}, {4, 5, 6, 3}, {12, 12, 12, 4}, {}, {}, {}, {-8, -7, -6, -1}, {1, 1, 1, 1}};
   c.xstride = strided_array<float>::dense(c.xshape), c.ystride = strided_array<float>::dense(c.yshape);
   c.zstride = strided_array<float>::dense(c.zshape);
   inputs in;

@@ -40,7 +40,12 @@ template<class R> struct linear_problem {
   dft_descriptor* handles[2] = {};
 
   linear_problem(scheme what, const std::string& conditions, std::array<int64_t, 3> n, double q, bool compact = false)
-      : what(what), D(what == scheme::rectangle ? 2 : 3), conditions(conditions), n(n), q(R(q)), compact(compact),
+      : what(what),
+        D(what == scheme::rectangle ? 2 : 3),
+        conditions(conditions),
+        n(n),
+        q(R(q)),
+        compact(compact),
         dpar(5 * (n[0] + n[1] + n[2]) + 100) {
     ipar[pde_ipar::compact] = compact;
     const char* bc = this->conditions.data();
@@ -86,8 +91,7 @@ template<class R> struct linear_problem {
   template<class Each> void each_point(const Each& each) const {
     for (int64_t k = 0; k < points(2); ++k)
       for (int64_t j = 0; j < points(1); ++j)
-        for (int64_t i = 0; i < points(0); ++i)
-          each(std::array{i, j, k}, i + points(0) * (j + points(1) * k));
+        for (int64_t i = 0; i < points(0); ++i) each(std::array{i, j, k}, i + points(0) * (j + points(1) * k));
   }
 
   // Fills f and the values at the sides. `scale` makes another right-hand side.
@@ -144,7 +148,8 @@ template<class R> struct linear_problem {
     double largest = 0;
     each_point([&](auto at, int64_t) { largest = std::max(largest, std::abs(u(at))); });
     const double most = double(*std::max_element(n.begin(), n.begin() + D));
-    return sizeof(R) == 8 ? 1e-12 * std::max(1., most / 32) * std::max(1., most / 32) : std::max(most * most, 16.) / (1 << 22) * largest;
+    return sizeof(R) == 8 ? 1e-12 * std::max(1., most / 32) * std::max(1., most / 32)
+                          : std::max(most * most, 16.) / (1 << 22) * largest;
   }
   std::string name() const {
     return conditions + ", " + std::to_string(n[0]) + " x " + std::to_string(n[1]) + " x " + std::to_string(n[2]) +

@@ -11,12 +11,12 @@ namespace {
 using namespace test;
 
 template<class R> struct routines;
-#define ROUTINES(p, R)                                                      \
-  template<> struct routines<R> {                                           \
-    static constexpr auto init = qor_pdett_ry4_##p##_init_trig_transform;   \
-    static constexpr auto commit = qor_pdett_ry4_##p##_commit_trig_transform;  \
-    static constexpr auto forward = qor_pdett_ry4_##p##_forward_trig_transform;  \
-    static constexpr auto backward = qor_pdett_ry4_##p##_backward_trig_transform;  \
+#define ROUTINES(p, R)                                                            \
+  template<> struct routines<R> {                                                 \
+    static constexpr auto init = qor_pdett_ry4_##p##_init_trig_transform;         \
+    static constexpr auto commit = qor_pdett_ry4_##p##_commit_trig_transform;     \
+    static constexpr auto forward = qor_pdett_ry4_##p##_forward_trig_transform;   \
+    static constexpr auto backward = qor_pdett_ry4_##p##_backward_trig_transform; \
   };
 FOR_REAL(ROUTINES)
 
@@ -74,8 +74,8 @@ template<class R> double value_at(const std::vector<R>& x, int64_t k, int64_t n,
 
 // Places that hold data: kinds 0 and 2 take f[n] for zero, kinds 0 and 3 f[0].
 bool holds_data(int64_t k, int64_t n, int64_t kind) {
-  return kind == tt_cosine || ((k > 0 || (kind != tt_sine && kind != tt_staggered_sine)) &&
-                                  (k < n || kind == tt_staggered_sine));
+  return kind == tt_cosine ||
+         ((k > 0 || (kind != tt_sine && kind != tt_staggered_sine)) && (k < n || kind == tt_staggered_sine));
 }
 
 template<class R> void compare_with_sums(int64_t n, int64_t kind, bool forward, bool plain) {
@@ -114,6 +114,57 @@ TEST(TrigTransform, EqualsItsSumAndComesBack) {
           compare_with_sums<float>(n, kind, forward, plain);
           if (::testing::Test::HasFailure()) return;
         }
+}
+
+// What a commit makes of its parameters: statuses, and the first line with a value.
+TEST(TrigTransform, ChecksItsParametersInOrder) {
+  struct {
+    int64_t n, kind;
+    void (*spoil)(transform<double>&);
+    int64_t status;
+    const char* message;
+  } const cases[] = {{8, 0, [](transform<double>& t) { t.ipar[6] = 3; }, -10000, "449:3"},
+      {1, 9, [](transform<double>&) {}, -100, "451:1"}, {8, 6, [](transform<double>&) {}, -100, "453:6"},
+      {8, -1, [](transform<double>&) {}, -100, "453:-1"},
+      {8, 0, [](transform<double>& t) { t.f[8] = 1e-3; }, 1, "475:1.000000e-03 476:8e-12"},
+      {8, 0, [](transform<double>& t) { t.f[0] = t.dpar[0]; }, 0, ""},
+      {8, 0, [](transform<double>& t) { t.f[0] = 1, t.ipar[10] = 1; }, 0, ""},
+      {8, 2, [](transform<double>& t) { t.f[8] = -1; }, 1, "478:-1.000000e+00"},
+      {8, 3, [](transform<double>& t) { t.f[0] = -1; }, 1, "484:-1.000000e+00"},
+      {8, 2, [](transform<double>& t) { t.dpar[0] = -1; }, 10, "467:-1"},
+      {8, 2, [](transform<double>& t) { t.dpar[0] = -1, t.f[8] = 1; }, 11, "467:-1"},
+      {8, 4, [](transform<double>& t) { t.dpar[0] = -1; }, 0, ""},
+      {8, 1, [](transform<double>& t) { t.ipar[9] = -3; }, 10, "481:-3 482 483:1"}};
+  for (const auto& c : cases) {
+    transform<double> t(c.n, c.kind);
+    c.spoil(t);
+    core::qor_test_messages();
+    ::testing::internal::CaptureStdout();
+    EXPECT_EQ(t.commit(), c.status) << c.message;
+    ::testing::internal::GetCapturedStdout();
+    const std::string messages = core::qor_test_messages();
+    EXPECT_EQ(messages.empty() ? messages : messages.substr(8, std::strlen(c.message)), c.message);
+  }
+}
+
+TEST(TrigTransform, StopsAtMisuseAndAtZerosInItsTables) {
+  transform<double> t(8, 2);
+  t.ipar[1] = t.ipar[2] = 0;
+  t.f[8] = 1;
+  EXPECT_EQ(t.commit(), 1);
+  const auto data = t.f;
+  EXPECT_EQ(t.forward(), -10000);                    // the warning blocks it until it is cleared
+  EXPECT_TRUE(same(t.f, data));
+  t.ipar[6] = 0, t.ipar[5] = 7;
+  EXPECT_EQ(t.backward(), -100);
+  t.ipar[6] = 0, t.ipar[5] = 2;
+  EXPECT_EQ(t.forward(), 0);
+  t.dpar[8 + 2] = 0;                                 // the first divisor
+  EXPECT_EQ(t.forward(), -200);
+  t.ipar[6] = t.ipar[0] = 0;
+  EXPECT_EQ(t.backward(), 0);
+  EXPECT_EQ(t.forward(), -10000);
+  t.ipar[0] = 8;
 }
 
 }  // namespace
