@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "blas/complex_parts.h"
 #include "block_product.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
@@ -57,22 +58,20 @@ int32_t pack_parts(int32_t format, const char* trans, const void*, const void*, 
   using C = complex_value<R>;
   if (format != panels_for_real_by_complex) return 1;
   if (*k <= 0) return 0;
-  const R* b = static_cast<const R*>(from);             // ld counts reals
-  const C scale = *static_cast<const C*>(alpha);
+  const C* b = static_cast<const C*>(from);
+  const int64_t ldb = *ld / 2, depth = round_up(*k, depth_step);               // ld counts reals
   const transposition t = transposition_of(*trans);
-  const auto value = [&](int64_t l, int64_t j) {
-    C x = load<C>(t == transposition::none ? b + 2 * l + j * *ld : b + 2 * j + l * *ld);
-    if (t == transposition::conjugated) x = conj(x);
-    return is_one(scale) ? x : x * scale;
-  };
+  const bool plain = t == transposition::none;
   R *re = static_cast<R*>(panels[0]), *im = static_cast<R*>(panels[1]);
-  const int64_t depth = round_up(*k, depth_step);
   for_each_strip<R>(*n, *stride, depth, [&](const column_strip& s) {
-    for (int64_t l = 0; l < depth; ++l)
-      for (int q = 0; q < s.width; ++q) {
-        const C x = l < *k && q < s.columns ? value(l, s.first + q) : C{};
-        re[s.offset + l * s.width + q] = x.re, im[s.offset + l * s.width + q] = x.im;
-      }
+    const two_parts<R> to{re + s.offset, im + s.offset, s.width};
+    split_lines(t == transposition::conjugated, s.columns, *k, b + s.first * (plain ? ldb : 1), plain ? ldb : 1,
+        plain ? 1 : ldb, *static_cast<const C*>(alpha), false, to);
+    const int64_t values = *k * s.width;
+    for (R* part : {to.re, to.im}) {
+      for (int64_t l = 0; l < *k; ++l) std::fill(part + l * s.width + s.columns, part + (l + 1) * s.width, R{});
+      std::fill(part + values, part + depth * s.width, R{});
+    }
   });
   return 0;
 }

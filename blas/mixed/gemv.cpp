@@ -1,0 +1,91 @@
+// A real matrix times a complex vector: two real products, of op(A) with either part of alpha x.
+#include <algorithm>
+
+#include "blas/complex_parts.h"
+#include "blas/level2/level2.h"
+#include "blas/level2/vectors.h"
+#include "numeric/work_array.h"
+#include "qor_blas_mixed.h"
+
+namespace qor {
+namespace {
+
+// Where one extent is next to nothing, or there is no memory for the parts.
+template<class R, class X, class Y>
+void add_directly(bool plain, int64_t m, int64_t n, complex_value<R> alpha, const R* a, int64_t lda, X x, Y y) {
+  for (int64_t j = 0; j < n; ++j, a += lda) {
+    if (plain) {
+      const complex_value<R> t = alpha * x[j];
+      for (int64_t i = 0; i < m; ++i) y[i] += a[i] * t;
+    } else {
+      complex_value<R> sum{};
+      for (int64_t i = 0; i < m; ++i) sum += a[i] * x[i];
+      y[j] += alpha * sum;
+    }
+  }
+}
+
+// Both parts meet as much of A as the second cache holds before the next piece: memory gives it only once. Rows are cut
+// only where every result takes its terms one by one, and columns only into eights, by which products add them anyway.
+template<class R>
+void add_by_parts(bool plain, int64_t m, int64_t n, const R* a, int64_t lda, const R* const (&x)[2], R* const (&y)[2]) {
+  constexpr int64_t cached = (256 << 10) / sizeof(R), most_rows = cached / 16;
+  const transposition op = plain ? transposition::none : transposition::transposed;
+  const int64_t row_step = plain ? std::min(m, most_rows) : m,
+                column_step = std::max<int64_t>(cached / row_step / 8 * 8, 8);
+  const bool from_memory = m * n > 8 * cached;
+  for (int64_t i = 0; i < m; i += row_step)
+    for (int64_t j = 0; j < n; j += column_step)
+      for (int part = 0; part < 2; ++part)
+        gemv<R>(op, std::min(row_step, m - i), std::min(column_step, n - j), 1, a + i + j * lda, lda,
+            x[part] + (plain ? j : i), 1, 1, y[part] + (plain ? i : j), 1, from_memory && part == 0);
+}
+
+template<class R>
+void multiply(const char* name, char trans, int64_t m, int64_t n, const complex_value<R>& alpha, const R* a,
+    int64_t lda, const complex_value<R>* x, int64_t incx, const complex_value<R>& beta, complex_value<R>* y,
+    int64_t incy) {
+  using T = complex_value<R>;
+  if (m == 0 || n == 0) return;
+  const bool plain = same_letter(trans, 'N');
+  const int64_t terms = plain ? n : m, results = plain ? m : n;
+  with_walks(terms, x, incx, results, y, incy, [&](auto x, auto y) {
+    scale<T>(results, beta, y);
+    if (is_zero(alpha)) return;
+    constexpr int64_t on_stack = 1024;
+    R small[on_stack];
+    work_array<R> memory;
+    const int64_t size = 2 * (terms + results);
+    const bool splits = m >= 4 && n >= 4;
+    if (splits && size > on_stack) {
+      memory = take_work<R>(size);
+      qor_serv_check_ptr_and_warn(memory.get(), name);
+    }
+    if (!splits || (size > on_stack && !memory)) return add_directly(plain, m, n, alpha, a, lda, x, y);
+
+    R* const parts = memory ? memory.get() : small;
+    const R* const of_x[] = {parts, parts + terms};
+    R* const of_y[] = {parts + 2 * terms, parts + 2 * terms + results};
+    const bool multiplies = !is_one(alpha);
+    for (int64_t i = 0; i < terms; ++i) {
+      const T v = multiplies ? alpha * x[i] : x[i];
+      parts[i] = v.re, parts[terms + i] = v.im;
+    }
+    for (int64_t i = 0; i < results; ++i) of_y[0][i] = y[i].re, of_y[1][i] = y[i].im;
+    add_by_parts(plain, m, n, a, lda, of_x, of_y);
+    for (int64_t i = 0; i < results; ++i) y[i] = {of_y[0][i], of_y[1][i]};
+  });
+}
+
+}  // namespace
+
+#define EXPORTS(p, name, R)                                                                                         \
+  void qor_blas_ry4_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const complex_value<R>* alpha, \
+      const R* a, const int64_t* lda, const complex_value<R>* x, const int64_t* incx, const complex_value<R>* beta, \
+      complex_value<R>* y, const int64_t* incy) {                                                                   \
+    multiply(name, *trans, *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                                     \
+  }
+EXPORTS(dz, "DZGEMV", double)
+EXPORTS(sc, "SCGEMV", float)
+
+}  // namespace qor
