@@ -3,6 +3,7 @@
 
 #include "core/test_control.h"
 #include "lapack/scalars.h"
+#include "export.h"
 #include "matrix.h"
 #include "numeric/options.h"
 #include "support/naive_sum.h"
@@ -12,20 +13,12 @@ namespace {
 
 using namespace lapack;
 
-#define EXPORT(name)                                                                \
-  template<class T>                                                                 \
-  const auto name = [] {                                                            \
-    if constexpr (std::is_same_v<T, float>) return qor_lapack_ps_ry4_s##name;       \
-    else if constexpr (std::is_same_v<T, double>) return qor_lapack_ps_ry4_d##name; \
-    else if constexpr (std::is_same_v<T, cfloat>) return qor_lapack_ps_ry4_c##name; \
-    else return qor_lapack_ps_ry4_z##name;                                          \
-  }();
-EXPORT(getrf_small)
-EXPORT(getrfnp_small)
-EXPORT(getrs_small)
-EXPORT(getri_small)
-EXPORT(getrinp_small)
-EXPORT(getc2)
+LAPACK_KERNEL(getrf_small)
+LAPACK_KERNEL(getrfnp_small)
+LAPACK_KERNEL(getrs_small)
+LAPACK_KERNEL(getri_small)
+LAPACK_KERNEL(getrinp_small)
+LAPACK_KERNEL(getc2)
 
 template<class T> T number(double x) {
   T value{};
