@@ -14,16 +14,6 @@ namespace {
 
 constexpr manner minus{.minus = true};
 
-// Quotients by a pivot that was searched for. Without a search they are Smith's.
-template<class T> inline T over(T x, T pivot) {
-  return quotient<is_wide<T> ? quotient_by::one_reciprocal : quotient_by::two_divisions>(x, pivot);
-}
-
-template<class T> inline T one() {
-  if constexpr (is_complex<T>) return {1, 0};
-  else return 1;
-}
-
 // Where the pivot stands, from 0. A NaN that is there already stays.
 template<class T> inline int64_t pivot_row(int64_t n, const T* x) {
   const auto size = abs1(*x);

@@ -1,0 +1,166 @@
+// Tridiagonal systems whose diagonal dominates: no interchanges, so both ends are eliminated at the same time and meet
+// in the middle, and neither waits for the other.
+#include "blas/level2/passes.h"
+#include "numeric/options.h"
+#include "qor_core.h"
+#include "qor_lapack_tridiagonal.h"
+#include "scalars.h"
+
+namespace qor::lapack {
+namespace {
+
+// Puts the reciprocal in the pivot's place. A zero or NaN stays and ends the elimination.
+template<class T> bool invert(T& pivot) {
+  if (is_zero(pivot) || real(pivot) != real(pivot) || imag(pivot) != imag(pivot)) return false;
+  pivot = over(one<T>(), pivot);
+  return true;
+}
+
+// Factors the matrix while dl and d can be written, and solves for some columns of B. Returns the failing row, or 0.
+template<int Columns, class Factor, class T>
+int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int64_t ldb) {
+  constexpr bool factors = !std::is_const_v<Factor>;
+  const int64_t pairs = (n - 1) / 2, middle = n / 2;
+  T upper[Columns + 1], lower[Columns + 1];  // the last element of each end
+  const auto row = [=](int64_t i, int c) __attribute__((always_inline)) -> T& { return b[i + c * ldb]; };
+  const auto begin = [&](int64_t up, int64_t down) __attribute__((always_inline)) {
+    for (int c = 0; c < Columns; ++c) upper[c] = row(up, c), lower[c] = row(down, c);
+  };
+  const auto step_down = [&](int64_t i) __attribute__((always_inline)) {
+    if constexpr (factors) {
+      if (!invert(d[i])) return false;
+      dl[i] = dl[i] * d[i], d[i + 1] = d[i + 1] - dl[i] * du[i];
+    }
+    for (int c = 0; c < Columns; ++c) row(i + 1, c) = upper[c] = row(i + 1, c) - dl[i] * upper[c];
+    return true;
+  };
+  const auto step_up = [&](int64_t i) __attribute__((always_inline)) {
+    if constexpr (factors) {
+      if (!invert(d[i])) return false;
+      dl[i - 1] = dl[i - 1] * d[i], d[i - 1] = d[i - 1] - dl[i - 1] * du[i - 1];
+    }
+    for (int c = 0; c < Columns; ++c) {
+      row(i, c) = lower[c] = d[i] * lower[c];
+      row(i - 1, c) = lower[c] = row(i - 1, c) - du[i - 1] * lower[c];
+    }
+    return true;
+  };
+
+  begin(0, n - 1);
+  for (int64_t s = 0; s < pairs; ++s) {
+    if (!step_down(s)) return s + 1;
+    if (!step_up(n - 1 - s)) return n - s;
+  }
+  if (pairs < middle && !step_down(pairs)) return pairs + 1;
+  if constexpr (factors)
+    if (!invert(d[middle])) return middle + 1;
+
+  const auto finish = [&](int64_t i, int c) __attribute__((always_inline)) {  // with the element below it
+    return d[i] * (row(i, c) - du[i] * upper[c]);
+  };
+  for (int c = 0; c < Columns; ++c) {
+    row(middle, c) = upper[c] = lower[c] = d[middle] * row(middle, c);
+    if (pairs < middle) row(pairs, c) = upper[c] = finish(pairs, c);
+  }
+  if constexpr (Columns > 0)
+    for (int64_t s = 0; s < pairs; ++s)
+      for (int c = 0; c < Columns; ++c) {
+        const int64_t down = middle + s, up = pairs - 1 - s;
+        row(down + 1, c) = lower[c] = row(down + 1, c) - dl[down] * lower[c];
+        row(up, c) = upper[c] = finish(up, c);
+      }
+  return 0;
+}
+
+// Many columns hide the latency by themselves: three sweeps over all rows, one after the other.
+template<int Columns, class T> void by_sweeps(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+  T last[Columns];
+  const auto each = [&](int64_t i, const auto& next) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+    for (int c = 0; c < Columns; ++c) {
+      T& x = b[i + c * ldb];
+      x = last[c] = next(x, last[c]);
+    }
+  };
+  const auto sweep_down = [&](int64_t first, int64_t end) __attribute__((always_inline)) {
+    each(first, [](T x, T) { return x; });
+    for (int64_t i = first; i < end; ++i) each(i + 1, [=](T x, T above) { return x - dl[i] * above; });
+  };
+  const int64_t middle = n / 2;
+  sweep_down(0, middle);
+  each(n - 1, [=](T x, T) { return d[n - 1] * x; });
+  for (int64_t i = n - 2; i >= 0; --i) each(i, [=](T x, T below) { return d[i] * (x - du[i] * below); });
+  sweep_down(middle, n - 1);
+}
+
+// The transposed factor, whose diagonals come in each other's place.
+template<bool Conjugate, class T>
+void solve_transposed(int64_t n, const T* superdiagonal, const T* d, const T* multipliers, T* b) {
+  const int64_t middle = n / 2;
+  const auto f = [](T x) { return conj_if<Conjugate>(x); };
+  for (int64_t i = n - 2; i >= middle; --i) b[i] = b[i] - f(multipliers[i]) * b[i + 1];
+  b[0] = f(d[0]) * b[0];
+  for (int64_t i = 0; i < n - 1; ++i) b[i + 1] = f(d[i + 1]) * (b[i + 1] - f(superdiagonal[i]) * b[i]);
+  for (int64_t i = middle - 1; i >= 0; --i) b[i] = b[i] - f(multipliers[i]) * b[i + 1];
+}
+
+template<class T>
+void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+  if (n < 1) return;
+  if (same_letter(trans, 'N')) {
+    for (; nrhs >= 8; nrhs -= 8, b += 8 * ldb) by_sweeps<8>(n, dl, d, du, b, ldb);
+    with_constant<7>(nrhs, [&](auto columns) {
+      if constexpr (columns <= 3) from_both_ends<columns>(n, dl, d, du, b, ldb);
+      else by_sweeps<columns>(n, dl, d, du, b, ldb);
+    });
+  } else if (same_letter(trans, 'T') || same_letter(trans, 'C'))
+    for (; nrhs > 0; --nrhs, b += ldb)
+      same_letter(trans, 'C') ? solve_transposed<true>(n, dl, d, du, b) : solve_transposed<false>(n, dl, d, du, b);
+}
+
+template<class T> int64_t dttrfb(int64_t n, T* dl, T* d, const T* du) {
+  return n < 1 ? 0 : from_both_ends<0>(n, dl, d, du, static_cast<T*>(nullptr), 0);
+}
+
+template<class T>
+void dtsvb(const char* name, int64_t n, int64_t nrhs, T* dl, T* d, const T* du, T* b, int64_t ldb, int64_t& info) {
+  info = 0;
+  const bool verbose = *qor_serv_verbose_mode() == 1;
+  const double start = verbose ? qor_serv_dsecnd() : 0;
+  if (n > 0 && nrhs == 1) info = from_both_ends<1>(n, dl, d, du, b, ldb);
+  else if (n > 0 && nrhs != 0) {
+    info = dttrfb(n, dl, d, du);
+    if (!info) dttrsb<T>('N', n, nrhs, dl, d, du, b, ldb);
+  }
+  if (!verbose) return;
+  char line[300] = {};
+  qor_serv_snprintf_s(line, sizeof line, sizeof line - 1, "%s(%lld,%lld,%p,%p,%p,%p,%lld,%lld)", name, n, nrhs, dl, d,
+      du, b, ldb, info);
+  line[sizeof line - 1] = 0;
+  qor_serv_print_verbose_info(0, line, qor_serv_dsecnd() - start);
+}
+
+}  // namespace
+}  // namespace qor::lapack
+
+namespace qor {
+
+#define DOMINANT(p, T, NAME)                                                                                      \
+  void qor_lapack_ps_ry4_##p##dttrfb(const int64_t* n, T* dl, T* d, const T* du, int64_t* info) {                 \
+    *info = lapack::dttrfb(*n, dl, d, du);                                                                        \
+  }                                                                                                               \
+  void qor_lapack_ps_ry4_##p##dtsvb(                                                                              \
+      const int64_t* n, const int64_t* nrhs, T* dl, T* d, const T* du, T* b, const int64_t* ldb, int64_t* info) { \
+    lapack::dtsvb(NAME, *n, *nrhs, dl, d, du, b, *ldb, *info);                                                    \
+  }                                                                                                               \
+  void qor_lapack_ps_ry4_x##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl,      \
+      const T* d, const T* du, T* b, const int64_t* ldb, int64_t* info) {                                         \
+    *info = 0;                                                                                                    \
+    lapack::dttrsb(*trans, *n, *nrhs, dl, d, du, b, *ldb);                                                        \
+  }
+DOMINANT(s, float, "SDTSVB")
+DOMINANT(d, double, "DDTSVB")
+DOMINANT(c, cfloat, "CDTSVB")
+DOMINANT(z, cdouble, "ZDTSVB")
+
+}  // namespace qor
