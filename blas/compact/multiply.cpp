@@ -1,4 +1,6 @@
 // C := alpha op(A) op(B) + beta C for each matrix of a group.
+#include <array>
+
 #include "group.h"
 #include "numeric/ordered_sum.h"
 #include "qor_blas_compact.h"
@@ -13,23 +15,99 @@ template<> inline constexpr sum_order order_of<f64x2>{2, 4, 8};
 template<> inline constexpr sum_order order_of<cfloat>{4, 1, 4};
 template<> inline constexpr sum_order order_of<cdouble>{2, 1, 2};
 
-// Real terms are (alpha x) y, complex ones alpha (x y); all are formed, for alpha = 0 too.
+// Some rows and columns of C in registers, all with the same terms of A and B in their sums.
+template<class V, int Rows, int Columns> struct tile {
+  V at[Rows][Columns];
+  template<class Make> static __attribute__((always_inline)) inline tile each(const Make& make) {
+    tile t;
+#pragma GCC unroll 8
+    for (int c = 0; c < Columns; ++c)
+#pragma GCC unroll 8
+      for (int r = 0; r < Rows; ++r) t.at[r][c] = make(r, c);
+    return t;
+  }
+  friend tile operator+(const tile& a, const tile& b) {
+    return each([&](int r, int c) { return a.at[r][c] + b.at[r][c]; });
+  }
+};
+
+// The eight sums of order_of<V> one after the other, each joined as soon as it can be: for a whole tile there are too
+// few registers to hold them all.
+template<class V> struct eight_sums {
+  static constexpr sum_order order = order_of<V>;
+  static constexpr std::array<int, 3> distance = [] {        // between the two halves that a join brings together
+    std::array<int, 3> steps{};
+    int i = 0;
+    for (int s = 1; s < order.lanes; s *= 2) steps[i++] = s;
+    for (int s = order.lanes * order.registers / 2; s >= order.lanes; s /= 2) steps[i++] = s;
+    return steps;
+  }();
+
+  template<int First = 0, int Joins = 0, class Tile, class Terms>
+  static __attribute__((always_inline)) inline Tile joined(int64_t whole, const Terms& terms, const Tile& old) {
+    if constexpr (Joins < 3)
+      return joined<First, Joins + 1>(whole, terms, old) +
+             joined<First + distance[Joins], Joins + 1>(whole, terms, old);
+    else {
+      Tile sum = First ? terms(First) : old + terms(0);
+      for (int64_t p = First + 8; p < whole; p += 8) sum = sum + terms(p);
+      return sum;
+    }
+  }
+};
+
+// Real terms are (alpha x) y.
+template<int Rows, int Columns, class V>
+inline void multiply_tile(int64_t i, int64_t j, int64_t k, V alpha, const lanes_matrix<V>& x, const lanes_matrix<V>& y,
+    V beta, bool clears, const lanes_matrix<V>& c) {
+  using sums = tile<V, Rows, Columns>;
+  const auto terms = [&](int64_t p) __attribute__((always_inline)) {
+    V scaled[Rows];
+    for (int r = 0; r < Rows; ++r) scaled[r] = alpha * x(i + r, p);
+    return sums::each([&](int r, int column) { return scaled[r] * y(p, j + column); });
+  };
+  sums sum = sums::each([&](int r, int column) { return clears ? V{} : beta * c(i + r, j + column); });
+  int64_t p = 0;
+  if (k >= 8) {
+    p = k / 8 * 8;
+    sum = eight_sums<V>::joined(p, terms, sum);
+    // Seven of them should have begun at +0, which shows only where everything is -0.
+    sum = sums::each([&](int r, int column) { return sum.at[r][column] + V{}; });
+  }
+  for (; p < k; ++p) sum = sum + terms(p);
+  sums::each([&](int r, int column) { return c.set(i + r, j + column, sum.at[r][column]), V{}; });
+}
+
+template<int Columns, class... Rest> inline void multiply_columns(int64_t m, const Rest&... rest) {
+  int64_t i = 0;
+  for (; i + 4 <= m; i += 4) multiply_tile<4, Columns>(i, rest...);
+  for (; i < m; ++i) multiply_tile<1, Columns>(i, rest...);
+}
+
+// Complex terms are alpha (x y), and enough work to hide what an addition waits for. All terms are formed, for
+// alpha = 0 too.
 template<bool ConjugateX, bool ConjugateY, class E, class T>
 void multiply_matrices(int64_t m, int64_t n, int64_t k, T alpha, const lanes_matrix<E>& x, const lanes_matrix<E>& y,
     T beta, const lanes_matrix<E>& c) {
   const E by = in_all_lanes<E>(alpha), keep = in_all_lanes<E>(beta);
   const bool clears = is_zero(beta), keeps = is_one(beta);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i) {
-      const E old = clears ? E{} : keeps ? c(i, j) : keep * c(i, j);
-      const auto term = [&](int64_t p) {
-        const E xp = conj_if<ConjugateX>(x(i, p)), yp = conj_if<ConjugateY>(y(p, j));
-        if constexpr (is_complex<T>) return by * (xp * yp);
-        else return (by * xp) * yp;
-      };
-      if (std::is_same_v<E, T> && is_complex<T> && k > 0) c.set(i, j, ordered_sum<order_of<E>, E>(k, term, E{}) + old);
-      else c.set(i, j, ordered_sum<order_of<E>, E>(k, term, old));
-    }
+  if constexpr (!is_complex<T> && !std::is_same_v<E, T>) {
+    int64_t j = 0;
+    for (; j + 2 <= n; j += 2) multiply_columns<2>(m, j, k, by, x, y, keep, clears, c);
+    if (j < n) multiply_columns<1>(m, j, k, by, x, y, keep, clears, c);
+  } else
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) {
+        const E old = clears ? E{} : keeps ? c(i, j) : keep * c(i, j);
+        const auto term = [&](int64_t p) {
+          const E xp = conj_if<ConjugateX>(x(i, p)), yp = conj_if<ConjugateY>(y(p, j));
+          if constexpr (is_complex<T>) return by * (xp * yp);
+          else return (by * xp) * yp;
+        };
+        if (std::is_same_v<E, T> && is_complex<T> && k > 0)
+          c.set(i, j, ordered_sum<order_of<E>, E>(k, term, E{}) + old);
+        else c.set(i, j, ordered_sum<order_of<E>, E>(k, term, old));
+      }
 }
 
 template<class T, class R> void multiply(QOR_GEMM_COMPACT(T, R)) {

@@ -79,5 +79,15 @@ TYPED_TEST(Compact, FormsProductsWithZeroToo) {
   for (int64_t t = 0; t < 4; ++t) EXPECT_EQ(std::isnan(real(c(t, 0, 0))), t == 1);
 }
 
+// Sums of nothing but -0: only those that have parts of their own begin somewhere at +0.
+TEST(CompactProducts, KeepTheSignOfZero) {
+  for (const int64_t k : {7, 8}) {
+    const std::vector<double> a(2 * k, -0.), b(2 * k, 1);
+    double c[] = {-0., -0.};
+    qor_blas_ry4_xdgemm_compact(102, 111, 111, 1, 1, k, 1, a.data(), 1, b.data(), k, 1, c, 1, 181, 2);
+    EXPECT_EQ(std::signbit(c[0]), k == 7);
+  }
+}
+
 }  // namespace
 }  // namespace qor::test
