@@ -2,7 +2,6 @@
 #include "kernels.h"
 #include "qor_core_sparse.h"
 #include "qor_sparse.h"
-#include "qor_spblas_tools.h"
 #include "sparse_rows.h"
 
 namespace qor {
@@ -52,20 +51,31 @@ int32_t export_rows(const sparse_matrix_handle<Int>* matrix, int32_t operation, 
   return sparse_ok;
 }
 
-// The kernel counts from 0 if it stores blocks by rows, else from 1.
-template<class T, class Int, class Kernel>
-int32_t to_blocks(const Kernel& kernel, const Int* job, const Int* m, const Int* block_size, const Int* block_elements,
-    const T* values, const Int* columns, const Int* starts, T* block_values, Int* block_columns, Int* block_starts) {
-  const Int layout = job[2], kernel_job[6] = {0, job[1], layout, 0, 0, job[5]};
-  Int info = 0;
-  kernel(kernel_job, m, block_size, block_elements, const_cast<T*>(values), const_cast<Int*>(columns),
-      const_cast<Int*>(starts), block_values, block_columns, block_starts, &info);
-  if (info != 0) return info < 0 ? sparse_no_memory : sparse_invalid;
-  if (const Int shift = job[1] - layout; shift != 0 && job[5] != -1) {
-    const int64_t rows = *m / *block_size, blocks = block_starts[rows] - layout;
-    for (int64_t r = 0; r <= rows; ++r) block_starts[r] += shift;
-    for (int64_t k = 0; k < blocks; ++k) block_columns[k] += shift;
-  }
+// Blocks in the order in which their rows reach them. Entries that meet are summed.
+template<class T, class Int>
+int32_t to_blocks(const Int* job, int64_t m, int64_t size, const line_reader<T, Int>& a, T* block_values,
+    Int* block_columns, Int* block_starts) {
+  const int64_t base = job[1], rows = m / size, row_step = job[2] ? 1 : size, column_step = job[2] ? size : 1;
+  const bool counting = job[5] == -1;
+  const auto last = take_scratch<Int>(rows);  // by column of blocks: the block there that came last
+  if (!last) return sparse_no_memory;
+  std::fill_n(last.get(), rows, Int(-1));
+  int64_t count = 0, first = 0, row = -1;  // of the current row of blocks
+  a.each(m, [&](int64_t r, int64_t c, const T* value) {
+    for (; row < r / size; first = count)
+      if (++row, !counting) block_starts[row] = Int(count + base);
+    Int& block = last[c / size];
+    if (block < first) {
+      block = Int(count++);
+      if (!counting) block_columns[block] = Int(c / size + base);
+      if (!counting && value) std::fill_n(block_values + block * size * size, size * size, T{});
+    }
+    if (counting || !value) return;
+    T& to = block_values[block * size * size + r % size * row_step + c % size * column_step];
+    to = is_zero(to) ? *value : to + *value;  // a zero keeps its sign
+  });
+  if (counting) block_starts[0] = Int(count);
+  else std::fill(block_starts + row + 1, block_starts + rows + 1, Int(count + base));
   return sparse_ok;
 }
 
@@ -161,16 +171,17 @@ template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int
 }  // namespace
 }  // namespace core
 
-#define DEFINE(p, T, w, Int, spblas)                                                                                   \
+#define DEFINE(p, T, w, Int)                                                                                           \
   int32_t qor_sparse_##p##_export_csr_data_##w(const sparse_matrix_handle<Int>* matrix, int32_t operation, Int* rows,  \
       Int* cols, Int** starts, Int** columns, T** values, Int* borrowed) {                                             \
     return core::export_rows(matrix, operation, rows, cols, starts, columns, values, borrowed);                        \
   }                                                                                                                    \
-  int32_t qor_sparse_##p##_csrbsr_##w(const Int* job, const Int* m, const Int* block_size, const Int* block_elements,  \
+  int32_t qor_sparse_##p##_csrbsr_##w(const Int* job, const Int* m, const Int* block_size, const Int*,                 \
       const T* values, const Int* columns, const Int* starts, T* block_values, Int* block_columns,                     \
       Int* block_starts) {                                                                                             \
-    return core::to_blocks(KERNEL(spblas##qor_##p##csrbsr), job, m, block_size, block_elements, values, columns,       \
-        starts, block_values, block_columns, block_starts);                                                            \
+    return core::to_blocks(job, *m, *block_size,                                                                       \
+        core::line_reader<T, Int>(values, columns, starts, starts + 1, job[1]), block_values, block_columns,           \
+        block_starts);                                                                                                 \
   }                                                                                                                    \
   /* other block sizes go by way of single values */                                                                   \
   int32_t qor_sparse_##p##_bsrbsr_##w(                                                                                 \
@@ -185,10 +196,7 @@ template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int
   int32_t qor_sparse_##p##_convert_4arrays_format_##w(sparse_matrix_handle<Int>* matrix, scalar<T>) {                  \
     return core::close_gaps<T>(matrix);                                                                                \
   }
-#define DEFINE_BOTH(p, T)                         \
-  DEFINE(p, T, i4, int32_t, qor_spblas_lp64_ry4_) \
-  DEFINE(p, T, i8, int64_t, qor_spblas_ry4_)
-FOR_ALL(DEFINE_BOTH)
+FOR_SPARSE(DEFINE)
 
 // Nothing here works better with a copy of the caller's arrays.
 #define DEFINE_HANDLE(w, Int)                                                                    \

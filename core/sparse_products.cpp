@@ -26,13 +26,15 @@ template<class T, class Int> struct row_kernels;
   };
 FOR_SPARSE(ROW_KERNELS)
 
+// Kernels use stored numbers as they are: what those from 1 address begins one element earlier.
+template<class E> E* from_base(E* array, int64_t base) { return array ? array - base : nullptr; }
+
 template<class T, class Int> struct product_kernels {
   using scratch = product_scratch<T, Int>;
   using rows = line_reader<T, Int>;
   rows a, b;
   int64_t c_base;
 
-  // Kernels use stored numbers as they are: what those from 1 address begins one element earlier.
   void skip(scratch&, int64_t, int64_t) const {}
   void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
     row_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values,
@@ -41,9 +43,9 @@ template<class T, class Int> struct product_kernels {
   void fill(
       scratch& own, int64_t first, int64_t last, bool with_values, const Int* starts, Int* columns, T* values) const {
     const auto kernel = with_values ? row_kernels<T, Int>::fill() : row_kernels<T, Int>::columns();
-    kernel(0, 0, Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values - a.base,
-        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, b.values - b.base, Int(b.base),
-        Int(c_base), starts, values - c_base, columns - c_base);
+    kernel(0, 0, Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, from_base(a.values, a.base),
+        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, from_base(b.values, b.base),
+        Int(b.base), Int(c_base), starts, from_base(values, c_base), columns - c_base);
   }
 };
 

@@ -29,7 +29,10 @@ template<class T> struct entries {
   void add_product(T* c, int64_t k, const T* a, int64_t i, const T* b, int64_t j) const { c[k] = c[k] + a[i] * b[j]; }
 };
 
-enum class filling { all, columns, values };       // what a kernel writes; the other one stands there or follows later
+enum class filling { all, columns, values };  // what a kernel writes; the other one stands there or follows later
+
+// Whoever writes columns alone gets no values.
+template<class T> T* place_in(T* values, int64_t place) { return values ? values + place : nullptr; }
 
 // A row while it grows. Marked are places in the row; `shift` is what stored columns have more than marked ones.
 template<filling What, class Entry, class T, class Int> struct growing_row {
@@ -65,7 +68,8 @@ void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T,
     const int64_t first = c_begins[r], last = a.ends[r];
     int64_t p = a.begins[r];
     if (p >= last) continue;
-    growing_row<What, Entry, T, Int> row{entry, marker, c_columns + first, c_values + first * entry_size, c_shift};
+    growing_row<What, Entry, T, Int> row{
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_shift};
     const int64_t most = What == filling::columns ? c_begins[r + 1] - first : INT64_MAX;
     const auto each = [&](const auto& use) {
       const int64_t k = a.columns[p];
@@ -80,8 +84,8 @@ void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T,
 
 // counts[r+1] := the entries of row r. Marks fall from row to row, so that they look absent to kernels that fill.
 template<class T, class Int>
-void count_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b,
-    Int* counts) {
+void count_rows(
+    int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b, Int* counts) {
   for (int64_t r = start; r < end; ++r) {
     const Int mark = Int(-r - 2);
     int64_t count = 0;

@@ -45,7 +45,8 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
 
     const int64_t first = c_begins[r] - c_base;
     const int64_t most = What == filling::columns ? int64_t(c_begins[r + 1]) - c_begins[r] : INT64_MAX;
-    growing_row<What, Entry, T, Int> row{entry, marker, c_columns + first, c_values + first * entry_size, c_base};
+    growing_row<What, Entry, T, Int> row{
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
     bool room = most > 0;
     for (int64_t i = 0; i < between.size && room; ++i)
       room = cursor.each_from(between_columns[i], r, [&](int64_t q) {
@@ -95,7 +96,7 @@ void rank_k_rows(int64_t start, int64_t end, Int* marker, Int* passed, const sto
   for (int64_t r = start; r < end; ++r) {
     const int64_t first = c_begins[r] - c_base;
     growing_row<filling::all, Entry, T, Int> row{
-        entry, marker, c_columns + first, c_values + first * entry_size, c_base};
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
     for (int64_t p = a.begin(r); p < a.end(r); ++p)
       cursor.each_left(a.column(p), [&](int64_t q) { row.add(t.column(q), a.values, p, t.values, q); });
     row.forget(-2);
@@ -175,7 +176,7 @@ void dense_rank_k(int64_t start, int64_t end, int64_t n, const stored_rows<T, In
 template<bool Scaled, bool ByRows, class T, class Int>
 void dense_rank_k_transposed(int64_t start, int64_t end, int64_t n, const stored_rows<T, Int>& a, T alpha, T beta,
     const dense_matrix<T, ByRows>& c) {
-  for (int64_t i = 0; i < n; ++i)                  // rows from their diagonal, columns up to theirs
+  for (int64_t i = 0; i < n; ++i)  // rows from their diagonal, columns up to theirs
     for (int64_t j = ByRows ? i : 0; j < (ByRows ? n : i + 1); ++j) {
       T& x = ByRows ? c(i, j) : c(j, i);
       x = is_zero(beta) ? T{} : beta * x;
