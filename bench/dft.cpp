@@ -3,6 +3,8 @@
 
 #include "bench.h"
 #include "core/test_control.h"
+#include "dft/axes.h"
+#include "dft/node_setup.h"
 #include "numeric/complex.h"
 #include "primitives/pum_dft.h"
 #include "qor_dfti.h"
@@ -127,4 +129,33 @@ BENCH(dft_long) {
     long_vector<cdouble>(n, ", 8 threads", dft_allow, 8), long_vector<cfloat>(n, ", 8 threads", dft_allow, 8);
     long_vector<cdouble>(n, ", no workspace", dft_avoid, 1), long_vector<cfloat>(n, ", no workspace", dft_avoid, 1);
   }
+}
+
+// Adjacent vectors many at once, beside the same vectors brought to rows one after another.
+template<class T> void adjacent_vectors(int64_t n, int64_t count) {
+  constexpr bool wide = std::is_same_v<T, cdouble>;
+  batch_plan<T>* plan;
+  if (batch_plan<T>::create(&plan, n, {count, 1}, count, forward)) return;
+  dft_descriptor* d;
+  (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d, dft_complex, n);
+  qor_dft_dfticommitdescriptor(d);
+  std::vector<T> x(n * count), buffer(plan->buffer_length(batch_plan<T>::usual));
+  std::vector<char> rows(rows_bytes<T>(n)), work(d->max_workspace_bytes + 4096);
+  const lines<T> vectors{x.data(), n, count, 1};
+  const dft_node_kernel kernel = slots<real_of<T>>::complex_kernel(d, forward);
+  const auto [at_once, by_rows] =
+      bench::side_by_side([&] { plan->run(x.data(), {count, 1}, x.data(), {count, 1}, count, buffer.data(), forward); },
+          [&] { run_lines(vectors, vectors, count, rows.data(), kernel_call(kernel, d, work.data())); });
+  char remark[64];
+  std::snprintf(remark, sizeof remark, "%.2f times as fast as rows", by_rows / at_once);
+  bench::row(std::string("adjacent vectors ") + (wide ? "z" : "c"), std::to_string(count) + " of " + std::to_string(n),
+      at_once, 5 * double(count * n) * std::log2(double(n)), bench::unit::flops, bench::peak<T>(), remark);
+  dft_memory.free(plan), qor_dft_dftifreedescriptor(&d);
+}
+BENCH(dft_adjacent) {
+  for (const int64_t n : {3, 7, 12, 15, 24, 50, 66, 72, 96, 100, 110, 144, 169, 192, 200, 240, 243, 252}) {
+    if (batch_plan<cdouble>::pays(n, 1000)) adjacent_vectors<cdouble>(n, 1000);
+    if (batch_plan<cfloat>::pays(n, 1000)) adjacent_vectors<cfloat>(n, 1000);
+  }
+  adjacent_vectors<cdouble>(100, 100000), adjacent_vectors<cfloat>(100, 100000);
 }

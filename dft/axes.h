@@ -1,7 +1,9 @@
 // The axes of a multi-dimensional transform, and the transform along one of them.
 #pragma once
+#include "batch_plan.h"
 #include "lines.h"
 #include "numeric/axes.h"
+#include "plan_memory.h"
 #include "slots.h"
 
 namespace qor {
@@ -24,9 +26,25 @@ inline auto kernel_call(dft_node_kernel kernel, dft_descriptor* node, void* work
 
 // Rows for transforms along any axis.
 template<class T> int64_t rows_bytes(const axes& a) {
-  int64_t longest = 0;
-  for (int k = 0; k < a.rank; ++k) longest = std::max(longest, a.at[k].length);
-  return rows_bytes<T>(longest);
+  int64_t most = 0;
+  for (int k = 0; k < a.rank; ++k) most = std::max(most, rows_bytes<T>(a.at[k].length));
+  return most;
+}
+
+// Vectors along a node's axis: by its batch plan where they are adjacent, else row by row.
+template<class T>
+int32_t transform_vectors(const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel,
+    dft_descriptor* node, void* rows, void* work) {
+  using R = real_of<T>;
+  const batch_plan<T>* const plan = batch_plan_marker<T>::plan_of(node);
+  if (!plan || (count > 1 && (in.distance != 1 || out.distance != 1)))
+    return run_lines(in, out, count, rows, kernel_call(kernel, node, work));
+  const direction way = kernel == slots<R>::complex_kernel(node, forward) ? forward : backward;
+  plan->run(in.start, {in.stride, 1}, out.start, {out.stride, 1}, count, static_cast<T*>(rows), way);
+  if (const R scale = slots<R>::scale(node, way); !(scale == 1))
+    for (int64_t k = 0; k < out.length; ++k)
+      dft_scale(2 * count, scale, reinterpret_cast<R*>(out.start + k * out.stride), 1);
+  return dft_ok;
 }
 
 // All vectors along axis d, from `in` to `out`; in place with the same array and strides.
@@ -42,8 +60,8 @@ int32_t transform_along(
   for (; dense < d && a.at[dense].in == in_apart * adjacent && a.at[dense].out == out_apart * adjacent; ++dense)
     adjacent *= a.at[dense].length;
   return for_each_index(a, dense, a.rank, d, [&](int64_t i, int64_t o) {
-    return run_lines<T, T>({in + i, along.length, along.in, in_apart}, {out + o, along.length, along.out, out_apart},
-        adjacent, rows, kernel_call(kernel, node, work));
+    return transform_vectors<T>({in + i, along.length, along.in, in_apart},
+        {out + o, along.length, along.out, out_apart}, adjacent, kernel, node, rows, work);
   });
 }
 

@@ -1,5 +1,6 @@
 // The default engine's commit of complex transforms: a one-dimensional kernel for each node, then the entries
 // that compute.
+#include "batch_plan.h"
 #include "four_step.h"
 #include "node_setup.h"
 #include "qor_dft_compute.h"
@@ -35,6 +36,21 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
   return true;
 }
 
+// Further axes whose vectors are adjacent get a plan for many at once, where that pays.
+template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descriptor* root) {
+  constexpr bool wide = std::is_same_v<T, cdouble>;
+  const bool in_place = root->placement == dft_in_place;
+  const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count;
+  if (node == root || node->backend || counts_sizes(root->create_config) || root->input_stride != 1 ||
+      (!in_place && root->output_stride != 1) || !batch_plan<T>::pays(node->length, stride))
+    return dft_ok;
+  if (!wide && threads > 1 && (root->length + threads - 1) / threads % 2 != 0) return dft_ok;
+  batch_plan<T>* plan;
+  if (const int32_t status = batch_plan<T>::create(&plan, node->length, {stride, 1}, stride, forward)) return status;
+  node->backend = &batch_plan_marker<T>::record, node->backend_data = plan;
+  return dft_ok;
+}
+
 template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
   if (root->complex_storage == dft_split) {
@@ -43,6 +59,7 @@ template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root
     return node_create_spec<R>(pum<R>::split, node, root);
   }
   if (four_step_takes<T>(node, root)) return dft_ok;
+  if (const int32_t status = add_batch_plan<T>(node, root)) return status;
   return set_complex_kernels<T>(node, root);
 }
 

@@ -17,7 +17,7 @@ int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_ke
       {in, a.length, a.in, b.in}, {out, a.length, a.out, b.out}, b.length, rows, kernel_call(kernel_a, node, work));
   if (status || b.length <= 1) return status;
   const lines<T> columns{out, b.length, b.out, a.out};
-  return run_lines(columns, columns, a.length, rows, kernel_call(kernel_b, node->next_node, work));
+  return transform_vectors(columns, columns, a.length, kernel_b, node->next_node, rows, work);
 }
 
 // The planes of the two fastest axes, for every index of the others.
@@ -119,8 +119,7 @@ template<class T>
 int32_t share_of_lines(
     const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
   const work_area buffer(rows_bytes<T>(in.length));
-  return buffer.missing ? int32_t(dft_no_memory)
-                        : run_lines(in, out, count, buffer.get(), kernel_call(kernel, node, work));
+  return buffer.missing ? int32_t(dft_no_memory) : transform_vectors(in, out, count, kernel, node, buffer.get(), work);
 }
 
 template<class T>

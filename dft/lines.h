@@ -20,9 +20,10 @@ constexpr int64_t bytes_together = 256;
 // Rows lie an odd number of cache lines apart, so that they don't meet in one set of the cache.
 constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }
 
-// What run_lines may need for vectors of this many elements.
+// What run_lines may need for vectors of this many elements, and batch plans, some of which take twice as much.
 template<class E> constexpr int64_t rows_bytes(int64_t length) {
-  return row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E));
+  const int64_t rows = row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E));
+  return length > 64 && length <= 256 ? 2 * rows : rows;
 }
 
 // Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and

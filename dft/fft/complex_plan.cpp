@@ -5,10 +5,12 @@
 #include <iterator>
 
 #include "dft/small/small_kernels.h"
-#include "small_dft.h"
+#include "passes.h"
 
 namespace qor {
 namespace {
+
+using namespace passes;
 
 // Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a
 // factor.
@@ -22,149 +24,18 @@ constexpr int largest_own = 150;
 
 constexpr bool has_kernel(int r) { return std::ranges::count(kernels, r, &priced_radix::radix); }
 
-// One pass turns `groups` groups of `stride` neighbouring transforms of length R. Input j of group p stands
-// j * groups rows further than input 0, a row having `stride` elements.
-template<class T> struct pass {
-  const T *in, *twiddles;
-  T* out;
-  int64_t groups, stride;
-  bool last, reversed;
-  const double* factors;
-
-  const T* row(int64_t j) const { return in + (reversed && j ? length - j : j) * stride; }
-  int64_t length;
-};
-
-// The lower half of a register holds the last transform of an odd number of single-precision ones.
-template<class T, bool Half> ALWAYS_INLINE register_of<T> load_lanes(const T* from) {
-  if constexpr (!Half) return load<register_of<T>>(from);
-  else return _mm_loadl_pi(register_of<T>{}, reinterpret_cast<const __m64*>(from));
-}
-template<class T, bool Half> ALWAYS_INLINE void store_lanes(T* to, register_of<T> v) {
-  if constexpr (!Half) store(to, v);
-  else _mm_storel_pi(reinterpret_cast<__m64*>(to), v);
-}
-
-template<class T> ALWAYS_INLINE f32x4 two_values(const T* a, const T* b) {
-  return _mm_loadh_pi(_mm_loadl_pi(f32x4{}, reinterpret_cast<const __m64*>(a)), reinterpret_cast<const __m64*>(b));
-}
-
-// A root of unity, split for multiplications.
-template<class T> struct rotation {
-  register_of<T> re, im;
-  ALWAYS_INLINE void set(const T& w) { re = broadcast(w.re), im = broadcast(w.im); }
-  ALWAYS_INLINE register_of<T> operator*(register_of<T> v) const { return subtract_add(re * v, im * swap_parts(v)); }
-};
-
-template<int R, class T, bool Half, bool Last>
-ALWAYS_INLINE void transform_neighbours(
-    const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
-  packed<T> x[R], y[R];
-  x[0].v = load_lanes<T, Half>(first);
-  each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, Half>(in + step * (k + 1)); });
-  quick_dft<R>(x, y);
-  store_lanes<T, Half>(out, y[0].v);
-  each<R - 1>([&](auto k) { store_lanes<T, Half>(out + stride * (k + 1), Last ? y[k + 1].v : turn[k] * y[k + 1].v); });
-}
-
-// The last transform of a group and the first of the next: where groups are odd, no half of a register stays empty.
-template<int R, class T>
-FLATTEN __attribute__((noinline)) void transform_between_groups(
-    const T* in, int64_t step, T* out, int64_t stride, const T* w) {
-  packed<T> x[R], y[R];
-  each<R>([&](auto k) { x[k].v = load<f32x4>(in + step * k); });
-  quick_dft<R>(x, y);
-  each<R>([&](auto k) {
-    if constexpr (k > 0) y[k].v = multiply<T>(two_values(w + k - 1, w + k + R - 2), y[k].v);
-    store_lanes<T, true>(out + stride * k, y[k].v),
-        store_lanes<T, true>(out + stride * (R - 1 + k) + 1, upper_half(y[k].v));
-  });
-}
-
-template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
-  constexpr int W = lanes_per_register<T>;
-  const int64_t s = p.stride, step = (p.reversed ? -s : s) * p.groups;
-  const T* w = p.twiddles;
-  int64_t taken = 0;                     // transforms of a group that the one before it has done
-  for (int64_t g = 0; g < p.groups; ++g, w += R - 1) {
-    rotation<T> turn[R];
-    if constexpr (!Last) each<R - 1>([&](auto k) { turn[k].set(w[k]); });
-    const T *first = p.row(g), *in = p.reversed ? p.in + (p.length - g) * s : first;
-    T* out = p.out + R * g * s;
-    int64_t q = taken;
-    taken = 0;
-    for (; q + W <= s; q += W) transform_neighbours<R, T, false, Last>(first + q, in + q, step, out + q, s, turn);
-    if constexpr (W == 2)
-      if (q < s) {
-        if constexpr (!Last)
-          if (g + 1 < p.groups) {
-            transform_between_groups<R, T>(in + q, step, out + q, s, w), taken = 1;
-            continue;
-          }
-        transform_neighbours<R, T, true, Last>(first + q, in + q, step, out + q, s, turn);
-      }
-  }
-}
-
-// The first pass finds neighbours in different groups, each with its own rotations.
-template<int R, class T> FLATTEN void run_first(const pass<T>& p) {
-  constexpr bool pairs = lanes_per_register<T> == 2;
-  const bool reversed = p.reversed;
-  const int64_t groups = p.groups, step = reversed ? -groups : groups;
-  const T *w = p.twiddles, *const end = p.in + p.length;
-  int64_t g = 0;
-  if constexpr (pairs) {
-    for (; g + 2 <= groups; g += 2, w += 2 * (R - 1)) {
-      packed<T> x[R], y[R];
-      const T* const in = reversed ? end - g - 1 : p.in + g;
-      x[0].v = reversed ? two_values<T>(p.row(g), in) : load<f32x4>(in);
-      each<R - 1>([&](auto k) {
-        const f32x4 v = load<f32x4>(in + step * (k + 1));
-        x[k + 1].v = reversed ? _mm_movelh_ps(upper_half(v), v) : v;
-      });
-      quick_dft<R>(x, y);
-      each<R - 1>([&](auto k) { y[k + 1].v = multiply<T>(load<f32x4>(w + 2 * k), y[k + 1].v); });
-      T* const out = p.out + R * g;
-      each<R / 2>([&](auto i) {
-        const f32x4 a = y[2 * i].v, b = y[2 * i + 1].v;
-        store(out + 2 * i, _mm_movelh_ps(a, b)), store(out + R + 2 * i, _mm_movehl_ps(b, a));
-      });
-      if constexpr (R % 2)
-        _mm_storel_pi(reinterpret_cast<__m64*>(out + R - 1), y[R - 1].v),
-            _mm_storeh_pi(reinterpret_cast<__m64*>(out + 2 * R - 1), y[R - 1].v);
-    }
-  }
-  for (; g < groups; ++g, w += R - 1) {
-    packed<T> x[R], y[R];
-    const T* const in = reversed ? end - g : p.in + g;
-    x[0].v = load_lanes<T, pairs>(p.row(g));
-    each<R - 1>([&](auto k) { x[k + 1].v = load_lanes<T, pairs>(in + step * (k + 1)); });
-    quick_dft<R>(x, y);
-    store_lanes<T, pairs>(p.out + R * g, y[0].v);
-    each<R - 1>([&](auto k) {
-      store_lanes<T, pairs>(p.out + R * g + k + 1, multiply<T>(load_lanes<T, pairs>(w + k), y[k + 1].v));
-    });
-  }
-}
-
-template<int R, class T> void run_pass(const pass<T>& p) {
-  if (p.last) run_groups<R, T, true>(p);
-  else if (p.stride == 1) run_first<R, T>(p);
-  else run_groups<R, T, false>(p);
-}
-
 // Where transform i of a pass of radix r finds and leaves its values.
 template<class T> struct place {
   const T *first, *others, *turns;
   T* results;
-  int64_t step, stride;
-  place(const pass<T>& p, int r, int64_t i) : step((p.reversed ? -p.stride : p.stride) * p.groups), stride(p.stride) {
-    const int64_t g = i / stride, q = i % stride;
-    first = p.row(g) + q, others = p.reversed ? p.in + (p.length - g) * stride + q : first;
-    turns = p.last ? nullptr : p.twiddles + g * (r - 1) - 1, results = p.out + g * r * stride + q;
+  int64_t step, out_row;
+  place(const pass<T>& p, int r, int64_t i) : step((p.reversed ? -p.in_row : p.in_row) * p.groups), out_row(p.out_row) {
+    const int64_t g = i / p.stride, q = i % p.stride;
+    first = p.row(g) + q, others = p.reversed ? p.in + (p.length - g) * p.in_row + q : first;
+    turns = p.last ? nullptr : p.twiddles + g * (r - 1) - 1, results = p.out + g * r * out_row + q;
   }
   const T* in(int j) const { return others + j * step; }       // but for j = 0
-  T* out(int k) const { return results + k * stride; }
+  T* out(int k) const { return results + k * out_row; }
 };
 
 // The transforms that share a register: two in single precision. One in double, or that is alone: then `b` is `a`.
@@ -266,8 +137,10 @@ template<class T> int64_t factor_count(int r) {
              : (r / 2 + results_abreast - 1) / results_abreast * results_abreast * (r / 2) * 2;
 }
 
-template<class T, std::size_t... I> void dispatch(int r, const pass<T>& p, std::index_sequence<I...>) {
-  if (!((r == kernels[I].radix && (run_pass<kernels[I].radix, T>(p), true)) || ...)) run_odd_pass(r, p);
+template<class T> void dispatch(int r, const pass<T>& p) {
+  [&]<std::size_t... I>(std::index_sequence<I...>) {
+    if (!((r == kernels[I].radix && (run_pass<kernels[I].radix, T>(p), true)) || ...)) run_odd_pass(r, p);
+  }(std::make_index_sequence<std::size(kernels)>{});
 }
 
 // The cheapest radices with kernels for what is left of the length, in rising order.
@@ -324,7 +197,8 @@ template<class T> int64_t complex_plan<T>::table_bytes() const {
   return bytes;
 }
 
-template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
+template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer, bool for_adjacent) {
+  adjacent = for_adjacent;
   using R = real_of<T>;
   const circle<T> root(length, buffer);
   T* w = static_cast<T*>(at);
@@ -334,8 +208,8 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
     const int64_t whole = left;
     left /= radix[i];
     if (left == 1) break;
-    // The first pass takes groups by registers.
-    const int64_t abreast = i == 0 && has_kernel(radix[0]) ? lanes_per_register<T> : 1;
+    // The first pass of a lone vector takes groups by registers.
+    const int64_t abreast = i == 0 && !adjacent && has_kernel(radix[0]) ? lanes_per_register<T> : 1;
     for (int64_t g = 0; g < left;) {
       const int64_t now = left - g < abreast ? 1 : abreast;
       for (int k = 1; k < radix[i]; ++k)
@@ -360,17 +234,43 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer) {
     }
 }
 
-template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
-  pass<T> p{in, twiddles, nullptr, length, 1, false, inverse, factors, length};
+// The passes from `in`, whose rows lie in_stride apart, to dense rows that take the two buffers in turn. last(p) does
+// the last one.
+template<class T>
+template<class Last>
+void complex_plan<T>::run_passes(
+    const T* in, int64_t in_stride, int64_t count, T* even, T* odd, bool inverse, const Last& last) const {
+  pass<T> p{in, twiddles, nullptr, length, count, in_stride, count, !adjacent, false, inverse, factors, length};
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
-    p.groups /= r, p.last = p.groups == 1;
-    p.out = i % 2 || p.last ? out : buffer;  // the last pass may work in place
-    dispatch(r, p, std::make_index_sequence<std::size(kernels)>{});
-    if (!p.last) p.twiddles += p.groups * (r - 1);
-    p.factors += factor_count<T>(r);
-    p.in = p.out, p.stride *= r, p.reversed = false;
+    p.groups /= r;
+    if (p.groups == 1) return p.last = true, last(r, p);
+    p.out = i % 2 ? odd : even;
+    dispatch(r, p);
+    p.twiddles += p.groups * (r - 1), p.factors += factor_count<T>(r);
+    p.in = p.out, p.stride *= r, p.in_row = p.out_row = p.stride;
+    p.first_of_one = p.reversed = false;
   }
+}
+
+template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
+  // The last pass may work in place.
+  run_passes(in, 1, 1, buffer, out, inverse, [&](int r, pass<T>& p) { p.out = out, dispatch(r, p); });
+}
+
+template<class T> int64_t complex_plan<T>::buffer_length(int64_t count) const {
+  return std::min(passes - 1, 2) * length * count;
+}
+
+template<class T>
+void complex_plan<T>::run_adjacent(
+    const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, bool inverse) const {
+  run_passes(in, in_stride, count, buffer, buffer + length * count, inverse, [&](int r, pass<T>& p) {
+    // Its results leave rows of `count` neighbours between them, which lie apart in `out`.
+    const int64_t runs = length / r;
+    p.stride = count, p.out_row = runs * out_stride;
+    for (int64_t i = 0; i < runs; ++i, p.in += count) p.out = out + i * out_stride, dispatch(r, p);
+  });
 }
 
 template struct complex_plan<cdouble>;

@@ -77,6 +77,10 @@ const std::pair<const char*, transform_case> cases[] = {
     {"plane, axes in the other order", {.lengths = {6, 5}, .in = {{5, 1}, 30}}},
     {"interleaved planes",
         {.lengths = {6, 5}, .howmany = 4, .in = {{4, 24}, 1}, .out = {{4, 28}, 1}, .in_place = false}},
+    {"plane with a batch plan", {.lengths = {37, 100}}},
+    {"plane with a batch plan, out of place, scaled",
+        {.lengths = {10, 96}, .out = {{1, 13}, 1300}, .in_place = false, .forward_scale = 0.25, .backward_scale = 3}},
+    {"three axes, one with a batch plan", {.lengths = {7, 66, 3}}},
     {"three axes", {.lengths = {6, 5, 4}}},
     {"three axes out of place, scattered", {.lengths = {6, 5, 4}, .out = {{1, 7, 40}, 200}, .in_place = false}},
     {"seven axes", {.lengths = {3, 2, 2, 3, 2, 2, 2}}},
@@ -90,6 +94,7 @@ const std::pair<const char*, transform_case> cases[] = {
                                          .complex_storage = dft_split}},
     {"eight threads: batch", {.lengths = {40}, .howmany = 100, .threads = 8}},
     {"eight threads: plane", {.lengths = {40, 41}, .threads = 8}},
+    {"eight threads: plane with a batch plan", {.lengths = {96, 100}, .threads = 8}},
     {"eight threads: plane out of place", {.lengths = {41, 40}, .in_place = false, .threads = 8}},
     {"eight threads: three axes", {.lengths = {18, 17, 16}, .threads = 8}},
     {"eight threads: four axes out of place", {.lengths = {9, 8, 7, 10}, .in_place = false, .threads = 8}},
@@ -100,6 +105,25 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
     check<cdouble>(c, name);
     check<cfloat>(c, std::string(name) + ", single");
   }
+}
+
+// Which planes have a plan for their columns: by length, stride, and in single precision the share of a thread.
+template<class T> bool has_batch_plan(int64_t first, int64_t second, int32_t threads = 1) {
+  const transform_case c{.lengths = {first, second}, .threads = threads};
+  const test::layout l = test::filled({}, c.lengths);
+  test::descriptor d;
+  EXPECT_EQ(test::make<T>(d, c, dft_complex, l, l), 0);
+  return d->next_node->backend_data != nullptr;
+}
+TEST(ComplexTransforms, GiveColumnsBatchPlansWhereTheyPay) {
+  EXPECT_TRUE(has_batch_plan<cdouble>(8, 100) && has_batch_plan<cfloat>(8, 100));
+  EXPECT_FALSE(has_batch_plan<cdouble>(8, 97) || has_batch_plan<cfloat>(8, 97));
+  EXPECT_FALSE(has_batch_plan<cdouble>(8, 128) || has_batch_plan<cfloat>(8, 128));
+  EXPECT_FALSE(has_batch_plan<cdouble>(256, 100) || has_batch_plan<cfloat>(256, 100));
+  EXPECT_TRUE(!has_batch_plan<cdouble>(8, 50) && has_batch_plan<cfloat>(8, 50));
+  EXPECT_TRUE(has_batch_plan<cdouble>(8, 196) && !has_batch_plan<cfloat>(8, 196));
+  EXPECT_TRUE(has_batch_plan<cfloat>(96, 100, 4));
+  EXPECT_FALSE(has_batch_plan<cfloat>(100, 96, 4));
 }
 
 // The four-step method takes long vectors when the application wants no work buffers, and on several threads.
@@ -178,7 +202,7 @@ TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
   struct {
     transform_case c;
     int32_t workspace;
-  } const settings[] = {{{.lengths = {60, 50}, .in = {{2, 121}, 6050}}, dft_allow},
+  } const settings[] = {{{.lengths = {60, 50}, .in = {{2, 121}, 6050}}, dft_allow}, {{.lengths = {100, 96}}, dft_allow},
       {{.lengths = {1 << 16}, .threads = 8}, dft_allow}, {{.lengths = {1 << 17}}, dft_avoid},
       {{.lengths = {1 << 17}, .in_place = false}, dft_avoid}};
   std::vector<cdouble> data(1 << 17), other(1 << 17);
