@@ -37,12 +37,14 @@ struct tile_terms {
   const int32_t *rows, *columns;                        // or null: an earlier piece of the depth has brought them
 };
 
+// Unrolled to the end, or compilers would keep the sums in memory.
 template<class Kind, int Rows>
 void multiply_panel(int64_t steps, const typename Kind::a* a, const __m128i (*b)[2], int columns,
     const tile_terms& terms, int32_t* c, int64_t ldc) {
   constexpr int registers = (Rows + 3) / 4, in_register = std::min(Rows, 4);
   __m128i sum[2][registers] = {};
-  const auto groups = [&]<int Group>() {
+  const auto groups = [&]<int Group>() __attribute__((always_inline)) {
+#pragma GCC unroll 4
     for (; steps >= Group; steps -= Group, a += Group * Rows, ++b) {
       const __m128i first = (*b)[0], second = (*b)[1];
 #pragma GCC unroll 4
@@ -57,7 +59,9 @@ void multiply_panel(int64_t steps, const typename Kind::a* a, const __m128i (*b)
   groups.template operator()<2>(), groups.template operator()<1>();
 
   constexpr int bytes = in_register * sizeof *c;
-  for (int j = 0; j < columns; ++j, c += ldc)
+#pragma GCC unroll 2
+  for (int j = 0; j < 2 && j < columns; ++j, c += ldc)
+#pragma GCC unroll 4
     for (int r = 0; r < registers; ++r) {
       __m128i all = sum[j][r];
       if (terms.rows)
