@@ -24,7 +24,7 @@ template<class Out> struct dot_product {
 
 // Terms join by ascending columns.
 template<class Out, class I, class V>
-__attribute__((noinline)) dot_product<Out> dot(
+inline __attribute__((always_inline)) dot_product<Out> dot(
     const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
   dot_product<Out> sum{Out{}, true};
   common_columns(a, na, b, nb, [&](i64 p, i64 q) {

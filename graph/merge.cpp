@@ -5,14 +5,24 @@
 
 namespace qor::graph {
 
-// A cache line of elements. What works on one value works on it.
+// A cache line of elements. What works on one value works on it. (As a whole it would be loaded by way of the stack.)
 template<class V> struct line {
   typedef V one_register __attribute__((vector_size(16)));
+  static constexpr i64 size = 64 / sizeof(V);
   one_register part[4];
+
+  explicit line(const V* from) {
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) part[i] = load<one_register>(from + i * size / 4);
+  }
+  void put(V* to) const {
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) store(to + i * size / 4, part[i]);
+  }
 };
 template<class E, class Combine> inline E combined(const E& a, const E& b, const Combine& combine) {
   if constexpr (requires { a.part; }) {
-    E c;
+    E c = a;
 #pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) c.part[i] = combine(a.part[i], b.part[i]);
     return c;
@@ -22,11 +32,9 @@ template<class E, class Combine> inline E combined(const E& a, const E& b, const
 template<class Fold, class V>
 void merge(i64 start, i64 end, i64 step, i32 count, const V* partials, V* output, const Fold& fold) {
   if (count <= 0) return;
-  constexpr i64 at_once = sizeof(line<V>) / sizeof(V);
   i64 i = start;
-  for (; i + at_once <= end; i += at_once)
-    store(output + i,
-        fold(load<line<V>>(output + i), count, [&](i64 k) { return load<line<V>>(partials + k * step + i); }));
+  for (; i + line<V>::size <= end; i += line<V>::size)
+    fold(line<V>(output + i), count, [&](i64 k) { return line<V>(partials + k * step + i); }).put(output + i);
   for (; i < end; ++i) output[i] = fold(output[i], count, [&](i64 k) { return partials[k * step + i]; });
 }
 
@@ -63,8 +71,7 @@ constexpr auto lesser = [](auto a, auto b) { return a < b ? a : b; };
 
 // As many minima abreast, each of which begins with x.
 template<int Minima, class E, class Part> inline E abreast_minima(E x, i64 from, i64 end, const Part& part) {
-  E least[Minima];
-  for (E& m : least) m = x;
+  E least[4] = {x, x, x, x};
   for (i64 k = from; k < end; k += Minima)
 #pragma GCC unroll 4
     for (int i = 0; i < Minima; ++i) least[i] = combined(least[i], part(k + i), lesser);

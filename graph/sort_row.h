@@ -5,16 +5,20 @@
 
 namespace qor::graph {
 
+struct row_of_any_width : partition_rule {
+  static constexpr int few = 33;
+};
+
 // Some hundred columns are sorted by their digits in two buffers on the stack, each together with its value or, where
 // that is wide, its place. From some 60 on this takes a third to a tenth of the time of comparisons.
 struct row_rule : partition_rule {
-  static constexpr int few = 1025, inserted = 32;
+  static constexpr int few = 1025;
 
   template<class I, class V> static __attribute__((noinline)) void sort_few(int64_t n, I* columns, V* values) {
     const auto [least, most] = std::minmax_element(columns, columns + n);
     const I first = *least;
     const uint64_t range = uint64_t(*most) - uint64_t(first);
-    if (n <= inserted || range >> 32) return insertion_sort(n, columns, values);
+    if (n < row_of_any_width::few || range >> 32) return partition_sort<row_of_any_width>(n, columns, values);
     constexpr bool carried = sizeof(V) <= 4;
     uint64_t buffer[2][few - 1], *from = buffer[0], *to = buffer[1];
     V moved[carried ? 1 : few - 1];

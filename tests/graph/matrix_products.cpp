@@ -145,6 +145,23 @@ TEST(GraphMaskedProducts, RowsOfUnlikeLengths) {
   check(qor_graph_mxm_dot_fallback_phase2_plus_times_fp32_def_i64_i64_fp32_ry4, i64());
 }
 
+// A sum of ones in single precision goes no further than this: callers compare results with earlier ones.
+TEST(GraphMaskedProducts, LargeCounts) {
+  constexpr i32 n = (1 << 24) + 3;
+  std::vector<i32> columns(n);
+  for (i32 k = 0; k < n; ++k) columns[k] = k;
+  const i32 positions[] = {0, n}, one_entry[] = {0, 1};
+  i32 column = 0;
+  fp32 single = 0;
+  i64 whole = 0;
+  qor_graph_mxm_dot_fallback_phase2_plus_times_fp32_def_i32_i32_bl_ry4(0, 1, nullptr, positions, columns.data(),
+      nullptr, positions, columns.data(), nullptr, one_entry, &column, &single, 1);
+  qor_graph_mxm_dot_fallback_phase2_plus_times_i64_def_i32_i32_bl_ry4(0, 1, nullptr, positions, columns.data(), nullptr,
+      positions, columns.data(), nullptr, one_entry, &column, &whole, 1);
+  EXPECT_EQ(single, 1 << 24);
+  EXPECT_EQ(whole, n);
+}
+
 TEST(GraphMaskedProducts, WorkedExample) {
   const i32 pa[] = {0, 3, 4, 4, 6}, ca[] = {0, 2, 3, 1, 0, 3}, pb[] = {0, 2, 2, 4, 5}, cb[] = {0, 3, 1, 2, 4};
   const i64 va[] = {2, 3, -1, 4, 5, 6}, vb[] = {7, 1, 2, 0, 9};

@@ -118,8 +118,7 @@ TEST(GraphVectorProducts, ByRows) {
       }
   };
 #define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_ROW_PRODUCTS_FP32(CHECK)
-  GRAPH_ROW_PRODUCTS_I32(CHECK)
+  GRAPH_ROW_PRODUCTS(CHECK)
 #undef CHECK
 }
 

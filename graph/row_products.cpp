@@ -1,6 +1,5 @@
 // Products with a vector by rows. Sums into fp32 have orders of their own, which depend on the types of the matrix and
 // on where its arrays stand.
-#pragma once
 #include "numeric/in_double.h"
 #include "numeric/ordered_sum.h"
 #include "values.h"
@@ -74,7 +73,13 @@ void row_products(i64 rows, Out* y, const V* x, const V* values, const R* positi
 
 }  // namespace qor::graph
 
+namespace qor {
+
 #define DEFINE(routine, parameters, Out, R, I, V)                                                         \
   i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                            \
     return graph::row_products<graph::parse(#routine)>(end - start, y, x, values, positions, indices), 0; \
   }
+GRAPH_ROW_PRODUCTS(DEFINE)
+#undef DEFINE
+
+}  // namespace qor

@@ -1,5 +1,0 @@
-#include "row_products.h"
-
-namespace qor {
-GRAPH_ROW_PRODUCTS_FP32(DEFINE)
-}
