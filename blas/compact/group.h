@@ -28,6 +28,11 @@ template<class E, class T> inline E in_all_lanes(const T& x) {
   else return broadcast(x);
 }
 
+template<class E> inline E one() {
+  if constexpr (is_complex<E>) return {one<real_of<E>>(), real_of<E>{}};
+  else return E{} + 1;
+}
+
 // Matrices in a pack; 0 for an unknown format.
 template<class T> constexpr int64_t pack_width(int32_t format) {
   return format >= 181 && format <= 183 ? int64_t(16 / sizeof(real_of<T>)) << (format - 181) : 0;
@@ -89,6 +94,19 @@ inline f32x4 refined_reciprocal(f32x4 x) {
   const f32x4 e = 1 / x;
   return (e + e) - ((x * e) * e);
 }
+// Quotients by x. Registers of single precision are multiplied by its refined reciprocal.
+template<class V> class division {
+  static constexpr bool refined = std::is_same_v<V, f32x4>;
+  V by;
+
+public:
+  division() = default;
+  explicit division(V x) : by(x) {
+    if constexpr (refined) by = refined_reciprocal(x);
+  }
+  V operator()(V a) const { return refined ? a * by : a / by; }
+  complex_value<V> operator()(complex_value<V> a) const { return {(*this)(a.re), (*this)(a.im)}; }
+};
 // The same for the root; numbers below the normal ones count as zeros, and infinity becomes NaN.
 inline f32x4 refined_root(f32x4 x) {
   const f32x4 inverse = 1 / f32x4(_mm_sqrt_ps(x)), e = absolute(x) >= 0x1p-126f ? inverse : f32x4{};

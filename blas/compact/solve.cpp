@@ -7,38 +7,29 @@
 namespace qor::compact {
 namespace {
 
-// What brings b to b / a, a from the diagonal. Whole registers of single precision are multiplied by refined
-// reciprocals. On the left each element is divided, on the right it meets a reciprocal, which rounds differently.
+// What brings b to b / a, a from the diagonal. On the left each element is divided, on the right it meets a reciprocal,
+// which rounds differently. Complex ones are divided by the square of a.
 template<side Side, class E> class divisor {
-  using V = real_of<E>;
-  static constexpr bool refined = std::is_same_v<V, f32x4>;
-  E factor;                                                  // the right side's reciprocal; else what b meets first
-  V square;                                                  // then it is divided by this, or multiplied
-
-  E divided(const E& x) const {
-    if constexpr (refined) return x * square;
-    else if constexpr (is_complex<E>) return {x.re / square, x.im / square};
-    else return x / square;
-  }
+  E factor = one<E>();
+  division<real_of<E>> by;
 
 public:
   explicit divisor(const E& a) {
-    if constexpr (is_complex<E>) factor = conj(a), square = a.re * a.re + a.im * a.im;
-    else factor = E{} + 1, square = a;
-    if constexpr (refined) square = refined_reciprocal(square);
-    if constexpr (Side == side::right) factor = divided(factor);
+    if constexpr (is_complex<E>) factor = conj(a), by = division(a.re * a.re + a.im * a.im);
+    else by = division(a);
+    if constexpr (Side == side::right) factor = by(factor);
   }
   E quotient(const E& b) const {
     if constexpr (Side == side::right) return b * factor;
-    else if constexpr (is_complex<E>) return divided(b * factor);
-    else return divided(b);
+    else if constexpr (is_complex<E>) return by(b * factor);
+    else return by(b);
   }
 };
 
 struct triangular_solve {
-  int64_t order, columns;                                    // of T, and right-hand sides
-  bool forward;                                              // T is lower
-  bool ascending;                                            // terms go by their place, else in the order of solving
+  int64_t order, columns;  // of T, and right-hand sides
+  bool forward;  // T is lower
+  bool ascending;  // terms go by their place, else in the order of solving
   bool unit;
 };
 
@@ -67,7 +58,7 @@ template<class E, class T> bool scale(int64_t m, int64_t n, T alpha, const lanes
 }
 
 template<class T, class R> void solve(QOR_TRSM_COMPACT(T, R)) {
-  const bool by_rows = layout == 101;                        // the same as the transposed problem by columns
+  const bool by_rows = layout == 101;  // the same as the transposed problem by columns
   if (by_rows) std::swap(m, n);
   const bool left = side == (by_rows ? 142 : 141), lower = uplo == (by_rows ? 121 : 122), transposed = transa != 111;
   const bool solves = (transa >= 111 && transa <= 113) && (diag == 131 || diag == 132);

@@ -21,9 +21,9 @@ inline f32x4 root(f32x4 x, quotients by) { return by == quotients::refined ? ref
 // Complex ones are never estimated; the larger part divides the smaller, so that large numbers have reciprocals too.
 template<class V> inline complex_value<V> reciprocal(complex_value<V> x, quotients) {
   const auto by_real = absolute(x.re) >= absolute(x.im);
-  const V large = by_real ? x.re : x.im, small = by_real ? x.im : x.re, one = V{} + 1;
+  const V large = by_real ? x.re : x.im, small = by_real ? x.im : x.re;
   const V t = small / large, d = large + small * t;
-  return {(by_real ? one : t) / d, -(by_real ? t : one) / d};
+  return {(by_real ? one<V>() : t) / d, -(by_real ? t : one<V>()) / d};
 }
 
 // work(strip, quotients) for all matrices of a group, the last pack included.
