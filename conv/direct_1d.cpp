@@ -5,27 +5,27 @@
 namespace qor::convolution {
 namespace {
 
-constexpr auto second = leftover::second_round;
-constexpr sum_order one_by_one{}, pairs{2, 1, 2}, blocks_of_16{2, 8, 16};
+// Orders of what four outputs share, and of all other sums, by the steps of the operands. Copies are contiguous.
+struct orders {
+  sum_order common;
+  row_orders contiguous, strided;
+};
+// clang-format off
+constexpr orders orders_of[kinds] = {
+    /* d  */ {{2, 1, 2}, {{2, 8, 16}}, {{2, 8, 16}}},
+    /* sd */ {{2, 1, 2}, {in_two_rounds(2, 8, 16)}, {in_two_rounds(2, 8, 16)}},
+    /* s  */ {{4, 1, 4}, {in_two_rounds(4, 8, 32), four::pairs}, {{1, 8, 8, join::in_order}}},
+    /* z  */ {one_by_one, {one_by_one}, {one_by_one}},
+    /* cz */ {{2, 1, 2}, {one_by_one}, {one_by_one}},
+    /* c  */ {{2, 1, 2}, {in_two_rounds(2, 1, 16)}, {in_two_rounds(2, 1, 16), four::halves}}};
+// clang-format on
 
-// The orders of a kind: of what four outputs share, and of single sums. Single precision has two sets of the latter.
-template<kind K> constexpr sum_order common = K == kind_z ? one_by_one : K == kind_s ? sum_order{4, 1, 4} : pairs;
-template<kind K, bool Unit>
-constexpr row_orders single = {K == kind_d    ? blocks_of_16
-                               : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
-                               : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
-                               : K != kind_s  ? one_by_one
-                               : Unit         ? sum_order{4, 8, 32, join::pairs, join::halves, second}
-                                              : sum_order{1, 8, 8, join::in_order},
-    K == kind_s&& Unit     ? four::pairs
-    : K == kind_c && !Unit ? four::halves
-                           : four::in_order};
-
-// `unit_orders`: single precision adds as for contiguous operands.
-template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
+// Unit: both operands are contiguous. AddsAsUnit: their sums have the orders of that.
+template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   using E = typename types_of<K>::element;
   using V = typename types_of<K>::value;
   using terms = row_products<E, V, Unit>;
+  constexpr row_orders alone_orders = AddsAsUnit ? orders_of[K].contiguous : orders_of[K].strided;
   const auto [nx, x_step] = p.x_axis[0];
   const auto [ny, y_step] = p.y_axis[0];
   const auto [nz, z_step] = p.z_axis[0];
@@ -36,7 +36,7 @@ template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
     return terms{x + first * x_step, y + (first + lag) * y_step, x_step, y_step};
   };
   const auto sum = [&](int64_t first, int64_t last, int64_t lag) {
-    return row_sum<single<K, UnitOrders>, V>(last - first + 1, products(first, lag), V{}, true);
+    return row_sum<alone_orders, V>(last - first + 1, products(first, lag), V{}, true);
   };
   const auto alone = [&, nx = nx, ny = ny, z_step = z_step](int64_t k, int64_t lag) {
     const overlap o(nx, ny, lag);
@@ -55,7 +55,7 @@ template<kind K, bool Unit, bool UnitOrders> void correlate(const problem& p) {
     }
     const terms_abreast<terms, 4> each{{products(first, lag), products(first, lag + step),
         products(first, lag + 2 * step), products(first, lag + 3 * step)}};
-    auto sums = ordered_sum<common<K>, abreast<V, 4>>(last - first + 1, each);
+    auto sums = ordered_sum<orders_of[K].common, abreast<V, 4>>(last - first + 1, each);
     if (trailing.first < first || leading.last > last)
       for (int i = 0; i < 4; ++i) {
         const overlap o(nx, ny, lag + i * step);

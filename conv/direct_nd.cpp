@@ -5,22 +5,25 @@
 namespace qor::convolution {
 namespace {
 
-constexpr auto second = leftover::second_round;
-
-template<kind K, bool Unit>
-constexpr row_orders rows = {K == kind_d    ? sum_order{2, 8, 16}
-                             : K == kind_sd ? sum_order{2, 8, 16, join::pairs, join::halves, second}
-                             : K == kind_z  ? sum_order{1, 4, 4, join::in_order}
-                             : K == kind_c  ? sum_order{2, 1, 16, join::pairs, join::halves, second}
-                             : K == kind_cz ? sum_order{}
-                             : Unit         ? sum_order{4, 8, 32, join::pairs, join::halves, second}
-                                            : sum_order{1, 8, 8, join::in_order},
-    K == kind_c && !Unit ? four::halves : four::in_order};
+// Orders of rows, by the steps of the operands in them.
+struct orders {
+  row_orders contiguous, strided;
+};
+// clang-format off
+constexpr orders orders_of[kinds] = {
+    /* d  */ {{{2, 8, 16}}, {{2, 8, 16}}},
+    /* sd */ {{in_two_rounds(2, 8, 16)}, {in_two_rounds(2, 8, 16)}},
+    /* s  */ {{in_two_rounds(4, 8, 32)}, {{1, 8, 8, join::in_order}}},
+    /* z  */ {{{1, 4, 4, join::in_order}}, {{1, 4, 4, join::in_order}}},
+    /* cz */ {{one_by_one}, {one_by_one}},
+    /* c  */ {{in_two_rounds(2, 1, 16)}, {in_two_rounds(2, 1, 16), four::halves}}};
+// clang-format on
 
 template<kind K, bool Unit> class correlation {
   using E = typename types_of<K>::element;
   using V = typename types_of<K>::value;
   using terms = row_products<E, V, Unit>;
+  static constexpr row_orders row_order = Unit ? orders_of[K].contiguous : orders_of[K].strided;
 
 public:
   explicit correlation(const problem& p)
@@ -130,7 +133,7 @@ private:
       V own{};
       for (int64_t row = first; row <= last; ++row) {
         const terms p{x + x_offset + o.first * x0 + row * x1, y + y_offset + (o.first + lag0) * y0 + row * y1, x0, y0};
-        own = row_sum<rows<K, Unit>, V>(o.last - o.first + 1, p, own, false);
+        own = row_sum<row_order, V>(o.last - o.first + 1, p, own, false);
       }
       sum = sum + own;
       return 0;

@@ -36,31 +36,17 @@ enum kind { kind_d, kind_sd, kind_s, kind_z, kind_cz, kind_c, kinds };
 extern const routine direct_1d[kinds], direct_nd[kinds], fft_1d[kinds], fft_nd[kinds];
 
 // Types of a kind: of the elements, and of the arithmetic on them.
+template<class Element, class Value> struct arithmetic {
+  using element = Element;
+  using value = Value;
+};
 template<kind K> struct types_of;
-template<> struct types_of<kind_d> {
-  using element = double;
-  using value = double;
-};
-template<> struct types_of<kind_sd> {
-  using element = float;
-  using value = double;
-};
-template<> struct types_of<kind_s> {
-  using element = float;
-  using value = float;
-};
-template<> struct types_of<kind_z> {
-  using element = cdouble;
-  using value = cdouble;
-};
-template<> struct types_of<kind_cz> {
-  using element = cfloat;
-  using value = cdouble;
-};
-template<> struct types_of<kind_c> {
-  using element = cfloat;
-  using value = cfloat;
-};
+template<> struct types_of<kind_d> : arithmetic<double, double> {};
+template<> struct types_of<kind_sd> : arithmetic<float, double> {};
+template<> struct types_of<kind_s> : arithmetic<float, float> {};
+template<> struct types_of<kind_z> : arithmetic<cdouble, cdouble> {};
+template<> struct types_of<kind_cz> : arithmetic<cfloat, cdouble> {};
+template<> struct types_of<kind_c> : arithmetic<cfloat, cfloat> {};
 
 // From one precision to another, each part for itself.
 template<class To, class From> constexpr To converted(From x) {

@@ -15,6 +15,11 @@ struct row_orders {
   sum_order row;
   four of_four = four::in_order;
 };
+// What the rounds leave takes a second one, in a single register.
+constexpr sum_order in_two_rounds(int lanes, int registers, int block) {
+  return {lanes, registers, block, join::pairs, join::halves, leftover::second_round};
+}
+inline constexpr sum_order one_by_one{};
 
 // The products of neighbouring elements, formed in V. With Unit both operands are contiguous.
 template<class E, class V, bool Unit> struct row_products {

@@ -16,7 +16,7 @@
 
 namespace qor {
 
-// Entries of a transform's integers. Its reals hold the tolerance of the boundary checks, one free entry, and tables.
+// Entries of a transform's integers. Its reals hold the tolerance of the boundary checks and, from entry 2 on, tables.
 namespace pde_tt_ipar {
 enum entry {
   intervals = 0,
@@ -35,7 +35,7 @@ namespace pde_tt_dpar {
 enum entry { tolerance = 0, tables = 2 };
 }
 
-// Sums over j of x_j times 2 cos or 2 sin, before scaling. Kinds 2 and 3 are inverse to themselves only by direction.
+// What trig_kernels.h computes: forward and backward are inverse to each other.
 enum tt_kind : int64_t {
   tt_sine,
   tt_cosine,
