@@ -1,4 +1,6 @@
 // Groups of small matrices beside plain loops over the same matrices stored one by one.
+#include <cstdio>
+
 #include "bench.h"
 #include "qor_lapack_compact.h"
 

@@ -1,8 +1,9 @@
 // Products whose sums are pairs of doubles, beside a plain loop of the same operations, row by row.
-#include "xblas/double_double.h"
+#include <cstdio>
 
 #include "bench.h"
 #include "qor_xblas.h"
+#include "xblas/double_double.h"
 
 using namespace qor;
 using namespace qor::xblas;

@@ -30,7 +30,7 @@ struct update {
   bool sums, multiplies, adds_y;                             // without sums there is no alpha either
 };
 
-// How numbers of T are held: W is float or double, with `Extra` in pairs.
+// How numbers of T are held: W is float or double, with `Extra` in pairs. V is W, or a register of neighbours.
 template<class T, class W, bool Extra> struct format {
   using R = real_of<T>;
   template<class V, class Part> using whole = std::conditional_t<is_complex<T>, complex_value<Part>, Part>;
@@ -169,15 +169,14 @@ void multiply(
       continue;
     }
     const row_block<T, W, Extra, Vectors> block(a, i, x);
+    const auto scaled = [&](const auto& sum) { return how.multiplies ? product(sum, by) : sum; };
     for (int64_t l = 0; l < rows; ++l) {
-      auto s = block.sums[0][l];
-      // Both vectors' sums meet alpha one by one, but those of a mirrored matrix together.
-      if constexpr (Vectors == 2)
-        if (a.mirrored || !how.multiplies) s = s + block.sums[1][l];
-      if (how.multiplies) s = product(s, by);
-      if constexpr (Vectors == 2)
-        if (!a.mirrored && how.multiplies) s = s + product(block.sums[1][l], by);
-      store(l, how.adds_y ? s + product(number::of(y[i + l]), keep) : s);
+      const auto sum = [&] {
+        const auto& s = block.sums;
+        if constexpr (Vectors == 1) return scaled(s[0][l]);
+        else return a.mirrored ? scaled(s[0][l] + s[1][l]) : scaled(s[0][l]) + scaled(s[1][l]);
+      }();
+      store(l, how.adds_y ? sum + product(number::of(y[i + l]), keep) : sum);
     }
   }
 }
