@@ -52,11 +52,12 @@ __attribute__((noinline)) void plain_getri(int64_t n, double* a, int64_t lda, co
 
 // Many matrices, so that no jump learns their pivots by heart. Each call works on a fresh copy.
 struct matrices {
-  static constexpr int64_t count = 256;
+  const int64_t count;
   int64_t n, next = 0;
   std::vector<double> given, copy, work;
   std::vector<int64_t> pivots;
-  explicit matrices(int64_t n) : n(n), given(n * n * count), copy(n * n), work(n), pivots(n) {
+  explicit matrices(int64_t n)
+      : count(n <= 32 ? 4096 : 64), n(n), given(n * n * count), copy(n * n), work(n), pivots(n) {
     uint64_t seed = 1;
     for (double& x : given) x = double(int64_t(seed = seed * 6364136223846793005 + 1442695040888963407)) * 0x1p-63;
   }
@@ -77,7 +78,7 @@ void against_plain(const char* name, int64_t n, double flops, double ours, doubl
 
 BENCH(lapack_lu) {
   int64_t info;
-  for (const int64_t n : {2, 3, 4, 5, 6, 8, 16, 32, 64, 100, 200}) {
+  for (const int64_t n : {2, 3, 4, 5, 6, 8, 10, 16, 32, 64, 100, 200}) {
     matrices m(n);
     const auto [ours, plain] =
         bench::side_by_side([&] { qor_lapack_ps_ry4_dgetrf_small(&n, &n, m.fresh(), &n, m.pivots.data(), &info); },

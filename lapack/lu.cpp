@@ -115,7 +115,7 @@ template<pivoting P, class T> int64_t factorize(int64_t m, int64_t n, T* a, int6
 
 template<class T> void getrf(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_t& info) {
   const auto small = [&](auto order) { info = factorize<pivoting::rows, order>(a, lda, ipiv); };
-  if (m != n || !with_constant<7>(n, small)) info = factorize<pivoting::rows>(m, n, a, lda, ipiv);
+  if (m != n || !with_constant<8>(n, small)) info = factorize<pivoting::rows>(m, n, a, lda, ipiv);
 }
 
 template<class T> void getrfnp(int64_t m, int64_t n, T* a, int64_t lda, int64_t& info) {
