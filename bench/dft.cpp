@@ -138,6 +138,7 @@ template<class T> void adjacent_vectors(int64_t n, int64_t count) {
   if (batch_plan<T>::create(&plan, n, {count, 1}, count, forward)) return;
   dft_descriptor* d;
   (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d, dft_complex, n);
+  core::qor_test_set_threads(1);
   qor_dft_dfticommitdescriptor(d);
   std::vector<T> x(n * count), buffer(plan->buffer_length(batch_plan<T>::usual));
   std::vector<char> rows(rows_bytes<T>(n)), work(d->max_workspace_bytes + 4096);
@@ -153,6 +154,7 @@ template<class T> void adjacent_vectors(int64_t n, int64_t count) {
   dft_memory.free(plan), qor_dft_dftifreedescriptor(&d);
 }
 BENCH(dft_adjacent) {
+  dft_memory_hooks_init(nullptr);
   for (const int64_t n : {3, 7, 12, 15, 24, 50, 66, 72, 96, 100, 110, 144, 169, 192, 200, 240, 243, 252}) {
     if (batch_plan<cdouble>::pays(n, 1000)) adjacent_vectors<cdouble>(n, 1000);
     if (batch_plan<cfloat>::pays(n, 1000)) adjacent_vectors<cfloat>(n, 1000);
