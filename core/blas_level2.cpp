@@ -45,7 +45,15 @@ template<class T> std::vector<T> contiguous(const T* x, int64_t n, int64_t inc) 
 
 // Every thread adds up a vector of its own.
 template<class T, class Piece>
-void share_symv(const Piece& piece, char uplo, int64_t n, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+void share_symv(
+    const Piece& piece, char uplo, int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  if (alpha == 0) {
+    for (int64_t i = 0; i < n; ++i) {
+      T& to = *section(y, n, incy, {i, i + 1});
+      to = beta == 0 ? 0 : beta * to;
+    }
+    return;
+  }
   const std::vector<T> from = contiguous(x, n, incx);
   const int32_t parts = parts_for(n);
   std::vector<T> sums(parts * n);
@@ -111,7 +119,7 @@ FOR_ALL(TRMV)
     const auto piece = [=](const int64_t* first, const int64_t* last, const T* x, const int64_t* clear, T* y) {        \
       kernel(uplo, n, first, last, alpha, a, lda, x, clear, y);                                                        \
     };                                                                                                                 \
-    share_symv(piece, *uplo, *n, x, *incx, *beta, y, *incy);                                                           \
+    share_symv(piece, *uplo, *n, *alpha, x, *incx, *beta, y, *incy);                                                   \
   }                                                                                                                    \
   void qor_blas_##p##syr(                                                                                              \
       const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \

@@ -4,9 +4,11 @@
 #include <atomic>
 #include <condition_variable>
 #include <immintrin.h>
+#include <memory>
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "test_control.h"
@@ -112,8 +114,13 @@ QOR_EXPORT void qor_test_set_threads(int32_t threads) {
 int32_t thread_count() { return threads_set; }
 
 void qor_core_run_parts(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
-  static crew threads;
-  if (parts > 1 && threads.run(parts, body, work)) return;
+  // A forked process has none of its parent's threads to join, and does all parts itself.
+  static const pid_t hired_by = getpid();
+  constexpr auto dismiss = [](crew* threads) {
+    if (getpid() == hired_by) delete threads;
+  };
+  static const std::unique_ptr<crew, decltype(dismiss)> threads(new crew);
+  if (parts > 1 && threads->run(parts, body, work)) return;
   for (int32_t part = 0; part < parts; ++part) body(work, part, parts);
 }
 

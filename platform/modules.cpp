@@ -38,7 +38,7 @@ std::string native_path(const char16_t* wide) {
     else if (code < 0x80) path += char(code);
     else {
       const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-      path += char((0xF00 >> more & 0xFF) | code >> 6 * more);
+      path += char((0xF80 >> more & 0xFF) | code >> 6 * more);
       for (int i = more - 1; i >= 0; --i) path += char(0x80 | (code >> 6 * i & 0x3F));
     }
   }

@@ -99,9 +99,17 @@ TEST(Frame, LibrariesFindEachOtherWhenTheProgramHasGoneElsewhere) {
   EXPECT_EQ(reinterpret_cast<decltype(&qor_blas_ddot)>(dlsym(core, "qor_blas_ddot"))(&n, x, &step, x, &step), 5);
 }
 
+TEST(Frame, FindsSiblingsInFoldersOfAnyScript) {
+  const installation in;
+  for (const char* folder : {"jos\u00e9", "\u5e93", "\U0001d11e"}) {  // two, three and four bytes a character
+    in.place(fs::path(folder) / "qor_a");
+    EXPECT_EQ(sibling_search(in, folder)("qor_a"), folder + std::string("/qor_a"));
+  }
+}
+
 TEST(Frame, TriesNoPathThatDoesNotFit) {
   const installation in;
-  const auto folder_of_length = [&](std::size_t length) {          // of its full name, with the last slash
+  const auto folder_of_length = [&](std::size_t length) {  // of its full name, with the last slash
     return std::string(length - in.root.string().size() - 2, 'f');
   };
   const std::string folder = folder_of_length(200), fits = "qor_" + std::string(55, 'x'), longer = fits + "x";
@@ -110,7 +118,7 @@ TEST(Frame, TriesNoPathThatDoesNotFit) {
   EXPECT_EQ(find(fits), folder + "/" + fits);
   EXPECT_EQ(find(longer), "");
 
-  for (const std::size_t length : {251, 252}) {                    // "probe.so" itself fits in the first only
+  for (const std::size_t length : {251, 252}) {  // "probe.so" itself fits in the first only
     const std::string deep = folder_of_length(length);
     in.place(deep + "/qor_a");
     EXPECT_EQ(sibling_search(in, deep)("qor_a"), length == 251 ? deep + "/qor_a" : "");

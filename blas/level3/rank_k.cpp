@@ -346,11 +346,11 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
   if (u.rows)
     return small_part_of<false>(u.half() == triangle::upper, elements_in(u.half()), u.n, u.n, u.k, u.scaled, u.rows,
         u.c, u.ldc, small_ending<T>(u.beta, is_one(u.beta) && u.plain(), false));
+  if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
   const int64_t room = room_for_part<T>(order, u.k);
   const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
   if (!work) return add_without_memory(u);
-  if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   for (int64_t j = 0; j < u.n; j += width) {
     const update<T, false> block = u.block(j, std::min(width, u.n - j));
@@ -476,8 +476,8 @@ template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_r
   constexpr int64_t few =
       is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);  // more real rows are faster by dot products
   update<T, Hermitian> u{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc};
-  if (u.k == 0) diagonal_block(u);
-  else if (u.n <= few && small_operand<T>::fits(u.n, u.k) && !is_zero(u.alpha)) small_rank_k(u);
+  if (u.k == 0 || is_zero(u.alpha)) diagonal_block(u);  // A isn't read
+  else if (u.n <= few && small_operand<T>::fits(u.n, u.k)) small_rank_k(u);
   else if (u.k > 0) split<outer>(u);
 }
 

@@ -94,5 +94,15 @@ TEST(SharedOperations, SymmetricProductsAndUpdates) {
   FOR_REAL(CHECK)
 }
 
+TEST(SharedOperations, SymmetricProductsReadNothingWhenAlphaIsZero) {
+  const double zero = 0, beta = 3;
+  const int64_t one = 1;
+  std::vector<double> y(order, 2);
+  core::qor_test_set_threads(4);
+  qor_blas_dsymv("U", &order, &zero, nullptr, &lda, y.data(), &one, &beta, y.data(), &one);
+  core::qor_test_set_threads(1);
+  EXPECT_EQ(y, std::vector<double>(order, 6));
+}
+
 }  // namespace
 }  // namespace qor

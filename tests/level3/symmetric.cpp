@@ -417,6 +417,24 @@ TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
   qor_blas_ry4_xdsymm("L", "L", &n, &n, &zero, nullptr, &n, nullptr, &n, &two, c, &n);
   EXPECT_EQ(c[2], 4);
   EXPECT_EQ(c[3], 2);
+
+  // Nor with many rows, beta = 1, or without memory.
+  const int64_t many = 300;
+  const double one = 1;
+  const cdouble none{}, keep{1, 0}, value{2, 3};
+  for (const bool refused : {false, true})
+    for (const char* uplo : {"U", "L"}) {
+      std::vector<cdouble> x(many * many, value);
+      const std::vector<cdouble> before = x;
+      if (refused) core::qor_test_fail_allocation(1);
+      qor_blas_ry4_xzherk(uplo, "N", &many, &many, &zero, nullptr, &many, &one, x.data(), &many);
+      EXPECT_TRUE(test::same(x, before));
+      qor_blas_ry4_xzsyrk(uplo, "N", &many, &many, &none, nullptr, &many, &keep, x.data(), &many);
+      EXPECT_TRUE(test::same(x, before));
+      qor_blas_ry4_xzsyrk(uplo, "N", &many, &many, &none, nullptr, &many, &value, x.data(), &many);
+      EXPECT_TRUE(test::same(x[0], value * value));
+      core::qor_test_fail_allocation(0);
+    }
 }
 
 }  // namespace
