@@ -85,16 +85,17 @@
   QOR_SPARSE_DENSE_RANK_K(KERNEL, c, true, p, T, w, Int)                                                                   \
   QOR_SPARSE_DENSE_RANK_K(KERNEL, f, false, p, T, w, Int)
 
-// One row of C := alpha A + B, of values or of blocks; the arrays begin with the row's first entry.
+// One row of C := alpha A + B, of values or of blocks; the arrays begin with the row's first entry. The second number lies above
+// all columns: nothing needs it.
 #define QOR_SPARSE_ADDENDS(T, Int)                                                                                         \
-  Int block_size, [[maybe_unused]] Int cols, Int a_base, Int b_base, Int c_base, Int a_layout, Int b_layout, Int c_layout, \
+  Int block_size, Int, Int a_base, Int b_base, Int c_base, Int a_layout, Int b_layout, Int c_layout,                       \
   const Int *a_begin, const Int *a_end, const Int *a_columns, const T *a_values,                                           \
   const Int *b_begin, const Int *b_end, const Int *b_columns, const T *b_values,                                           \
   Int *c_columns, T *c_values, scalar<T> alpha
 #define QOR_SPARSE_ADDEND(T, Int, x) row_of_blocks<T, Int>{x##_base, x##_layout, x##_begin, x##_end, x##_columns, x##_values}
 #define QOR_SPARSE_SUMS(KERNEL, p, T, w, Int)                                                                              \
   KERNEL(void, qor_sparse_##p##_add_sorted_ker_##w##_ry4, add_sorted, (QOR_SPARSE_ADDENDS(T, Int)),                        \
-      (block_size, cols, QOR_SPARSE_ADDEND(T, Int, a), QOR_SPARSE_ADDEND(T, Int, b), c_base, c_layout, c_columns,          \
+      (block_size, QOR_SPARSE_ADDEND(T, Int, a), QOR_SPARSE_ADDEND(T, Int, b), c_base, c_layout, c_columns,          \
        c_values, value_of<T>(alpha)))                                                                                      \
   KERNEL(void, qor_sparse_##p##_add_unsorted_ker_##w##_ry4, add_unsorted, (QOR_SPARSE_ADDENDS(T, Int), Int* marker),       \
       (block_size, QOR_SPARSE_ADDEND(T, Int, a), QOR_SPARSE_ADDEND(T, Int, b), c_base, c_layout, c_columns,                \

@@ -13,32 +13,55 @@ template<class T, class Int> struct row_of_blocks {
 };
 
 // use(p, q) for each element of a block: its place in the result and in a block whose elements may be turned around.
-template<class Use> void each_element(int64_t size, bool turned, const Use& use) {
-  if (!turned)
+template<class Size, class Use> void each_element(Size size, bool turned, const Use& use) {
+  if (size == 1) use(0, 0);
+  else if (!turned)
     for (int64_t p = 0; p < size * size; ++p) use(p, p);
   else
     for (int64_t i = 0; i < size; ++i)
       for (int64_t j = 0; j < size; ++j) use(i * size + j, j * size + i);
 }
 
-// Both rows sorted: so is the result. `beyond` lies above all columns.
-template<class T, class Int>
-void add_sorted(int64_t size, int64_t beyond, const row_of_blocks<T, Int>& a, const row_of_blocks<T, Int>& b,
-    Int c_base, Int c_layout, Int* c_columns, T* c_values, T alpha) {
-  const int64_t elements = size * size;
-  for (int64_t i = 0, j = 0; i < a.size() || j < b.size(); c_values += elements) {
-    const int64_t u = i < a.size() ? a.column(i) : beyond, v = j < b.size() ? b.column(j) : beyond;
-    const T *const x = a.values + i * elements, *const y = b.values + j * elements;
-    if (u == v) {                                  // by rows where the operands' layouts differ
-      if (a.layout == b.layout || b.layout != 0)
-        each_element(size, a.layout != b.layout, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[p] + y[q]; });
-      else each_element(size, true, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[q] + y[p]; });
-    } else if (u < v)
-      each_element(size, a.layout != c_layout, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[q]; });
-    else each_element(size, b.layout != c_layout, [&](int64_t p, int64_t q) { c_values[p] = y[q]; });
-    *c_columns++ = Int(std::min(u, v) + c_base);
-    i += u <= v, j += v <= u;
+// Both rows sorted: so is the result. Size: a number, or a constant for single values.
+template<class Size, class T, class Int>
+void merge_rows(Size size, const row_of_blocks<T, Int>& a, const row_of_blocks<T, Int>& b, int64_t c_base, Int c_layout,
+    Int* c_columns, T* c_values, T alpha) {
+  const int64_t elements = size * size, m = a.size(), n = b.size();
+  const bool turns_a = a.layout != c_layout, turns_b = b.layout != c_layout, differ = a.layout != b.layout,
+             by_b = differ && b.layout == 0;
+  int64_t i = 0, j = 0;
+  const auto put = [&](int64_t column, bool turned, const auto& make) {
+    *c_columns++ = Int(column + c_base);
+    each_element(size, turned, make);
+    c_values += elements;
+  };
+  const auto put_a = [&] {
+    const T* const x = a.values + i * elements;
+    put(a.column(i++), turns_a, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[q]; });
+  };
+  const auto put_b = [&] {
+    const T* const y = b.values + j * elements;
+    put(b.column(j++), turns_b, [&](int64_t p, int64_t q) { c_values[p] = y[q]; });
+  };
+  while (i < m && j < n) {
+    const int64_t u = a.column(i), v = b.column(j);
+    if (u < v) put_a();
+    else if (v < u) put_b();
+    else {  // by rows where the operands' layouts differ
+      const T *const x = a.values + i++ * elements, *const y = b.values + j++ * elements;
+      if (by_b) put(u, true, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[q] + y[p]; });
+      else put(u, differ, [&](int64_t p, int64_t q) { c_values[p] = alpha * x[p] + y[q]; });
+    }
   }
+  while (i < m) put_a();
+  while (j < n) put_b();
+}
+
+template<class T, class Int>
+void add_sorted(int64_t size, const row_of_blocks<T, Int>& a, const row_of_blocks<T, Int>& b, Int c_base, Int c_layout,
+    Int* c_columns, T* c_values, T alpha) {
+  if (size == 1) merge_rows(std::integral_constant<int64_t, 1>(), a, b, c_base, c_layout, c_columns, c_values, alpha);
+  else merge_rows(size, a, b, c_base, c_layout, c_columns, c_values, alpha);
 }
 
 // In any order: first A's entries, then those of B whose column A doesn't have. The marker is 0 before and after.

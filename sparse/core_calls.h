@@ -24,10 +24,10 @@ template<class T, class Int> struct core;
 FOR_SPARSE(CORE)
 #undef CORE
 
-#define CORE(w, Int)                                                                                \
-  inline int32_t transpose_in_core(sparse_matrix_handle<Int>* matrix, int32_t operation) {          \
-    return qor_sparse_transposeMatrix_##w(matrix, operation);                                       \
-  }                                                                                                 \
+#define CORE(w, Int)                                                                       \
+  inline int32_t transpose_in_core(sparse_matrix_handle<Int>* matrix, int32_t operation) { \
+    return qor_sparse_transposeMatrix_##w(matrix, operation);                              \
+  }                                                                                        \
   inline void copy_in_core(sparse_matrix_handle<Int>* matrix) { qor_sparse_copy_sparse_matrix_##w(matrix); }
 FOR_INDEX_WIDTHS(CORE)
 #undef CORE

@@ -28,7 +28,8 @@ constexpr bool is_operation(int32_t operation) { return is_one_of(operation, spa
 constexpr bool is_layout(int32_t layout) { return is_one_of(layout, sparse_by_rows, sparse_by_columns); }
 // The fill mode of diagonal matrices isn't looked at, and neither is anything of general ones.
 constexpr bool is_valid(const sparse_matrix_descr& descr) {
-  const bool known = is_one_of(descr.type, sparse_general, sparse_block_diagonal), general = descr.type == sparse_general,
+  const bool known = is_one_of(descr.type, sparse_general, sparse_block_diagonal),
+             general = descr.type == sparse_general,
              diagonal = descr.type == sparse_diagonal || descr.type == sparse_block_diagonal;
   return known && (general || diagonal || is_one_of(descr.mode, sparse_lower, sparse_full)) &&
          (general || is_one_of(descr.diag, sparse_non_unit, sparse_unit));
@@ -113,8 +114,8 @@ template<class Int> void release_hints(sparse_matrix_handle<Int>& matrix) {
   }
 }
 
-// All that was computed from values which have changed. Solve data only learns that it's old, and hints wait for the next
-// optimization.
+// All that was computed from values which have changed. Solve data only learns that it's old, and hints wait for the
+// next optimization.
 template<class Int> void release_computed(sparse_matrix_handle<Int>& matrix, bool keeps_diagonal = false) {
   release_derived(matrix);
   auto& record = *matrix.lines();
@@ -186,7 +187,8 @@ int32_t make_lines(sparse_matrix_handle<Int>** out, int32_t value_type, int32_t 
   auto* const record = new_record<Int>();
   if (!record) return sparse_no_memory;
   record->rows = rows, record->cols = cols;
-  record->index_base = index_base, record->block_size = block_size, record->block_layout = block_layout != sparse_by_rows;
+  record->index_base = index_base, record->block_size = block_size,
+  record->block_layout = block_layout != sparse_by_rows;
   record->three_array = end == begin + 1;
   record->row_begin = begin, record->row_end = end, record->col_index = index, record->values = values;
   record->nnz = end[record->lines(format) - 1] - Int(index_base);

@@ -22,11 +22,12 @@ template<class T, class Int> struct stored_rows {
   int64_t column(int64_t position) const { return columns[position] - base; }
 };
 
-// What an entry stands for: one value here, a block elsewhere.
+// What an entry stands for: one value here, a block elsewhere. What `left` gives is kept while it meets a row of
+// entries.
 template<class T> struct entries {
-  void clear(T* c, int64_t k) const { c[k] = T{}; }
-  void set_product(T* c, int64_t k, const T* a, int64_t i, const T* b, int64_t j) const { c[k] = a[i] * b[j]; }
-  void add_product(T* c, int64_t k, const T* a, int64_t i, const T* b, int64_t j) const { c[k] = c[k] + a[i] * b[j]; }
+  T left(const T* a, int64_t i) const { return a[i]; }
+  void set_product(T* c, int64_t k, const T& a, const T* b, int64_t j) const { c[k] = a * b[j]; }
+  void add_product(T* c, int64_t k, const T& a, const T* b, int64_t j) const { c[k] = c[k] + a * b[j]; }
 };
 
 enum class filling { all, columns, values };  // what a kernel writes; the other one stands there or follows later
@@ -43,15 +44,19 @@ template<filling What, class Entry, class T, class Int> struct growing_row {
   int64_t shift;
   int64_t size = 0;
 
-  // The product of two entries joins the row at this column.
-  void add(int64_t column, const T* a, int64_t i, const T* b, int64_t j) {
-    const int64_t place = marker[column];
-    if (place < 0) append(column, a, i, b, j);
-    else if constexpr (What != filling::columns) entry.add_product(values, place, a, i, b, j);
+  auto left(const T* a, int64_t i) const {
+    if constexpr (What == filling::columns) return nullptr;
+    else return entry.left(a, i);
   }
-  void append(int64_t column, const T* a, int64_t i, const T* b, int64_t j) {  // without a look
+  // The product of two entries joins the row at this column.
+  void add(int64_t column, const auto& a, const T* b, int64_t j) {
+    const int64_t place = marker[column];
+    if (place < 0) append(column, a, b, j);
+    else if constexpr (What != filling::columns) entry.add_product(values, place, a, b, j);
+  }
+  void append(int64_t column, const auto& a, const T* b, int64_t j) {  // without a look
     if constexpr (What != filling::values) columns[size] = Int(column + shift);
-    if constexpr (What != filling::columns) entry.set_product(values, size, a, i, b, j);
+    if constexpr (What != filling::columns) entry.set_product(values, size, a, b, j);
     marker[column] = Int(size++);
   }
   void forget(Int absent) {
@@ -72,12 +77,13 @@ void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T,
         entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_shift};
     const int64_t most = What == filling::columns ? c_begins[r + 1] - first : INT64_MAX;
     const auto each = [&](const auto& use) {
-      const int64_t k = a.columns[p];
-      for (int64_t q = b.begins[k]; q < b.ends[k] && row.size < most; ++q) use(b.columns[q], q);
+      const int64_t k = a.columns[p], end = b.ends[k];
+      const auto left = row.left(a.values, p);
+      for (int64_t q = b.begins[k]; q < end && row.size < most; ++q) use(b.columns[q], left, q);
     };
-    each([&](int64_t column, int64_t q) { row.append(column, a.values, p, b.values, q); });
+    each([&](int64_t column, const auto& left, int64_t q) { row.append(column, left, b.values, q); });
     for (++p; p < last && row.size < most; ++p)
-      each([&](int64_t column, int64_t q) { row.add(column, a.values, p, b.values, q); });
+      each([&](int64_t column, const auto& left, int64_t q) { row.add(column, left, b.values, q); });
     row.forget(-1);
   }
 }
@@ -88,15 +94,20 @@ void count_rows(
     int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b, Int* counts) {
   for (int64_t r = start; r < end; ++r) {
     const Int mark = Int(-r - 2);
-    int64_t count = 0;
-    for (int64_t p = a.begins[r], first = p; p < a.ends[r]; ++p) {
-      const int64_t k = a.columns[p];
-      for (int64_t q = b.begins[k]; q < b.ends[k]; ++q) {
-        Int& marked = marker[b.columns[q]];
-        count += p == first || marked > mark;
-        marked = mark;
-      }
+    int64_t count = 0, p = a.begins[r];
+    const int64_t last = a.ends[r];
+    const auto each = [&](const auto& use) {
+      const int64_t k = a.columns[p], end = b.ends[k];
+      for (int64_t q = b.begins[k]; q < end; ++q) use(marker[b.columns[q]]);
+    };
+    if (p < last) {
+      count = b.size(a.columns[p]);
+      each([&](Int& marked) { marked = mark; });
     }
+    for (++p; p < last; ++p)
+      each([&](Int& marked) {
+        if (marked > mark) marked = mark, ++count;
+      });
     counts[r + 1] = Int(count);
   }
 }

@@ -38,8 +38,9 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
     if (a.begins[r] >= a.ends[r]) continue;
     growing_row<first_half, Entry, T, Int> between{entry, marker, between_columns, between_values, 0};
     for (int64_t p = a.begin(r); p < a.end(r); ++p) {
-      const int64_t k = a.column(p);
-      for (int64_t q = b.begin(k); q < b.end(k); ++q) between.add(b.column(q), a.values, p, b.values, q);
+      const int64_t k = a.column(p), end = b.end(k);
+      const auto left = between.left(a.values, p);
+      for (int64_t q = b.begin(k); q < end; ++q) between.add(b.column(q), left, b.values, q);
     }
     between.forget(-2);
 
@@ -49,8 +50,8 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
         entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
     bool room = most > 0;
     for (int64_t i = 0; i < between.size && room; ++i)
-      room = cursor.each_from(between_columns[i], r, [&](int64_t q) {
-        row.add(t.column(q), between_values, i, t.values, q);
+      room = cursor.each_from(between_columns[i], r, [&, left = row.left(between_values, i)](int64_t q) {
+        row.add(t.column(q), left, t.values, q);
         return row.size < most;
       });
     row.forget(-2);
@@ -98,7 +99,8 @@ void rank_k_rows(int64_t start, int64_t end, Int* marker, Int* passed, const sto
     growing_row<filling::all, Entry, T, Int> row{
         entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
     for (int64_t p = a.begin(r); p < a.end(r); ++p)
-      cursor.each_left(a.column(p), [&](int64_t q) { row.add(t.column(q), a.values, p, t.values, q); });
+      cursor.each_left(
+          a.column(p), [&, left = row.left(a.values, p)](int64_t q) { row.add(t.column(q), left, t.values, q); });
     row.forget(-2);
   }
 }

@@ -73,6 +73,17 @@ TEST(SparseHandle, CopiesAndConvertsEveryStorage) {
   });
 }
 
+TEST(SparseHandle, CopiesRowsThatStandInAnyOrder) {
+  int32_t begin[] = {2, 0}, end[] = {5, 2}, columns[] = {0, 2, 0, 1, 2};
+  float values[] = {1, 2, 3, 4, 5};
+  sparse_matrix_handle<int32_t>*a = nullptr, *b = nullptr;
+  ASSERT_EQ(qor_sparse_s_create_csr_i4_ry4(&a, 0, 2, 3, begin, end, columns, values), sparse_ok);
+  const owned_handle<int32_t> source(a);
+  ASSERT_EQ(qor_sparse_copy_i4_ry4(a, &whole, &b), sparse_ok);
+  const owned_handle<int32_t> copy(b);
+  EXPECT_EQ(contents<float>(b).at, (std::vector<float>{3, 4, 5, 1, 0, 2}));
+}
+
 TEST(SparseHandle, RefusesConversionsThatDontFit) {
   inputs in;
   const sample<double, int32_t> a(in, {sparse_csr}, 6, 9), blocks(in, {sparse_bsr, 0, 3}, 6, 9);
