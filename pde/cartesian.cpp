@@ -153,15 +153,13 @@ template<class R, scheme S> struct commitment : solver<R> {
   void lay_out() const {
     using namespace pde_ipar;
     const int64_t n = intervals(direction<S>[0]), m = intervals(direction<S>[1]);
+    if (D == 2 && sides_of(ipar, 0).periodic()) return lay_out_circle(ipar, true);
+    ipar[first_table] = pde_dpar::tables + 1;
+    ipar[first_table + 1] = n + 6;
     if constexpr (D == 2) {
-      if (sides_of(ipar, 0).periodic()) return lay_out_circle(ipar, true);
-      ipar[first_table] = pde_dpar::tables + 1;
-      ipar[first_table + 1] = n + 6;
       ipar[first_transform] = n + 7;
       ipar[first_transform + 1] = n + 7 + 3 * n / 2;
     } else {
-      ipar[first_table] = pde_dpar::tables + 1;
-      ipar[first_table + 1] = n + 6;
       ipar[second_table] = n + 7;
       ipar[second_table + 1] = n + m + 7;
       ipar[first_transform] = n + m + 8;
@@ -219,7 +217,7 @@ template<class R, scheme S> struct commitment : solver<R> {
 
   // Weights are those of the difference equation, which even steps multiply by the square of the last one.
   void fold_sides(const grid<R>& f, const side_values<R, D>& g, const R* hx) const {
-    constexpr int order[] = {D == 2 ? 1 : 0, D == 2 ? 0 : 1, 2};
+    constexpr int order[] = {D == 2 ? 1 : 0, D == 2 ? 0 : 1, 2};  // each clears its Dirichlet rows first
     for (int i = 0; i < D; ++i) {
       const int d = order[i];
       const side_pair sides = sides_of(ipar, d);
@@ -265,7 +263,7 @@ template<class R, scheme S> struct commitment : solver<R> {
     if (uneven) {
       const int64_t n = intervals(0), first = 5 * (intervals(1) + intervals(2)) / 2 + 13;
       ipar[pde_ipar::reciprocal_steps] = first;
-      for (int64_t i = 0; i <= n; ++i) dpar[first + i] = 1 / hx[std::min(i, n - 1)];
+      for (int64_t i = 0; n > 0 && i <= n; ++i) dpar[first + i] = 1 / hx[std::min(i, n - 1)];
     }
     this->finish(negative_q ? solver_warned : solver_ok);
   }

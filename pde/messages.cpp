@@ -42,6 +42,7 @@ constexpr message kinds(int64_t code, int32_t first, int32_t lines, int transfor
   return m;
 }
 
+// Code, first number, lines, and what is shown: the entries from .. to, one real, or the kinds of nested transforms.
 // clang-format off
 constexpr message messages[] = {
     ints(0, 13, 5, 12, 12), ints(1, 18, 5, 13, 13), ints(2, 38, 4, 12, 12),
