@@ -10,9 +10,8 @@ template<class T, class Routine> void rank_2k(const char* name, const Routine& r
   const int64_t n = 256, k = 32;
   std::vector<T> a(n * k, T{1}), b(n * k, T{1}), c(n * n);
   for (const char* uplo : {"U", "L"}) {
-    const double t = seconds([&] {
-      routine(uplo, nullptr, &n, &k, &n, nullptr, a.data(), &n, b.data(), &n, nullptr, c.data(), &n);
-    });
+    const double t = seconds(
+        [&] { routine(uplo, nullptr, &n, &k, &n, nullptr, a.data(), &n, b.data(), &n, nullptr, c.data(), &n); });
     row(name, std::string("n = 256, k = 32, ") + uplo, t, (is_complex<T> ? 4. : 1.) * n * (n + 1) * 2 * k, unit::flops,
         peak<T>());
   }
@@ -29,8 +28,7 @@ template<class T, class Routine> void product(const char* name, const Routine& r
   std::vector<T> a(n * n, T{1}), x(n, T{1}), y(n);
   const T alpha{1}, beta{1};
   for (const char* uplo : {"U", "L"}) {
-    const double t =
-        seconds([&] { routine(uplo, &n, &n, &alpha, a.data(), &n, x.data(), nullptr, &beta, y.data()); });
+    const double t = seconds([&] { routine(uplo, &n, &n, &alpha, a.data(), &n, x.data(), nullptr, &beta, y.data()); });
     row(std::string(name) + ' ' + uplo, "64 MB", t, double(n) * n / 2 * sizeof(T), unit::bytes, machine().read);
   }
 }

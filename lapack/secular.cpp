@@ -1,10 +1,10 @@
 // The merge step of a divide-and-conquer SVD: singular values as roots of a secular equation, singular vectors from the
 // distances between roots and poles.
-#include "numeric/vectors.h"
 #include "qor_core_blas.h"
 #include "qor_core_lapack.h"
 #include "qor_lapack_rotations.h"
 #include "scalars.h"
+#include "stored_matrix.h"
 
 namespace qor::lapack {
 namespace {
@@ -227,14 +227,6 @@ template<class R> bool secular_root(int64_t n, int64_t i, const R* d, const R* z
   *sigma = f.sigma;
   return found;
 }
-
-template<class R> struct stored_matrix {
-  R* at;
-  int64_t ld;
-  R& operator()(int64_t i, int64_t j) const { return at[i + j * ld]; }
-  stored_matrix from(int64_t i, int64_t j) const { return {&(*this)(i, j), ld}; }
-  operator stored_matrix<const R>() const { return {at, ld}; }
-};
 
 // C := AB + beta C, by the core, which may share it among threads.
 inline void multiply(int64_t m, int64_t n, int64_t k, stored_matrix<const double> a, stored_matrix<const double> b,

@@ -1,26 +1,12 @@
 // Singular values and vectors of a small square matrix by rotations from both sides, a pair of rows and columns at a
 // time, until all that lies off the diagonal is negligible.
 #include "qor_lapack_qr_svd.h"
+#include "rotate.h"
 #include "scalars.h"
 
 namespace qor::lapack {
 namespace {
 
-// work(step), a constant for neighbours.
-template<class Work> inline __attribute__((always_inline)) void with_step(int64_t step, const Work& work) {
-  step == 1 ? work(std::integral_constant<int64_t, 1>{}) : work(step);
-}
-
-// (x, y) := (c' x + s' y, c y - s x). Real factors scale complex elements.
-template<class T, class Factor> void rotate(int64_t n, T* x, T* y, int64_t step, Factor c, Factor s) {
-  with_step(step, [=](auto step) {
-    for (int64_t k = 0; k < n; ++k) {
-      const T old = x[k * step], other = y[k * step];
-      x[k * step] = conj(c) * old + conj(s) * other;
-      y[k * step] = c * other - s * old;
-    }
-  });
-}
 template<class T> void scale(int64_t n, T* x, int64_t step, T by) {
   with_step(step, [=](auto step) {
     for (int64_t k = 0; k < n; ++k) x[k * step] = x[k * step] * by;
