@@ -5,7 +5,7 @@
 
 // KERNEL(result, exported name, algorithm, (parameters), (what the algorithm is given))
 // clang-format off
-#define QOR_SPARSE_CREATION(KERNEL, p, T, w, Int)                                                                    \
+#define QOR_SPARSE_CREATION(KERNEL, p, T, w, Int)                                                                         \
   KERNEL(int32_t, qor_sparse_##p##_create_coo_##w##_ry4, create_coo, (sparse_matrix_handle<Int>** out,                    \
       int32_t index_base, Int rows, Int cols, Int nnz, Int* row_index, Int* col_index, T* values),                        \
       (out, index_base, rows, cols, nnz, row_index, col_index, values))                                                   \

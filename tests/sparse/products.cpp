@@ -1,5 +1,6 @@
 // Products of handles in one call and in stages, by one thread and by several, against dense products; then the kernels
 // that form their rows.
+#include <functional>
 #include <map>
 
 #include "awkward_matrix.h"
@@ -188,6 +189,53 @@ TEST(SparseProducts, GiveAllMemoryBackWhenARequestFails) {
   refuse_each_request<int32_t>(multiply);
   refuse_each_request<int32_t>(triple);
   refuse_each_request<int32_t>([&](auto** c) { return api::syrk(10, a.get(), c); });
+}
+
+// Matrices that nothing was derived from yet: transpositions and optimizers fail too. Whatever stays behind goes with
+// the handles.
+TEST(SparseProducts, SurviveEveryRefusedRequest) {
+  using api = entries_of<cfloat, int64_t>;
+  const sparse_matrix_descr hermitian{sparse_hermitian, sparse_lower, sparse_non_unit};
+  std::vector<cfloat> dense_c(900);
+  struct operands {
+    inputs in{43};
+    sample<cfloat, int64_t> a{in, {sparse_csr, 1, 1, sparse_by_rows, true}, 30, 30, true},
+        b{in, {sparse_csc, 1, 1, sparse_by_rows, true}, 30, 30},
+        s{in, {sparse_csr, 0, 1, sparse_by_rows, true}, 30, 30, true};
+    sparse_matrix_handle<int64_t>* c = nullptr;
+    ~operands() {
+      if (c) destroy_handle()(c);
+    }
+  };
+  const struct {
+    const char* name;
+    std::function<int32_t(operands&)> call;
+  } calls[] = {
+      {"sp2m", [&](operands& o) { return api::sp2m(12, &general, o.a.get(), 12, &general, o.b.get(), 90, &o.c); }},
+      {"sypr", [&](operands& o) { return api::sypr(11, o.a.get(), o.s.get(), &hermitian, &o.c, 90); }},
+      {"syrk", [&](operands& o) { return api::syrk(10, o.a.get(), &o.c); }},
+      {"spmmd", [&](operands& o) { return api::into_dense(12, o.a.get(), o.b.get(), 101, dense_c.data(), 30); }},
+      {"optimize", [&](operands& o) {
+         api::mv_hint(o.a.get(), 12, &general, 1), api::symgs_hint(o.a.get(), 10, &general, 1);
+         return api::optimize(o.a.get());
+       }}};
+  for (const auto& [name, call] : calls)
+    for (int64_t nth = 1, reached = nth; reached >= nth; ++nth) {
+      const int64_t blocks = core::qor_test_blocks_in_use();
+      {
+        operands o;
+        const int64_t requests = core::qor_test_allocations();
+        core::qor_test_fail_allocation(nth);
+        const int32_t status = call(o);
+        core::qor_test_fail_allocation(0);
+        reached = core::qor_test_allocations() - requests;
+        EXPECT_TRUE(status == sparse_no_memory ||
+                    status == (reached < nth || name == std::string("optimize") ? sparse_ok : sparse_internal))
+            << name << ", request " << nth << ": " << status;
+      }
+      EXPECT_EQ(core::qor_test_blocks_in_use(), blocks) << name << ", request " << nth;
+      ASSERT_LT(nth, 200);
+    }
 }
 
 // The kernels, on rows as they come and with stored numbers from 1.
@@ -405,9 +453,7 @@ void check_sums(const Sorted& sorted, const Unsorted& unsorted) {
       EXPECT_EQ(marker, std::vector<Int>(cols));
       std::map<Int, std::vector<T>> found;
       for (size_t k = 0; k < columns.size(); ++k) {
-        if (k < a.size()) {
-          EXPECT_EQ(columns[k], a_columns[k] - base) << "A's entries come first";
-        }
+        if (k < a.size()) { EXPECT_EQ(columns[k], a_columns[k] - base) << "A's entries come first"; }
         for (Int i = 0; i < size * size; ++i) found[columns[k]].push_back(values[k * size * size + place(i, c_layout)]);
       }
       want_columns.clear(), want_values.clear(), columns.clear(), values.clear();
