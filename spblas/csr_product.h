@@ -379,7 +379,11 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         n += size;
       }
       if (n > 0) together.size = n;
-      else std::fill_n(multiples, 2, alpha * x(r++ + base));  // a longer one by itself
+      else {  // a longer one by itself, if any row is left
+        if (r == last) return;
+        together = rows(r);
+        std::fill_n(multiples, 2, alpha * x(r++ + base));
+      }
       spread_entries<true>(
           together, [&, each = -int64_t(n > 0)](int64_t k) { return load<lanes<T, 2>>(multiples + (k & each)); });
     }

@@ -149,7 +149,7 @@ void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int
     const T* beta, T* b, Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   if ((request == one_pass || request == count_only) && (sort == 2 || sort == 3)) sortrow(1, n, ib, jb, b);
   const bool with_values = request != count_only;
-  const transposed_rows<T, Int> t(n, m, {b, jb, ib, conjugates<T>(conjugate)}, with_values);
+  const transposed_rows<T, Int> t(n, std::max<int64_t>(m, 0), {b, jb, ib, conjugates<T>(conjugate)}, with_values);
   if (t.complete(with_values))
     mcsradd_notr(1, m, request, sort == 1 || sort == 3, a, ja, ia, beta, t.values.get(), t.columns.get(),
         t.positions.get(), c, jc, ic, nzmax, info);

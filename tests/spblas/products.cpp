@@ -160,7 +160,11 @@ TEST(SparseProducts, ManyIrregularRows) {
     sample<T, Int> a(in, 0, 0, 0, false);
     a.begin = {Int(base)};
     for (int64_t r = 0; r < rows; ++r) {
-      const int64_t size = r % 9 == 4 ? 0 : r == 8'000 ? 700 : in.integer(1, r % 50 ? 13 : 40);
+      // Long rows behind a long one and an empty one, and before nothing but empty ones.
+      const bool is_long = r == 8'000 || r == 8'002 || r == rows - 3;
+      const int64_t size = is_long                                    ? 700
+                           : r % 9 == 4 || r == 8'001 || r > rows - 3 ? 0
+                                                                      : in.integer(1, r % 50 ? 13 : 40);
       for (int64_t i = 0; i < size; ++i)
         a.values.push_back(in.next<T>()), a.column.push_back(Int(in.integer(0, rows - 1) + base));
       a.begin.push_back(Int(a.values.size() + base));
