@@ -293,5 +293,25 @@ TYPED_TEST(Merge, ReportsBadArguments) {
   }
 }
 
+// A search among numbers that are none, or infinite, ends all the same.
+TYPED_TEST(Merge, EndsForAnyInput) {
+  using R = TypeParam;
+  inputs in(7);
+  const int64_t n = 7;
+  for (const R bad : {std::numeric_limits<R>::quiet_NaN(), std::numeric_limits<R>::infinity()})
+    for (int64_t at = 0; at < 2 * n; ++at)
+      for (int64_t i = 1; i <= n; ++i) {
+        std::vector<R> d(n), z(n), delta(n + 1, R(7)), work(n + 1, R(7));
+        fill(in, 0, d, z);
+        (at < n ? d : z)[at % n] = bad;
+        const R rho = 1;
+        R sigma;
+        int64_t info = 7;
+        lasd4<R>(&n, &i, d.data(), z.data(), delta.data(), &rho, &sigma, work.data(), &info);
+        EXPECT_TRUE(info == 0 || info == 1);
+        EXPECT_EQ(delta[n] + work[n], 14);
+      }
+}
+
 }  // namespace
 }  // namespace qor::test
