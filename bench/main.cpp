@@ -93,17 +93,24 @@ int main(int count, char** arguments) {
   using namespace qor::bench;
   const bool chosen = count > 1 && *arguments[1];
   const char* const filter = chosen ? arguments[1] : "overview";
+  const auto list = [] {
+    for (const entry& e : entries()) std::printf(" %s", e.name);
+    std::puts("");
+  };
+  std::sort(entries().begin(), entries().end(),
+      [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
+  if (std::none_of(entries().begin(), entries().end(), [=](const entry& e) { return std::strstr(e.name, filter); })) {
+    std::printf("No benchmark is called %s, but:", filter), list();
+    return 2;
+  }
   const limits& l = machine();
   std::printf(
       "This machine, one thread: %.1f / %.1f Gflop/s (single / double), %.0f GB/s from the first cache,\n"
-      "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation.\n\n",
+      "%.1f GB/s read from memory, %.1f GB/s copied. Shares are of the limit that binds the operation;\n"
+      "above 100 %%, data came from a cache nearer than the one that the row names.\n\n",
       l.flops_single / 1e9, l.flops_double / 1e9, l.load / 1e9, l.read / 1e9, l.copy / 1e9);
-  std::sort(entries().begin(), entries().end(),
-      [](const entry& a, const entry& b) { return std::strcmp(a.name, b.name) < 0; });
   for (const entry& e : entries())
     if (std::strstr(e.name, filter)) e.run();
   if (chosen) return 0;
-  std::printf("\nIn detail, by any part of these names:");
-  for (const entry& e : entries()) std::printf(" %s", e.name);
-  std::puts("");
+  std::printf("\nIn detail, by any part of these names:"), list();
 }
