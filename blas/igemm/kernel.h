@@ -24,7 +24,7 @@ template<class Kind> struct spread_columns {
       constexpr int bytes = Group * sizeof(Element);
       for (; steps >= Group; steps -= Group, b += Group * columns, ++to)
         for (int j = 0; j < 2; ++j)                     // a missing column is the first one again
-          (*to)[j] = _mm_shuffle_epi32(words<bytes, 1>(b + (j < columns ? j : 0) * Group), 0);
+          (*to)[j] = _mm_shuffle_epi32((words<bytes, 1>(b + (j < columns ? j : 0) * Group)), 0);
     };
     if constexpr (Kind::group == 4) groups.template operator()<4>();
     groups.template operator()<2>(), groups.template operator()<1>();

@@ -67,7 +67,7 @@ struct symmetric_fours {  // M says where A stands
       return chosen<Lanes>(both, other);
     } else {
       repeat<L>([&](auto q) __attribute__((always_inline)) {
-        if constexpr (Lanes >> q & 1) other = _mm_insert_ps(other, v(q), N << 6 | q << 4);
+        if constexpr (Lanes >> q & 1) other = _mm_insert_ps(other, v(q), N << 6 | decltype(q)::value << 4);
       });
       return other;
     }

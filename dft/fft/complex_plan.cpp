@@ -1,6 +1,7 @@
 #include "complex_plan.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 #include <iterator>
 
@@ -232,6 +233,7 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer, bool fo
           for (int abreast = 0; abreast < results_abreast; ++abreast) put(-buffer[(k + abreast) * j % r].im);
         }
     }
+  assert(reinterpret_cast<char*>(to) - static_cast<char*>(at) <= table_bytes());
 }
 
 // The passes from `in`, whose rows lie in_stride apart, to dense rows that take the two buffers in turn. last(p) does
