@@ -1,3 +1,3 @@
 // Kernels on matrices of blocks behind handles: a header for each kind of them.
 #pragma once
-#include "sparse_matrix.h"
+#include "qor_sparse_bsr_vector.h"

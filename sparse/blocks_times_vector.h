@@ -1,0 +1,256 @@
+// Rows of blocks times a vector. Some lines of a block row go through all its blocks with their sums in registers, so
+// that y is read and written once.
+#pragma once
+#include <algorithm>
+
+#include "block_rows.h"
+#include "numeric/neighbours.h"
+#include "numeric/ordered_sum.h"
+#include "sparse_matrix.h"
+
+namespace qor::executor {
+
+enum class alpha_at {
+  x,          // y := beta y at first, then each product joins it
+  block_sum,  // the same for a block's sum
+  row_sum     // the row's sum joins beta y at the end
+};
+struct block_rule {
+  sum_order order;  // within a block
+  alpha_at alpha;
+  bool apart;       // a block's products are summed first
+};
+
+// Size 0 stands for all sizes that aren't compiled on their own.
+template<class T, class Int> constexpr block_rule product_rule(int size, bool by_columns, bool general) {
+  constexpr sum_order one_by_one{}, in_pairs{2, 1, 2};
+  constexpr bool real = !is_complex<T>;
+  if (by_columns && general && real) return {one_by_one, alpha_at::row_sum, size == 0};
+  if (size == 2 || size == 3) return {one_by_one, alpha_at::row_sum, true};
+  if (by_columns) return {one_by_one, alpha_at::x, false};
+  if (std::is_same_v<T, cfloat> && sizeof(Int) == 4 && size == 5) return {one_by_one, alpha_at::block_sum, true};
+  return {real && size != 5 ? in_pairs : one_by_one, alpha_at::x, false};
+}
+
+// Entries of W neighbouring rows of a block times (alpha) x: the terms of as many sums.
+template<class T, int W, bool ByColumns, bool Scaled> struct terms_of_rows {
+  const T* a;
+  int64_t size;
+  const T* x;
+  T alpha;
+
+  abreast<T, W> one(int64_t k) const {
+    const T v = Scaled ? alpha * x[k] : x[k];
+    abreast<T, W> all;
+#pragma GCC unroll 8
+    for (int q = 0; q < W; ++q) all.each[q] = a[ByColumns ? k * size + q : q * size + k] * v;
+    return all;
+  }
+  template<int L> requires(!ByColumns && !is_complex<T>) abreast<lanes<T, L>, W> vector(int64_t k) const {
+    auto v = load<lanes<T, L>>(x + k);
+    if constexpr (Scaled) v = alpha * v;
+    abreast<lanes<T, L>, W> all;
+#pragma GCC unroll 8
+    for (int q = 0; q < W; ++q) all.each[q] = load<lanes<T, L>>(a + q * size + k) * v;
+    return all;
+  }
+};
+// The same where they lie side by side, in registers.
+template<class T, int W, bool Scaled> struct terms_of_columns {
+  const T* a;
+  int64_t size;
+  const T* x;
+  T alpha;
+  neighbours<T, W> one(int64_t k) const {
+    return (Scaled ? alpha * x[k] : x[k]) * neighbours<T, W>::load_from(a + k * size);
+  }
+};
+
+// Which blocks of a row count, by their columns; and whether only a triangle of the diagonal one does.
+struct kept_blocks {
+  bool left, diagonal, right, cut;
+  bool operator()(int64_t column, int64_t row) const { return column < row ? left : column > row ? right : diagonal; }
+};
+
+template<class T, class Int, int Size, bool ByColumns, bool General> struct block_row_product {
+  static constexpr block_rule rule = product_rule<T, Int>(Size, ByColumns, General);
+  static constexpr bool scaled = rule.alpha == alpha_at::x;
+  const block_rows<T, Int>& a;
+  const T& alpha;
+  const T& beta;
+  const T* x;
+  T* y;
+  kept_blocks kept;
+
+  int64_t size() const { return Size > 0 ? Size : a.size; }
+
+  // W rows of block row i, from its row r on. Sum: abreast or neighbours.
+  template<int W, class Sum, class Terms> __attribute__((always_inline)) void rows(int64_t i, int64_t r) const {
+    static_assert(sizeof(Sum) == W * sizeof(T));
+    const int64_t n = size();
+    T* const out = y + i * n + r;
+    T sum[W] = {};
+    if (rule.alpha != alpha_at::row_sum && !is_zero(beta))
+      for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
+    Sum all = load<Sum>(sum);
+    for (auto [p, last] = a.row(i); p < last; ++p) {
+      const int64_t column = a.column(p);
+      const T *const block = a.values + p * n * n, *const from = x + column * n;
+      if constexpr (!General) {
+        if (!kept(column, i)) continue;
+        if (kept.cut && column == i) {
+          store(sum, all);
+          for (int q = 0; q < W; ++q) sum[q] = add_part_of_row(sum[q], block, r + q, from);
+          all = load<Sum>(sum);
+          continue;
+        }
+      }
+      const Terms terms{block + (ByColumns ? r : r * n), n, from, alpha};
+      if constexpr (rule.apart) {
+        Sum products = terms.one(0);
+        for (int64_t k = 1; k < n; ++k) products = products + terms.one(k);
+        if constexpr (rule.alpha == alpha_at::block_sum)
+          for (T& each : products.each) each = alpha * each;
+        all = all + products;
+      } else all = ordered_sum<rule.order, Sum>(n, terms, all);
+    }
+    store(sum, all);
+    if constexpr (rule.alpha == alpha_at::row_sum)
+      for (int q = 0; q < W; ++q) out[q] = is_zero(beta) ? alpha * sum[q] : beta * out[q] + alpha * sum[q];
+    else std::copy_n(sum, W, out);
+  }
+  template<int W> void abreast_rows(int64_t i, int64_t r) const {
+    rows<W, abreast<T, W>, terms_of_rows<T, W, ByColumns, scaled>>(i, r);
+  }
+
+  // What row r of the diagonal block has in the triangle.
+  T add_part_of_row(T sum, const T* block, int64_t r, const T* from) const {
+    const int64_t n = size(), end = kept.left ? r + 1 : n;
+    int64_t k = kept.left ? 0 : r;
+    const auto entry = [&](int64_t k) { return block[ByColumns ? k * n + r : r * n + k]; };
+    if constexpr (Size == 2 || Size == 3) {
+      T products = entry(k) * from[k];
+      while (++k < end) products = products + entry(k) * from[k];
+      return sum + products;
+    }
+    for (; k < end; ++k) sum = sum + entry(k) * (alpha * from[k]);
+    return sum;
+  }
+
+  void row(int64_t i) const {
+    constexpr int L = lanes_per_register<T>;
+    if constexpr (Size > 0 && !(ByColumns && Size % L == 0)) abreast_rows<Size>(i, 0);
+    else {
+      const int64_t n = size();
+      int64_t r = 0;
+      if constexpr (ByColumns) {
+        const auto strips = [&]<int Registers>() {
+          for (constexpr int W = Registers * L; r + W <= n; r += W)
+            rows<W, neighbours<T, W>, terms_of_columns<T, W, scaled>>(i, r);
+        };
+        if constexpr (Size > 0) strips.template operator()<Size / L>();
+        else strips.template operator()<4>(), strips.template operator()<1>();
+      } else
+        for (; r + 4 <= n; r += 4) abreast_rows<4>(i, r);
+      if constexpr (Size == 0) {
+        if (n - r == 3) abreast_rows<3>(i, r);
+        if (n - r == 2) abreast_rows<2>(i, r);
+        if (n - r == 1) abreast_rows<1>(i, r);
+      }
+    }
+  }
+};
+
+template<bool ByColumns, bool General, class T, class Int>
+void multiply_kept_blocks(int64_t start, int64_t end, const block_rows<T, Int>& a, const T& beta, const T& alpha, T* y,
+    const T* x, const kept_blocks& kept) {
+  const auto multiply = [&](auto size) {
+    const block_row_product<T, Int, size, ByColumns, General> product{a, alpha, beta, x, y, kept};
+    for (int64_t i = start; i < end; ++i) product.row(i);
+  };
+  if constexpr (General) by_size<2, 3, 4, 5, 6>(a.size, multiply);
+  else by_size<2, 3, 5>(a.size, multiply);
+}
+
+template<bool ByColumns, class T, class Int>
+void multiply_blocks(int64_t start, int64_t end, int64_t size, int64_t base, const T& beta, const T& alpha, T* y,
+    const T* x, const T* values, const Int* rows_ptr, const Int* col_indx) {
+  multiply_kept_blocks<ByColumns, true, T, Int>(
+      start, end, {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x, {});
+}
+
+template<bool ByColumns, class T, class Int>
+void multiply_triangle(int64_t start, int64_t end, int64_t size, int64_t base, const T& beta, const T& alpha, T* y,
+    const T* x, const T* values, const Int* rows_ptr, const Int* col_indx, const sparse_matrix_descr* descr) {
+  if (start >= end || descr->type != sparse_triangular) return;
+  const bool lower = descr->mode == sparse_lower;
+  multiply_kept_blocks<ByColumns, false, T, Int>(start, end,
+      {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x,
+      {lower, true, !lower, true});
+}
+
+template<bool ByColumns, class T, class Int>
+void multiply_triangle_of_blocks(int64_t start, int64_t end, int64_t size, int64_t base, const T& beta, const T& alpha,
+    T* y, const T* x, const T* values, const Int* rows_ptr, const Int* col_indx, const sparse_matrix_descr* descr) {
+  if (start >= end || (descr->type != sparse_block_triangular && descr->type != sparse_block_diagonal)) return;
+  const bool triangle = descr->type == sparse_block_triangular, lower = descr->mode == sparse_lower;
+  multiply_kept_blocks<ByColumns, false, T, Int>(start, end,
+      {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x,
+      {triangle && lower, true, triangle && !lower, false});
+}
+
+template<class... Given> int64_t multiply_all_blocks(int64_t layout, const Given&... given) {
+  layout == 0 ? multiply_blocks<false>(given...) : multiply_blocks<true>(given...);
+  return 0;
+}
+
+// Residuals of long rows: two rows share an order each, a last single one has its own.
+template<class T> struct residual_orders {
+  static constexpr sum_order aligned(int lanes, int registers, join across = join::pairs) {
+    return {lanes, registers, 8, across, join::halves, leftover::one_by_one, true};
+  }
+  static constexpr bool single = sizeof(T) == 4;
+  static constexpr sum_order first = single ? aligned(4, 2) : aligned(2, 2);
+  static constexpr sum_order second = single ? aligned(4, 1) : aligned(2, 1);
+  static constexpr sum_order last = single ? first : aligned(2, 3, join::in_order);
+};
+template<class T> struct subtracted_products : products<T> {
+  int64_t terms_to_alignment() const { return lead_of(this->x); }
+  T one(int64_t k) const { return -products<T>::one(k); }
+  template<int L> lanes<T, L> vector(int64_t k) const { return -products<T>::template vector<L>(k); }
+};
+
+template<class T>
+int64_t add_block_residual(int64_t start, int64_t end, int64_t n, const T* diag, const T* x, const T* b, T* z) {
+  for (int64_t i = start; i < end; ++i) {
+    const T *const block = diag + i * n * n, *const own = x + i * n;
+    const auto add = [&](int64_t r, const T& rest) { z[i * n + r] = rest + z[i * n + r]; };
+    const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
+      add(r, ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, b[i * n + r]));
+    };
+    int64_t r = 0;
+    if constexpr (!is_complex<T>)
+      if (n >= 8) {
+        using orders = residual_orders<T>;
+        for (; r + 2 <= n; r += 2) {
+          row(std::integral_constant<sum_order, orders::first>(), r);
+          row(std::integral_constant<sum_order, orders::second>(), r + 1);
+        }
+        if (r < n) row(std::integral_constant<sum_order, orders::last>(), r++);
+      }
+    const auto abreast_rows = [&]<int W>() {
+      abreast<T, W> rest = load<abreast<T, W>>(b + i * n + r);
+      for (int64_t k = 0; k < n; ++k)
+        for (int q = 0; q < W; ++q) rest.each[q] = rest.each[q] - block[(r + q) * n + k] * own[k];
+      for (int q = 0; q < W; ++q) add(r + q, rest.each[q]);
+      r += W;
+    };
+    const int64_t in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;
+    while (r + 4 <= n - in_turn) abreast_rows.template operator()<4>();
+    while (r < n - in_turn) abreast_rows.template operator()<1>();
+    if (r < n) row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), r);
+  }
+  return 0;
+}
+
+}  // namespace qor::executor
