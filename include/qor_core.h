@@ -38,12 +38,7 @@
   SERVICE(void, qor_serv_unlock, (int32_t* word))
 // clang-format on
 
-// Hidden on the side that imports, exported by the side that defines.
-#ifdef QOR_BUILDING_CORE
+// The same for applications, for the core that defines it, and for the kernel library, which links a delayed import.
 #define QOR_CORE_SERVICE(result, name, arguments) QOR_EXPORT result name arguments;
-#else
-#define QOR_CORE_SERVICE(result, name, arguments) \
-  extern "C" __attribute__((visibility("hidden"))) result name arguments;
-#endif
 
 QOR_CORE_SERVICES(QOR_CORE_SERVICE)
