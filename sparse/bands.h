@@ -17,19 +17,18 @@ void multiply_bands(int64_t full_blocks, int64_t last_rows, int64_t cols, const 
   for (int64_t b = 0; b < blocks; ++b) {
     V sums[height / L] = {};
     for (int64_t pieces = int64_t(piece_ptr[b + 1]) - piece_ptr[b]; pieces > 0; --pieces, values += height) {
-      const auto add = [&](const T* v, const T* elements) {
-#pragma GCC unroll 8
-        for (int i = 0; i < height / L; ++i)
-          sums[i] = sums[i] + multiply<T>(load<V>(v + i * L), load<V>(elements + i * L));
-      };
       const int64_t column = *first_col++;
-      if (column >= 0 && column <= cols - height) add(values, x + column);
-      else {  // it leaves the matrix: zeros stand for what isn't there
+      const T *v = values, *elements = x + column;
+      T inside[height], there[height];
+      if (column < 0 || column > cols - height) {  // it leaves the matrix: zeros stand for what isn't there
         const int64_t from = std::clamp<int64_t>(-column, 0, height), to = std::min<int64_t>(cols - column, height);
-        T inside[height] = {}, elements[height] = {};
-        for (int64_t r = from; r < to; ++r) inside[r] = values[r], elements[r] = x[column + r];
-        add(inside, elements);
+        std::fill_n(inside, height, T{}), std::fill_n(there, height, T{});
+        for (int64_t r = from; r < to; ++r) inside[r] = values[r], there[r] = x[column + r];
+        v = inside, elements = there;
       }
+#pragma GCC unroll 8
+      for (int i = 0; i < height / L; ++i)
+        sums[i] = sums[i] + multiply<T>(load<V>(v + i * L), load<V>(elements + i * L));
     }
     T scaled[height];
     for (int i = 0; i < height / L; ++i) store(scaled + i * L, by_alpha * sums[i]);

@@ -13,6 +13,7 @@ inline void solve_dense_block(const T* block, const T* rhs, T* x, const T* inv_d
   for (int step = 0; step < N; ++step) {
     const int c = Lower ? step : N - 1 - step;
     const T solved = solution[c] = solution[c] * inv_diag[c];
+#pragma GCC unroll 8
     for (int r = Lower ? c + 1 : 0; r < (Lower ? N : c); ++r) solution[r] = solution[r] - block[c * N + r] * solved;
   }
   std::copy_n(solution, N, x);

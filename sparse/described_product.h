@@ -6,7 +6,7 @@
 
 #include "case_table.h"
 #include "numeric/in_double.h"
-#include "numeric/ordered_sum.h"
+#include "row_sum.h"
 
 namespace qor::executor {
 
@@ -23,7 +23,7 @@ template<class Sum, class T> inline auto widened(const T& x) {
 // The order of a line's own sum. Real types keep one for the entries that count and one for conjugated ones; single
 // complex ones follow the place of the values.
 template<class T, class Int> constexpr sum_order line_order(const mv_case& c) {
-  constexpr sum_order one_by_one{}, by_twos{1, 2, 2};
+  constexpr sum_order one_by_one{}, by_twos = is_complex<T> ? sum_order{1, 2, 2} : sum_order{2, 1, 2};
   if (c.how == form::mirror) return !is_complex<T> && !c.conj_own ? by_twos : one_by_one;
   if (!is_complex<T>) return c.conj_own ? one_by_one : by_twos;
   if (!std::is_same_v<T, cfloat>) return by_twos;
@@ -55,6 +55,7 @@ template<class T, class Int> struct described_lines {
     T* y;
     int64_t line;
     T own_x;
+    factor<T> own{own_x};
 
     int64_t terms_to_alignment() const { return lead_of(values); }
     // 1 for entries that count, else 0.
@@ -74,15 +75,57 @@ template<class T, class Int> struct described_lines {
     }
     void spread(int64_t k) const {
       using Sum = joined_by<T, C.conj_other>;
+      if constexpr (is_complex<T> && std::is_same_v<Sum, T>) return spread_in_register(k);
       T v = values[k];
       if constexpr (C.how == form::mirror) v = weight(index[k], line, true) * v;
       else if constexpr (!all) v = weight(index[k], line, C.unit) * v;
       T& to = y[index[k]];
       to = Sum(to) + product<C.conj_other>(v, own_x);
     }
+    void spread_in_register(int64_t k) const {
+      register_of<T> v = load_one(values + k);
+      if constexpr (C.conj_other) v = conj_parts(v);
+      constexpr bool mirror = C.how == form::mirror;
+      if constexpr (!all) v = broadcast(weight(index[k], line, mirror || C.unit)) * v;
+      T* const to = y + index[k];
+      store_one(to, load_one(to) + own * v);
+    }
     auto one(int64_t k) const {
       if constexpr (C.how == form::mirror) spread(k);
       return gathered(k);
+    }
+
+    // The weights of L neighbours, for both parts of complex ones.
+    template<int L> lanes<T, L> weights(int64_t k) const {
+      typedef Int numbers __attribute__((vector_size(L * sizeof(Int))));
+      typedef std::conditional_t<sizeof(T) == 4, int32_t, int64_t> mark;
+      typedef mark marks __attribute__((vector_size(L * sizeof(T))));
+      const auto columns = load<numbers>(index + k);
+      const auto counts = [&] {
+        if constexpr (C.kept == part::lower) return columns < Int(line + !C.unit);
+        else if constexpr (C.kept == part::upper) return columns > Int(line - !C.unit);
+        else return columns != Int(line);
+      }();
+      return (lanes<T, L>)(__builtin_convertvector(counts, marks) & (marks)(lanes<T, L>{} + real_of<T>(1)));
+    }
+    static constexpr bool in_registers = std::is_same_v<joined_by<T, C.conj_own>, T>;
+    template<int L> requires(in_registers && (L == lanes_per_register<T> || !is_complex<T>) && L > 1)
+    lanes<T, L> vector(int64_t k) const {
+      if constexpr (C.how == form::mirror)
+        for (int i = 0; i < L; ++i) spread(k + i);
+      auto v = load<lanes<T, L>>(values + k);
+      if constexpr (!all) v = weights<L>(k) * v;
+      if constexpr (is_complex<T>) return multiply<T>(v, qor::gathered<L>(x, index + k));
+      else return v * qor::gathered<L>(x, index + k);
+    }
+    register_of<T> in_register(int64_t k) const requires(in_registers && is_complex<T>) {
+      if constexpr (C.how == form::mirror) spread(k);
+      auto v = conj_register<T, C.conj_own>(load_one(values + k));
+      if constexpr (!all) v = broadcast(weight(index[k], line, C.unit)) * v;
+      return multiply<T>(v, load_one(x + index[k]));
+    }
+    template<int L> requires(std::is_same_v<T, cdouble> && L == 1) f64x2 vector(int64_t k) const {
+      return in_register(k);
     }
   };
 
@@ -92,7 +135,7 @@ template<class T, class Int> struct described_lines {
       for (int64_t k = 0; k < size; ++k) terms.spread(k);
       if constexpr (C.unit) y[i] = y[i] + x[i];
     } else {
-      const T sum = ordered_sum<line_order<T, Int>(C), joined_by<T, C.conj_own>>(size, terms);
+      const T sum = sum_of<line_order<T, Int>(C), joined_by<T, C.conj_own>>(size, terms);
       if constexpr (C.how == form::gather) y[i] = scaled_and(i, T((C.unit ? sum + x[i] : sum) * alpha));
       else y[i] = C.unit ? x[i] + (sum + y[i]) : sum + y[i];
     }

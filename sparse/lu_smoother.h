@@ -8,11 +8,11 @@ namespace qor::executor {
 template<class T, class Int>
 void smooth_plain_rows(
     int64_t n, const T* diag, const T* values, const Int* row_ptr, const Int* col_indx, T* x, const T* rhs) {
-  constexpr sum_order by_twos{1, 2, 2};
+  constexpr sum_order by_twos = is_complex<T> ? sum_order{1, 2, 2} : sum_order{2, 1, 2};
   const auto solve = [&](int64_t r) {
     const int64_t from = row_ptr[r], size = int64_t(row_ptr[r + 1]) - from;
     const row_products<T, Int> taken{values + from, col_indx + from, x};
-    x[r] = divided(ordered_sum<by_twos, T>(size, taken, rhs[r]), diag[r]);
+    x[r] = divided(sum_of<by_twos, T>(size, taken, rhs[r]), diag[r]);
   };
   for (int64_t r = 0; r < n; ++r) solve(r);
   for (int64_t r = n - 1; r >= 0; --r) solve(r);
@@ -22,10 +22,11 @@ void smooth_plain_rows(
 template<class T>
 inline T less_compact_products(T rest, int64_t n, const T* values, const int16_t* offsets, const T* x) {
   constexpr int sums = is_complex<T> ? 4 : 8;
-  constexpr sum_order by_rounds{1, sums, sums, join::in_order};
+  constexpr sum_order by_rounds =
+      is_complex<T> ? sum_order{1, 4, 4, join::in_order} : sum_order{8, 1, 8, join::pairs, join::in_order};
   const row_products<T, int16_t> taken{values, offsets, x};
   const int64_t in_rounds = is_complex<T> ? n : n / sums * sums;
-  rest = ordered_sum<by_rounds, T>(in_rounds, taken, rest);
+  rest = sum_of<by_rounds, T>(in_rounds, taken, rest);
   for (int64_t k = n - 1; k >= in_rounds; --k) rest = rest + taken.one(k);
   return rest;
 }

@@ -1,15 +1,19 @@
 // One row of a triangular or diagonal solve: x[r] = (alpha rhs[r] - what its entries make of solved elements) / d. The
 // position of a row's diagonal parts its entries; none of them is looked up by its column.
 #pragma once
-#include "numeric/ordered_sum.h"
-#include "numeric/sparse_rows.h"
+#include "row_sum.h"
 
 namespace qor::executor {
 
-// A unit diagonal is a divisor of 1. Double complex quotients multiply by one reciprocal.
+// A unit diagonal is a divisor of 1. Double complex quotients multiply by one reciprocal; their parts are stored one by
+// one, and would wait if they were loaded as one.
 template<class T> inline T divided(const T& x, const T& d) {
-  constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
-  return quotient<by>(x, d);
+  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
+  else {
+    T q = quotient<quotient_by::one_reciprocal>(x, d);
+    keep_in_register(q.re), keep_in_register(q.im);
+    return q;
+  }
 }
 
 template<class T>
@@ -19,27 +23,10 @@ inline constexpr sum_order row_solve_order =
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round, true}
                                 : sum_order{};
 
-// What a row's entries add to its sum or take away: their products with x.
-template<class T, class Int, bool Taken = true> struct row_products {
-  const T* values;
-  const Int* columns;
-  const T* x;                                 // counts rows as the stored columns do
-
-  int64_t terms_to_alignment() const { return lead_of(values); }
-  template<class V> static V signed_as_asked(const V& product) {
-    if constexpr (Taken) return -product;
-    else return product;
-  }
-  T one(int64_t k) const { return signed_as_asked(values[k] * x[columns[k]]); }
-  template<int L> requires(L == lanes_per_register<T>) register_of<T> vector(int64_t k) const {
-    return signed_as_asked(multiply<T>(load<register_of<T>>(values + k), gathered<L>(x, columns + k)));
-  }
-};
-
 template<class T, class Int>
 T less_products(const T& start, const T* values, const Int* col_indx, int64_t from, int64_t to, const T* x, Int base) {
   const row_products<T, Int> taken{values + from, col_indx + from, x - base};
-  return ordered_sum<row_solve_order<T>, T>(std::max<int64_t>(to - from, 0), taken, start);
+  return sum_of<row_solve_order<T>, T>(std::max<int64_t>(to - from, 0), taken, start);
 }
 
 template<class T, class Int>

@@ -1,6 +1,7 @@
 // Matrix times vector on slices. A row adds up its entries, part after part, then its diagonal term; dot products run
 // over the finished rows of a slice.
 #pragma once
+#include "row_sum.h"
 #include "slices.h"
 #include "sparse_matrix.h"
 
@@ -33,7 +34,7 @@ void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_
     for (int64_t r = 0; r < rows; ++r) y[from + r] = clears ? alpha * total[r] : beta * y[from + r] + alpha * total[r];
   };
   const auto add_dot = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t rows) {
-    dot_sum = ordered_sum<O, T>(rows, products<T>{own_x, y}, dot_sum);
+    dot_sum = sum_of<O, T>(rows, products<T>{own_x, y}, dot_sum);
   };
   const auto add_dot_across = [&](int64_t rows) {
     constexpr sum_order cleared = std::is_same_v<T, double> ? tail_dot_order<T> : slice_dot_order<T>;
@@ -108,7 +109,7 @@ void multiply_slices_and_dot(
     const slice_run& run, slice_set<T, Int> (&&parts)[2], const T* x, T* y, const T* own_x, const T* diag, T& dot) {
   T sum{};
   multiply_slices(run, std::move(parts), x, y, own_x, diag, false, [&](int64_t rows, const T* y, const T* own_x) {
-    sum = ordered_sum<slice_dot_order<T>, T>(rows, products<T>{own_x, y}, sum);
+    sum = sum_of<slice_dot_order<T>, T>(rows, products<T>{own_x, y}, sum);
   });
   dot = sum + dot;
 }
@@ -142,8 +143,8 @@ void multiply_gauss_seidel(const sparse_index_data<Int>& index_data, const spars
             [&](int64_t rows, const T* y, const T* own_x) {
               const products<T> terms{own_x, y};
               if (!dot) return;
-              sum = rows == height ? ordered_sum<slice_dot_order<T>, T>(rows, terms, sum)
-                                   : ordered_sum<tail_dot_order<T>, T>(rows, terms, sum);
+              sum = rows == height ? sum_of<slice_dot_order<T>, T>(rows, terms, sum)
+                                   : sum_of<tail_dot_order<T>, T>(rows, terms, sum);
             });
       if (dot) *dot = sum + *dot;
     }
@@ -160,6 +161,9 @@ template<class T> struct dense_products {
 
   int64_t terms_to_alignment() const { return lead_of(x); }
   sum one(int64_t k) const { return widened(values[k * step] * x[k]); }
+  f64x2 in_register(int64_t k) const requires std::is_same_v<T, cdouble> {
+    return multiply<T>(load<f64x2>(values + k * step), load<f64x2>(x + k));
+  }
   static sum widened(const T& v) {
     if constexpr (is_complex<T>) return {v.re, v.im};
     else return v;
@@ -185,10 +189,10 @@ void multiply_dense_triangle(
   if (descr.type != sparse_triangular) return;
   if (n == 8 && descr.mode == sparse_upper)
     for (int64_t i = 0; i < n; ++i)
-      y[i] = terms::rounded(ordered_sum<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
+      y[i] = terms::rounded(sum_of<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
   if (n == 64 && descr.mode == sparse_lower)
     for (int64_t i = 0; i < n; ++i)
-      y[i] = terms::rounded(terms::widened(y[i]) + ordered_sum<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
+      y[i] = terms::rounded(terms::widened(y[i]) + sum_of<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
 }
 
 }  // namespace qor::executor

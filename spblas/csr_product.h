@@ -135,8 +135,24 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       using elements = csr_product<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta, lower}.template sum_row<O>(entries);
       return {load_one(&total)};
-    } else if constexpr (O.peel) return sum<O>(entries.size, products<O>{entries, x});
-    else {
+    } else if constexpr (O.peel) {  // neighbours that stand on 16 bytes fill a register
+      static_assert(one_column && sizeof(T) == 8 && O.lanes == 2 && O.block == 2);
+      const products<O> terms{entries, x};
+      const int64_t n = entries.size, lead = terms.terms_to_alignment();
+      if (n - 2 < lead) return terms.add_rest({}, 0, n);
+      const auto one = [&](int64_t k) {
+        return terms.multiplied(load_one(entries.values + k), load_one(x.place(entries.columns[k])));
+      };
+      auto sum = lead ? one(0) : register_of<T>{};
+      int64_t k = lead;
+#pragma GCC unroll 4
+      for (; k + 2 <= n; k += 2) sum = sum + terms.template vector<2>(k);
+      sum = sum + upper_half(sum);
+      if (k < n) sum = sum + one(k);
+      T total;
+      store_one(&total, sum);
+      return total;
+    } else {
       const products<O> terms{entries, x};
       constexpr int64_t round =
           O.rest == leftover::second_round ? O.lanes : O.block;  // what is left takes terms one by one
