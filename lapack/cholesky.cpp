@@ -1,13 +1,11 @@
 // Cholesky factorizations of small matrices, one triangle in place. A column (or row, of an upper triangle) is reduced
 // in its turn, by all that are finished: those behind a failure must hold what they held.
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "qor_lapack_cholesky.h"
 #include "scalars.h"
 
 namespace qor::lapack {
 namespace {
-
-constexpr manner minus{.minus = true};
 
 // The two families: `tested` ones look at the pivot before they touch the rest of its column, and scale complex numbers
 // by a complex reciprocal. `reduced` ones are the kernels with the triangle in their name.
@@ -79,19 +77,11 @@ template<family F, int N, class T> int64_t factorize(T* a, int64_t rows, int64_t
   return failed;
 }
 
-// y loses `count` columns, each times the conjugate of its element in a row: one term after the other.
+// y loses `count` columns, each times the conjugate of its element in a row.
 template<class T>
 void take_columns(int64_t count, int64_t rows, const T* columns, int64_t lda, strided<const T> row, T* y) {
-  constexpr int width = is_complex<T> ? 4 : 8;
-  const auto take = [&](auto w) {
-    const T* a[w];
-    T t[w];
-    for (int k = 0; k < w; ++k, columns += lda) a[k] = columns, t[k] = conj(row[k]);
-    update<minus>(rows, a, t, contiguous<T>{y});
-    row = from(row, w);
-  };
-  for (; count >= width; count -= width) take(std::integral_constant<int, width>{});
-  with_constant<width - 1>(count, take);
+  const auto factor = [=](int64_t k) { return conj(row[k]); };
+  add_columns<minus, is_complex<T> ? 4 : 8>(rows, count, columns, lda, factor, y);
 }
 
 // Elements x[0], x[lda], ... of a row lose the sums of `above` times what stands above them.

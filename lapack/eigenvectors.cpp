@@ -3,7 +3,7 @@
 // imaginary parts.
 #include <algorithm>
 
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "eigen.h"
 #include "scalars.h"
 
@@ -11,11 +11,6 @@ namespace qor::lapack {
 namespace {
 
 constexpr double epsilon = std::numeric_limits<double>::epsilon();
-
-template<class T> T of_parts(double re, double im) {
-  if constexpr (is_complex<T>) return {re, im};
-  else return re;
-}
 
 // (A - w) x = scale b for a block A of order 1 or 2 on the diagonal of T, or its transpose. It always succeeds: a pivot
 // below `least` counts as that, and scale keeps x from overflowing.
@@ -30,8 +25,8 @@ template<class T> struct block_solution {
 
   block_solution(double a, T b, T w, double least) {
     least = std::max(small, least);
-    T pivot = of_parts<T>(a, 0) - w;
-    if (abs1(pivot) < least) pivot = of_parts<T>(least, 0);
+    T pivot = T{a} - w;
+    if (abs1(pivot) < least) pivot = T{least};
     scale = shrinking(abs1(b), abs1(pivot));
     x[0] = quotient(b * scale, pivot), size = abs1(x[0]);
   }
@@ -39,7 +34,7 @@ template<class T> struct block_solution {
   // a: by columns. Complete pivoting: element p, the one beside it in the column, in the row, and the opposite one.
   block_solution(const double (&a)[4], const T (&b)[2], T w, double least) {
     least = std::max(small, least);
-    const T c[4] = {of_parts<T>(a[0], 0) - w, of_parts<T>(a[1], 0), of_parts<T>(a[2], 0), of_parts<T>(a[3], 0) - w};
+    const T c[4] = {T{a[0]} - w, T{a[1]}, T{a[2]}, T{a[3]} - w};
     int p = 0;
     double most = 0;
     for (int i = 0; i < 4; ++i)
@@ -51,9 +46,9 @@ template<class T> struct block_solution {
       x[0] = b[0] * by, x[1] = b[1] * by, size = by * length;
       return;
     }
-    const T one = of_parts<T>(1, 0), inverse = quotient(one, c[p]), factor = c[p ^ 1] * inverse;
+    const T inverse = quotient(T{1}, c[p]), factor = c[p ^ 1] * inverse;
     T second = c[p ^ 3] - c[p ^ 2] * factor;
-    if (abs1(second) < least) second = of_parts<T>(least, 0);
+    if (abs1(second) < least) second = T{least};
     T top = b[p & 1], bottom = b[~p & 1] - factor * top;
     scale = shrinking(std::max(abs1(top) * (abs1(second) * abs1(inverse)), abs1(bottom)), abs1(second));
     top = top * scale, bottom = bottom * scale;
@@ -76,26 +71,12 @@ struct schur_vectors {
 
   bool is_pair(int64_t k) const { return k >= 0 && k + 1 < n && t(k + 1, k) != 0; }  // rows k and k + 1
 
-  // y += columns first .. end-1 of `a` times their factors
-  template<class A>
-  static void add_columns(int64_t rows, A a, int64_t first, int64_t end, const double* by, double* y) {
-    const auto next = [&](auto count) {
-      const double* column[count];
-      double factors[count];
-      for (int c = 0; c < count; ++c) column[c] = &a(0, first + c), factors[c] = by[first + c];
-      update(rows, column, factors, contiguous<double>{y});
-      first += count;
-    };
-    while (first + 4 <= end) next(std::integral_constant<int, 4>{});
-    while (first < end) next(std::integral_constant<int, 1>{});
-  }
-
   // The eigenvalue, or pair, in rows k .. k+own-1. T is double or cdouble.
   template<class T> void find(int64_t k) const {
     constexpr int parts = is_complex<T> ? 2 : 1, own = parts;
     const bool right = side == eigenvector_side::right;
     const int64_t first = right ? 0 : k, end = right ? k + own : n;  // rows of the solution
-    T w = of_parts<T>(t(k, k), 0);
+    T w{t(k, k)};
     if constexpr (is_complex<T>) {
       const double above = t(k, k + 1), below = t(k + 1, k),
                    im = std::sqrt(std::abs(above)) * std::sqrt(std::abs(below));
@@ -116,7 +97,10 @@ struct schur_vectors {
         for (int64_t i = first; i < end; ++i) x[part][i] *= by;
     };
     const auto solve = [&](int64_t j, int size) {
-      const auto value = [&](int64_t i) { return of_parts<T>(x[0][i], x[1][i]); };
+      const auto value = [&](int64_t i) {
+        if constexpr (is_complex<T>) return T{x[0][i], x[1][i]};
+        else return x[0][i];
+      };
       if (size == 1) return block_solution<T>(t(j, j), value(j), w, least);
       const double below = t(j + 1, j), above = t(j, j + 1);
       return block_solution<T>(
@@ -138,10 +122,8 @@ struct schur_vectors {
         auto solution = solve(j, size);
         if (solution.size > 1 && norm(j, size) > large * (1 / solution.size)) solution.shrink(1 / solution.size);
         keep(solution, j, size);
-        for (int part = 0; part < parts; ++part) {
-          double by[2] = {-x[part][j], size == 2 ? -x[part][j + 1] : 0};
-          add_columns(j, t.from(0, j), 0, size, by, x[part]);
-        }
+        for (int part = 0; part < parts; ++part)
+          add_columns(j, size, &t(0, j), t.ld, [found = x[part] + j](int64_t i) { return -found[i]; }, x[part]);
       }
     else {
       double most = 1;  // bound of the solution so far
@@ -164,7 +146,8 @@ struct schur_vectors {
     for (int part = 0; part < parts; ++part) {
       double* const column = &q(0, k + part);
       for (int64_t i = 0; i < n; ++i) column[i] *= x[part][k + part];
-      right ? add_columns(n, q, 0, k, x[part], column) : add_columns(n, q, k + own, n, x[part], column);
+      const int64_t from = right ? 0 : k + own, count = right ? k : n - from;
+      add_columns(n, count, &q(0, from), q.ld, [by = x[part] + from](int64_t i) { return by[i]; }, column);
     }
     const auto size = [&](int64_t i) { return std::abs(q(i, k)) + (parts == 2 ? std::abs(q(i, k + own - 1)) : 0); };
     for (int64_t i = 0; i < n; ++i) largest = std::max(largest, size(i));

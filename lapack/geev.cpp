@@ -2,6 +2,7 @@
 // eigenvectors of that, and take every step back.
 #include <algorithm>
 
+#include "columns.h"
 #include "eigen.h"
 #include "numeric/options.h"
 #include "qor_core.h"
@@ -107,10 +108,7 @@ void reduce_to_hessenberg(int64_t n, active_block block, real_matrix a, double* 
     if (tau[i] == 0) continue;
     const double below = std::exchange(v[0], 1.);
     std::fill_n(work, block.end, 0.);
-    for (int64_t j = 0; j < rows; ++j) {
-      const double *const column[1] = {&a(0, i + 1 + j)}, by[1] = {v[j]};
-      update(block.end, column, by, contiguous<double>{work});
-    }
+    add_columns(block.end, rows, &a(0, i + 1), a.ld, [=](int64_t j) { return v[j]; }, work);
     for (int64_t j = 0; j < rows; ++j) {
       const double *const product[1] = {work}, by[1] = {-tau[i] * v[j]};
       update(block.end, product, by, contiguous<double>{&a(0, i + 1 + j)});
@@ -146,8 +144,10 @@ void normalize(int64_t n, const double* wi, real_matrix v, double* work) {
     double* const y = x + v.ld;
     for (int64_t i = 0; i < n; ++i) y[i] *= 1 / length, work[i] = x[i] * x[i] + y[i] * y[i];
     const int64_t k = first_largest(n, work);
-    const double size = hypotenuse(x[k], y[k]), turn = std::abs(x[k]) >= std::abs(y[k]) && x[k] < 0 ? -1 : 1;
-    if (y[k] != 0) rotate(n, x, y, 1, turn * x[k] / size, turn * y[k] / size);
+    // It becomes negative if its real part is, being the larger one, or if it is an imaginary number below zero.
+    const bool negative = x[k] == 0 ? y[k] < 0 : x[k] < 0 && std::abs(x[k]) >= std::abs(y[k]);
+    const double size = negative ? -hypotenuse(x[k], y[k]) : hypotenuse(x[k], y[k]);
+    if (y[k] != 0) rotate(n, x, y, 1, x[k] / size, y[k] / size);
     y[k] = 0;
   }
 }
@@ -213,8 +213,8 @@ void qor::qor_lapack_ps_ry4_dgeev_small(const char* jobvl, const char* jobvr, co
     *work = double(least);
     if (*lwork == -1) return;
     const int64_t bad = 13;
-    qor_serv_xerbla("DGEEV", &bad, 5);
     *info = -bad;
+    qor_serv_xerbla("DGEEV", &bad, 5);
   } else if (*n > 0)
     *info = lapack::solve(*n, {a, *lda}, wr, wi, {left ? vl : nullptr, *ldvl}, {right ? vr : nullptr, *ldvr}, work);
 }

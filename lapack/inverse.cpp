@@ -2,7 +2,7 @@
 // eliminated from the last column to the first.
 #include <cassert>
 
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "qor_lapack_lu.h"
 #include "scalars.h"
 
@@ -11,7 +11,7 @@ namespace {
 
 // 1 / d. With pivots the numerator is a complex one, whose zeros take part.
 template<pivoting P, class T> inline T inverted(T d) {
-  if constexpr (is_complex<T> && P == pivoting::rows) return smith_quotient(T{1, 0}, d);
+  if constexpr (is_complex<T> && P == pivoting::rows) return smith_quotient(T{1}, d);
   else return smith_reciprocal(d);
 }
 
@@ -64,33 +64,24 @@ template<pivoting P, int N, class T> void invert(T* a, int64_t lda, const int64_
 template<pivoting P, class T> void invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work) {
   constexpr int width = 4;
   const auto column = [=](int64_t j) { return a + j * lda; };
-  // y += w columns from `first` on, each times factor(column), in the given rows
-  const auto join = [&](auto w, int64_t rows, int64_t first, const auto& factor, T* y) {
-    const T* columns[w];
-    T t[w];
-    for (int k = 0; k < w; ++k) columns[k] = column(first + k), t[k] = factor(first + k);
-    update(rows, columns, t, contiguous<T>{y});
-  };
   for (int64_t j = 0; j < n; ++j) {
     T* const x = column(j);
     const T d = x[j] = inverted<P>(x[j]);
-    for (int64_t first = 0; first < j; first += width)
-      with_constant<width>(std::min<int64_t>(width, j - first), [&](auto w) {
-        join(w, first, first, [=](int64_t k) { return x[k]; }, x);
-        for (int k = 0; k < w; ++k) {  // the triangle beside the diagonal
-          const T t = x[first + k], *const other = column(first + k);
-          for (int64_t i = first; i < first + k; ++i) x[i] = x[i] + other[i] * t;
-          x[first + k] = t * other[first + k];
-        }
-      });
+    for (int64_t first = 0; first < j; first += width) {
+      const int64_t end = std::min(first + width, j);
+      add_columns(first, end - first, column(first), lda, [=](int64_t k) { return x[first + k]; }, x);
+      for (int64_t k = first; k < end; ++k) {  // the triangle beside the diagonal
+        const T t = x[k], *const other = column(k);
+        for (int64_t i = first; i < k; ++i) x[i] = x[i] + other[i] * t;
+        x[k] = t * other[k];
+      }
+    }
     for (int64_t i = 0; i < j; ++i) x[i] = x[i] * -d;
   }
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const x = column(j);
     for (int64_t i = j + 1; i < n; ++i) work[i] = x[i], x[i] = T{};
-    for (int64_t first = j + 1; first < n; first += width)
-      with_constant<width>(std::min<int64_t>(width, n - first),
-          [&](auto w) { join(w, n, first, [=](int64_t k) { return -work[k]; }, x); });
+    add_columns(n, n - 1 - j, column(j + 1), lda, [=](int64_t k) { return -work[j + 1 + k]; }, x);
   }
   if constexpr (P == pivoting::rows)
     for (int64_t j = n - 2; j >= 0; --j)

@@ -1,13 +1,11 @@
 // Factorizations L D L' and U D U' of small symmetric matrices that need not be definite: Bunch and Kaufman's pivots,
 // one or two columns a step.
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "qor_lapack_cholesky.h"
 #include "scalars.h"
 
 namespace qor::lapack {
 namespace {
-
-constexpr manner minus{.minus = true};
 
 // The largest magnitude of some elements, 0 if none is a number.
 template<class R> R largest_of(strided<const R> x, int64_t n) {
@@ -57,7 +55,7 @@ template<triangle Stored, class R> struct elimination {
       for (int64_t j = k + 1; j < n; ++j) take(n - j, x + j, r * x[j], &at(j, j));
       for (int64_t i = k + 1; i < n; ++i) x[i] *= r;
     } else {
-      constexpr int64_t group = 64 / sizeof(R) == 8 ? 8 : 4;
+      constexpr int64_t group = sizeof(R) == 8 ? 8 : 4;
       const int64_t grouped = k / group * group;
       for (int64_t j = grouped; j < k; ++j) take(j + 1, x, r * x[j], &at(0, j));
       for (int64_t first = 0; first < grouped; first += group) {

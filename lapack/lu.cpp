@@ -3,7 +3,7 @@
 #include <cassert>
 #include <string>
 
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "numeric/options.h"
 #include "qor_core.h"
 #include "qor_lapack_lu.h"
@@ -11,8 +11,6 @@
 
 namespace qor::lapack {
 namespace {
-
-constexpr manner minus{.minus = true};
 
 // Where the pivot stands, from 0. A NaN that is there already stays.
 template<class T> inline int64_t pivot_row(int64_t n, const T* x) {
@@ -27,7 +25,7 @@ inline __attribute__((always_inline)) bool divide(int64_t n, T* x, T pivot, bool
   if (P == pivoting::none)
     for (int64_t i = 0; i < n; ++i) x[i] = smith_quotient(x[i], pivot);
   else if (abs1(pivot) > safe_minimum<real_of<T>> && !always) {
-    const T reciprocal = over(one<T>(), pivot);
+    const T reciprocal = over(T{1}, pivot);
     for (int64_t i = 0; i < n; ++i) x[i] = x[i] * reciprocal;
   } else
     for (int64_t i = 0; i < n; ++i) x[i] = over(x[i], pivot);
@@ -259,7 +257,7 @@ template<class T> void getc2(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_
   const auto at = [=](int64_t i, int64_t j) -> T& { return a[i + j * lda]; };
   const auto raise = [&](int64_t i, R size) {
     if (!(least > size)) return;
-    at(i, i) = least * one<T>(), info = i + 1;
+    at(i, i) = T{least}, info = i + 1;
   };
   for (int64_t i = 0; i < n - 1; ++i) {
     R most = 0;

@@ -97,13 +97,15 @@ template<class R> auto add_to_rows(R* sums) {
   return [sums](int64_t k, auto sizes) { store(sums + k, load<decltype(sizes)>(sums + k) + sizes); };
 }
 
-// A column's length, or that of a diagonal, joins the others. Double complex matrices round only what is kept.
-template<class T> void add_length(scaled_squares<real_of<T>>& sum, int64_t n, const T* x, int64_t inc) {
+// Squares of lengths, which double complex matrices sum and root in a wider format.
+template<class T>
+using squared_lengths = scaled_squares<std::conditional_t<std::is_same_v<T, cdouble>, long double, real_of<T>>>;
+
+// A column's length, or that of a diagonal, joins the others, and what is kept is rounded.
+template<class T> void add_length(squared_lengths<T>& sum, int64_t n, const T* x, int64_t inc) {
   using R = real_of<T>;
-  using Working = std::conditional_t<std::is_same_v<T, cdouble>, long double, R>;
-  scaled_squares<Working> working{sum.scale, sum.squares};
-  working.add(nrm2(n, x, inc));
-  sum = {R(working.scale), R(working.squares)};
+  sum.add(nrm2(n, x, inc));
+  sum = {R(sum.scale), R(sum.squares)};
 }
 
 template<class T> real_of<T> general_norm(char norm, int64_t m, int64_t n, const T* a, int64_t lda, real_of<T>* work) {
@@ -126,9 +128,9 @@ template<class T> real_of<T> general_norm(char norm, int64_t m, int64_t n, const
     for (int64_t j = 0; j < n; ++j) column_sum(m, a + j * lda, add_to_rows(work));
     for (int64_t i = 0; i < m; ++i) take(work[i]);
   } else if (same_letter(norm, 'F') || same_letter(norm, 'E')) {
-    scaled_squares<R> sum;
+    squared_lengths<T> sum;
     for (int64_t j = 0; j < n; ++j) add_length(sum, m, a + j * lda, 1);
-    return sum.root();
+    return R(sum.root());
   }
   return most;
 }
@@ -175,13 +177,13 @@ real_of<T> triangle_norm(char norm, int64_t n, const T* a, int64_t lda, real_of<
     return most;
   }
   if (!same_letter(norm, 'F') && !same_letter(norm, 'E')) return 0;
-  scaled_squares<R> sum;
+  squared_lengths<T> sum;
   for (int64_t j = 0; j < n; ++j) add_length(sum, rows(j), rest(j), 1);
   sum.squares *= 2;
   if (S == symmetry::symmetric) add_length(sum, n, a, lda + 1);
   else
     for (int64_t j = 0; j < n; ++j) sum.add(real(a[j + j * lda]));
-  return sum.root();
+  return R(sum.root());
 }
 
 template<symmetry S, class T>

@@ -1,6 +1,6 @@
 // Reflectors applied to small blocks and to a few vectors.
 #include "blas/level2/level2.h"
-#include "blas/level2/passes.h"
+#include "columns.h"
 #include "numeric/options.h"
 #include "qor_blas_level2.h"
 #include "qor_lapack_rotations.h"
@@ -83,22 +83,10 @@ template<class T> void apply_two(T* a, const T* v, int64_t n, int64_t m, int64_t
     const int64_t rows = std::min<int64_t>(block, m - row);
     T* const x = a + row;
     const auto column = [&](int64_t k) { return contiguous<T>{x + k * lda}; };
-    // to += columns first .. end-1, each times its element of the vector
-    const auto add_products = [&](int64_t first, int64_t end, const T* by, T* to) {
-      const auto next = [&](auto count) {
-        const T* columns[count];
-        T t[count];
-        for (int c = 0; c < count; ++c) columns[c] = x + (first + c) * lda, t[c] = by[c];
-        update(rows, columns, t, contiguous<T>{to});
-        first += count, by += count;
-      };
-      while (first + 4 <= end) next(std::integral_constant<int, 4>{});
-      while (first < end) next(std::integral_constant<int, 1>{});
-    };
     T with_p[block], with_q[block];
     std::copy_n(x + lda, rows, with_p), std::copy_n(x, rows, with_q);
-    add_products(2, n + 1, p + 1, with_p);
-    add_products(1, n, q + 1, with_q);
+    add_columns(rows, n - 1, x + 2 * lda, lda, [=](int64_t k) { return p[1 + k]; }, with_p);
+    add_columns(rows, n - 1, x + lda, lda, [=](int64_t k) { return q[1 + k]; }, with_q);
     for (int64_t i = 0; i < rows; ++i) {
       with_p[i] = tau_p * with_p[i];
       with_q[i] = tau_q * (with_q[i] + overlap * with_p[i]);

@@ -21,11 +21,6 @@ template<class T> inline T over(T x, T pivot) {
   return quotient < sizeof(T) == 16 ? quotient_by::one_reciprocal : quotient_by::two_divisions > (x, pivot);
 }
 
-template<class T> inline T one() {
-  if constexpr (is_complex<T>) return {1, 0};
-  else return 1;
-}
-
 // x / d in the working precision: the part of d that is larger divides the other one, so that no square is formed.
 template<class T> T smith_quotient(T x, T d) {
   if constexpr (!is_complex<T>) return x / d;

@@ -331,7 +331,7 @@ namespace qor {
       const int64_t* ldvt, R* vt2, const int64_t* ldvt2, const int64_t* idxc, const int64_t* ctot, R* z,               \
       int64_t* info) {                                                                                                 \
     const int64_t bad = lapack::bad_argument(*nl, *nr, *sqre, *k, *ldq, *ldu, *ldu2, *ldvt, *ldvt2);                   \
-    if (bad) qor_serv_xerbla(name, &bad, 6), *info = -bad;                                                             \
+    if (bad) *info = -bad, qor_serv_xerbla(name, &bad, 6);                                                             \
     else                                                                                                               \
       *info = lapack::merge<R>(*nl, *nr, *sqre, *k, d, {q, *ldq}, dsigma, {u, *ldu}, {u2, *ldu2}, {vt, *ldvt},         \
           {vt2, *ldvt2}, idxc, ctot, z);                                                                               \

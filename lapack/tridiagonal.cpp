@@ -93,7 +93,7 @@ void gtts2(int64_t n, int64_t nrhs, const general_factors<T>& of, const T* d, T*
     return [&, over_pivot](auto columns, T* x) { of.template solve<Op, columns>(n, over_pivot, x, ldb); };
   };
   if (const auto work = nrhs >= 4 ? take_work<T>(n) : nullptr) {
-    for (int64_t i = 0; i < n; ++i) work[i] = quotient(one<T>(), conj_if<conjugate>(d[i]));
+    for (int64_t i = 0; i < n; ++i) work[i] = quotient(T{1}, conj_if<conjugate>(d[i]));
     const multiplying<T> by_reciprocals{work.get()};
     if constexpr (is_complex<T> && Op == transposition::none)
       by_fours(nrhs, b, ldb, with(by_reciprocals), with(nearly_multiplying<T>{by_reciprocals, d}));

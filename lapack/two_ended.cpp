@@ -12,7 +12,7 @@ namespace {
 // Puts the reciprocal in the pivot's place. A zero or NaN stays and ends the elimination.
 template<class T> bool invert(T& pivot) {
   if (is_zero(pivot) || real(pivot) != real(pivot) || imag(pivot) != imag(pivot)) return false;
-  pivot = over(one<T>(), pivot);
+  pivot = over(T{1}, pivot);
   return true;
 }
 

@@ -120,6 +120,15 @@ TEST(Eigen, BalancingMakesUpForUnevenRows) {
   for (int64_t j = 0; j < n; ++j) EXPECT_NEAR(wr[j], other[j], 1e-13);
 }
 
+TEST(Eigen, AnImaginaryLargestElementKeepsItsSign) {
+  matrix<double> a(2, 2);
+  a(0, 0) = a(1, 1) = 0, a(1, 0) = 16, a(0, 1) = -1 / 16.;  // balanced, its vector is (1, -i)
+  const solution s(a);
+  const double length = std::hypot(1, 16);
+  EXPECT_NEAR(s.right(1, 0), -16 / length, 1e-15);
+  EXPECT_NEAR(s.right(0, 1), -1 / length, 1e-15);
+}
+
 TEST(Eigen, WorkspaceAndFailures) {
   inputs in(3);
   const matrix<double> a(in, 5, 5);

@@ -355,6 +355,14 @@ TYPED_TEST(Lu, CompletePivoting) {
     getc2<T>(&one, &a, &one, &row, &column, &info);
     EXPECT_TRUE(same(a, number<T>(small)));
     EXPECT_EQ(info, 1);
+
+    constexpr R large =
+        std::numeric_limits<R>::max() / 4 * 3;  // the sum of two such parts is infinite: no pivot is enough
+    T square[] = {{1, 0}, {1, 0}, {1, 0}, {large, large}};
+    int64_t two = 2, rows[2], columns[2];
+    getc2<T>(&two, square, &two, rows, columns, &info);
+    EXPECT_TRUE(same(square[3], T{std::numeric_limits<R>::infinity(), 0}));
+    EXPECT_EQ(info, 2);
   }
 }
 

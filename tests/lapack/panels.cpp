@@ -345,6 +345,30 @@ TEST(Norms, SymmetricAndHermitian) {
   check_triangle_norms<cfloat>(qor_lapack_ps_ry4_xclanhe, true);
   check_triangle_norms<cdouble>(qor_lapack_ps_ry4_xzlanhe, true);
 }
+TEST(Norms, DoubleComplexLengthsAreRoundedOnce) {
+  inputs in(8);
+  const int64_t one = 1, n = 6;
+  for (int round = 0; round < 50; ++round) {
+    cdouble row[n], square[n * n] = {};
+    double scale = 0, squares = 1;                             // rounded after each column ...
+    long double wide_scale = 0, wide_squares = 1;              // ... or never, on a diagonal
+    for (int64_t j = 0; j < n; ++j) {
+      const double size = in.next<double>();
+      row[j] = square[j * (n + 1)] = {size, 0};
+      const auto add = [t = std::abs((long double)size)](auto& scale, auto& squares) {
+        const long double ratio = t > scale ? scale / t : t / scale;
+        squares = t > scale ? squares * ratio * ratio + 1 : squares + ratio * ratio;
+        if (t > scale) scale = t;
+      };
+      add(scale, squares), add(wide_scale, wide_squares);
+    }
+    EXPECT_EQ(
+        qor_lapack_ps_ry4_xzlange("F", &one, &n, row, &one, nullptr), double(scale * std::sqrt((long double)squares)));
+    EXPECT_EQ(
+        qor_lapack_ps_ry4_xzlanhe("F", "U", &n, square, &n, nullptr), double(wide_scale * std::sqrt(wide_squares)));
+  }
+}
+
 TEST(Norms, MagnitudesKeepTheirRange) {
   const int64_t one = 1, two = 2;
   double work[2];

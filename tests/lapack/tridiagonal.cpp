@@ -9,7 +9,7 @@
 namespace qor::test {
 namespace {
 
-using lapack::one, lapack::over;
+using lapack::over;
 
 LAPACK_KERNEL(dttrfb)
 LAPACK_KERNEL(dtsvb)
@@ -31,7 +31,7 @@ template<class T> struct Tridiagonal : ::testing::Test {
   diagonals<T> dominant(int64_t n) {
     diagonals<T> a{
         in.vector<T>(std::max<int64_t>(n - 1, 0)), in.vector<T>(n), in.vector<T>(std::max<int64_t>(n - 1, 0))};
-    for (T& x : a.d) x = x + real_of<T>(3) * one<T>();
+    for (T& x : a.d) x = x + real_of<T>(3) * T{1};
     return a;
   }
 };
@@ -46,7 +46,7 @@ template<class T> int64_t reference_factor(diagonals<T>& a, T* x) {
   if (n == 0) return 0;
   const auto top = [&](int64_t i) {
     if (bad(a.d[i])) return false;
-    a.d[i] = over(one<T>(), a.d[i]), a.dl[i] = a.dl[i] * a.d[i];
+    a.d[i] = over(T{1}, a.d[i]), a.dl[i] = a.dl[i] * a.d[i];
     a.d[i + 1] = a.d[i + 1] - a.dl[i] * a.du[i];
     if (x) x[i + 1] = x[i + 1] - a.dl[i] * x[i];
     return true;
@@ -55,13 +55,13 @@ template<class T> int64_t reference_factor(diagonals<T>& a, T* x) {
     if (!top(s)) return s + 1;
     const int64_t t = n - 1 - s;
     if (bad(a.d[t])) return t + 1;
-    a.d[t] = over(one<T>(), a.d[t]), a.dl[t - 1] = a.dl[t - 1] * a.d[t];
+    a.d[t] = over(T{1}, a.d[t]), a.dl[t - 1] = a.dl[t - 1] * a.d[t];
     a.d[t - 1] = a.d[t - 1] - a.dl[t - 1] * a.du[t - 1];
     if (x) x[t] = a.d[t] * x[t], x[t - 1] = x[t - 1] - a.du[t - 1] * x[t];
   }
   if (n % 2 == 0 && !top(h)) return h + 1;
   if (bad(a.d[k])) return k + 1;
-  a.d[k] = over(one<T>(), a.d[k]);
+  a.d[k] = over(T{1}, a.d[k]);
   return 0;
 }
 
@@ -171,9 +171,9 @@ TYPED_TEST(Tridiagonal, BadPivotsEndTheEliminationWhereTheyStand) {
 TYPED_TEST(Tridiagonal, TheDriverTellsWhatItDidInVerboseModeOne) {
   using T = TypeParam;
   const std::string letter(1, "SDCZ"[2 * is_complex<T> + (sizeof(real_of<T>) == 8)]);
-  for (const T pivot : {one<T>(), T{}})
+  for (const T pivot : {T{1}, T{}})
     for (const int64_t n : {0, 1}) {
-      T d = pivot, b = one<T>();
+      T d = pivot, b = T{1};
       const int64_t nrhs = 1, ldb = 7;
       int64_t info;
       core::qor_test_set_verbose(1);
@@ -197,7 +197,7 @@ void reference_gtts2(int64_t itrans, bool reciprocals, int64_t quotient_row, con
   const int64_t n = f.d.size();
   const auto c = [&](T x) { return itrans != 0 && itrans != 1 ? conj(x) : x; };
   const auto divided = [&](T x, int64_t i) {
-    if (reciprocals && i != quotient_row) return x * quotient(one<T>(), c(f.d[i]));
+    if (reciprocals && i != quotient_row) return x * quotient(T{1}, c(f.d[i]));
     return quotient(x, c(f.d[i]));
   };
   if (itrans == 0) {
