@@ -32,8 +32,8 @@ template<class T, class Int> constexpr block_rule product_rule(int size, bool by
   return {real && size != 5 ? in_pairs : one_by_one, alpha_at::x, false};
 }
 
-// Entries of W neighbouring rows of a block times (alpha) x: the terms of as many sums.
-template<class T, int W, bool ByColumns, bool Scaled> struct terms_of_rows {
+// Entries of W neighbouring rows of a block by rows, times (alpha) x: the terms of as many sums.
+template<class T, int W, bool Scaled> struct terms_of_rows {
   const T* a;
   int64_t size;
   const T* x;
@@ -43,10 +43,10 @@ template<class T, int W, bool ByColumns, bool Scaled> struct terms_of_rows {
     const T v = Scaled ? alpha * x[k] : x[k];
     abreast<T, W> all;
 #pragma GCC unroll 8
-    for (int q = 0; q < W; ++q) all.each[q] = a[ByColumns ? k * size + q : q * size + k] * v;
+    for (int q = 0; q < W; ++q) all.each[q] = a[q * size + k] * v;
     return all;
   }
-  template<int L> requires(!ByColumns && !is_complex<T>) abreast<lanes<T, L>, W> vector(int64_t k) const {
+  template<int L> abreast<lanes<T, L>, W> vector(int64_t k) const {
     auto v = load<lanes<T, L>>(x + k);
     if constexpr (Scaled) v = alpha * v;
     abreast<lanes<T, L>, W> all;
@@ -55,14 +55,46 @@ template<class T, int W, bool ByColumns, bool Scaled> struct terms_of_rows {
     return all;
   }
 };
-// The same where they lie side by side, in registers.
-template<class T, int W, bool Scaled> struct terms_of_columns {
+// The same in registers, the rows side by side: for entries that lie so, and for complex ones anyway. The last register
+// may be filled in part.
+template<class T, int W, bool ByColumns, bool Scaled> struct terms_in_registers {
+  static constexpr int L = lanes_per_register<T>, registers = (W + L - 1) / L;
   const T* a;
   int64_t size;
   const T* x;
   T alpha;
-  neighbours<T, W> one(int64_t k) const {
-    return (Scaled ? alpha * x[k] : x[k]) * neighbours<T, W>::load_from(a + k * size);
+  neighbours<T, registers * L> one(int64_t k) const {
+    const factor<T> with(Scaled ? alpha * x[k] : x[k]);
+    return with * neighbours<T, registers * L>::each([&](int i) {
+      if constexpr (ByColumns) return load_up_to(a + k * size + i * L, W - i * L);
+      else {
+        const T* const row = a + i * L * size + k;
+        if (L == 1 || i * L + 1 == W) return load_one(row);
+        return (register_of<T>)f64x2{load<double>(row), load<double>(row + size)};
+      }
+    });
+  }
+};
+
+// Four rows by themselves in single precision, each summed in pairs: two rows fill a register.
+struct four_rows_in_pairs {
+  const float* a;
+  int64_t size;
+  const float* x;
+  float alpha;
+  f32x4 add_to(f32x4 y) const {
+    f32x4 sums[] = {_mm_unpacklo_ps(y, f32x4{}), _mm_unpackhi_ps(y, f32x4{})};
+    int64_t k = 0;
+    for (; k + 2 <= size; k += 2) {
+      const f32x4 with = alpha * f32x4(broadcast(load<double>(x + k)));
+      for (int i = 0; i < 2; ++i) {
+        const float* const row = a + 2 * i * size + k;
+        sums[i] = sums[i] + f32x4(f64x2{load<double>(row), load<double>(row + size)}) * with;
+      }
+    }
+    y = _mm_hadd_ps(sums[0], sums[1]);
+    if (k < size) y = y + f32x4{a[k], a[size + k], a[2 * size + k], a[3 * size + k]} * (alpha * x[k]);
+    return y;
   }
 };
 
@@ -74,7 +106,7 @@ struct kept_blocks {
 
 template<class T, class Int, int Size, bool ByColumns, bool General> struct block_row_product {
   static constexpr block_rule rule = product_rule<T, Int>(Size, ByColumns, General);
-  static constexpr bool scaled = rule.alpha == alpha_at::x;
+  static constexpr bool scaled = rule.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
   const block_rows<T, Int>& a;
   const T& alpha;
   const T& beta;
@@ -84,12 +116,15 @@ template<class T, class Int, int Size, bool ByColumns, bool General> struct bloc
 
   int64_t size() const { return Size > 0 ? Size : a.size; }
 
-  // W rows of block row i, from its row r on. Sum: abreast or neighbours.
-  template<int W, class Sum, class Terms> __attribute__((always_inline)) void rows(int64_t i, int64_t r) const {
-    static_assert(sizeof(Sum) == W * sizeof(T));
+  // W rows of block row i, from its row r on.
+  template<int W> void rows(int64_t i, int64_t r) const {
+    constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && rule.order.lanes == 2;
+    using Terms =
+        std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled>, terms_of_rows<T, W, scaled>>;
+    using Sum = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<Terms>().one(0))>;
     const int64_t n = size();
     T* const out = y + i * n + r;
-    T sum[W] = {};
+    T sum[sizeof(Sum) / sizeof(T)] = {};
     if (rule.alpha != alpha_at::row_sum && !is_zero(beta))
       for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
     Sum all = load<Sum>(sum);
@@ -105,12 +140,14 @@ template<class T, class Int, int Size, bool ByColumns, bool General> struct bloc
           continue;
         }
       }
+      if (r == 0 && (W < n || n * n * sizeof(T) >= 1024))  // let all of the next block come, for other rows too
+        for (int64_t k = 0; k < n * n; k += 64 / sizeof(T)) __builtin_prefetch(block + n * n + k);
       const Terms terms{block + (ByColumns ? r : r * n), n, from, alpha};
-      if constexpr (rule.apart) {
+      if constexpr (four_in_pairs) all = four_rows_in_pairs{terms.a, n, from, alpha}.add_to(all);
+      else if constexpr (rule.apart) {
         Sum products = terms.one(0);
         for (int64_t k = 1; k < n; ++k) products = products + terms.one(k);
-        if constexpr (rule.alpha == alpha_at::block_sum)
-          for (T& each : products.each) each = alpha * each;
+        if constexpr (rule.alpha == alpha_at::block_sum) products = alpha * products;
         all = all + products;
       } else all = ordered_sum<rule.order, Sum>(n, terms, all);
     }
@@ -119,10 +156,6 @@ template<class T, class Int, int Size, bool ByColumns, bool General> struct bloc
       for (int q = 0; q < W; ++q) out[q] = is_zero(beta) ? alpha * sum[q] : beta * out[q] + alpha * sum[q];
     else std::copy_n(sum, W, out);
   }
-  template<int W> void abreast_rows(int64_t i, int64_t r) const {
-    rows<W, abreast<T, W>, terms_of_rows<T, W, ByColumns, scaled>>(i, r);
-  }
-
   // What row r of the diagonal block has in the triangle.
   T add_part_of_row(T sum, const T* block, int64_t r, const T* from) const {
     const int64_t n = size(), end = kept.left ? r + 1 : n;
@@ -138,25 +171,21 @@ template<class T, class Int, int Size, bool ByColumns, bool General> struct bloc
   }
 
   void row(int64_t i) const {
-    constexpr int L = lanes_per_register<T>;
-    if constexpr (Size > 0 && !(ByColumns && Size % L == 0)) abreast_rows<Size>(i, 0);
+    if constexpr (Size > 0) rows<Size>(i, 0);
     else {
+      constexpr int L = in_registers ? lanes_per_register<T> : 1;
       const int64_t n = size();
       int64_t r = 0;
-      if constexpr (ByColumns) {
-        const auto strips = [&]<int Registers>() {
-          for (constexpr int W = Registers * L; r + W <= n; r += W)
-            rows<W, neighbours<T, W>, terms_of_columns<T, W, scaled>>(i, r);
-        };
-        if constexpr (Size > 0) strips.template operator()<Size / L>();
-        else strips.template operator()<4>(), strips.template operator()<1>();
-      } else
-        for (; r + 4 <= n; r += 4) abreast_rows<4>(i, r);
-      if constexpr (Size == 0) {
-        if (n - r == 3) abreast_rows<3>(i, r);
-        if (n - r == 2) abreast_rows<2>(i, r);
-        if (n - r == 1) abreast_rows<1>(i, r);
+      if constexpr (in_registers)
+        for (; r + 8 * L <= n; r += 8 * L) rows<8 * L>(i, r);
+      for (; r + 4 * L <= n; r += 4 * L) rows<4 * L>(i, r);
+      if (r + 2 * L <= n) rows<2 * L>(i, r), r += 2 * L;
+      if (r + L <= n) rows<L>(i, r), r += L;
+      if constexpr (L == 4) {
+        if (n - r == 3) rows<3>(i, r);
+        if (n - r == 2) rows<2>(i, r);
       }
+      if (L > 1 && n - r == 1) rows<1>(i, r);
     }
   }
 };
