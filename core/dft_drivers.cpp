@@ -11,6 +11,7 @@ namespace {
 void share_long_vector(dft_descriptor* root);
 
 int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
+  if (root->internal_batch.count > 1) return dft_not_applicable;  // transforms stand in one row here
   root->decommit(root);
   const bool real = root->forward_domain == dft_real;
   root->total_count = root->ce_total_count = 1;

@@ -1,5 +1,6 @@
 // The public face of the DFT: descriptors are made, set, committed and computed through the kernel library.
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <thread>
 #include <vector>
@@ -12,7 +13,28 @@
 namespace qor {
 namespace {
 
-// The kernel library asks these whenever it commits.
+// ---- transforms on the core's threads: the first status that isn't 0 counts
+
+int32_t parts_for(int64_t count) { return int32_t(std::clamp<int64_t>(count, 1, INT32_MAX)); }
+void keep_first(std::atomic<int32_t>& result, int32_t status) {
+  int32_t none = dft_ok;
+  result.compare_exchange_strong(none, status);
+}
+
+int32_t run(int64_t count, int32_t (*worker)(int64_t, int64_t, void*), void* context) {
+  std::atomic<int32_t> result{dft_ok};
+  core::run_parts(parts_for(count), [&](int32_t index, int32_t n) { keep_first(result, worker(index, n, context)); });
+  return result;
+}
+int32_t run_together(int64_t count, int32_t (*worker)(dft_spin_barrier*, int64_t, int64_t, void*), void* context) {
+  std::atomic<int32_t> result{dft_ok};
+  dft_spin_barrier barrier{};
+  core::run_together(
+      parts_for(count), [&](int32_t index, int32_t n) { keep_first(result, worker(&barrier, index, n, context)); });
+  return result;
+}
+
+// The kernel library asks these whenever it commits, and lets its transforms run on the core's threads.
 int32_t finished(int32_t status, dft_descriptor** handle) {
   if (status == dft_ok) {
     dft_thread_services& services = *(*handle)->thread_services;
@@ -20,6 +42,8 @@ int32_t finished(int32_t status, dft_descriptor** handle) {
     services.max_threads = core::thread_count;
     services.region_threads = []() -> int32_t { return 1; };
     services.sequential = []() -> int32_t { return 0; };
+    services.cache_size = [](int32_t) { return qor_serv_get_cache_size(1); };  // the last one is everybody's
+    services.run = run, services.run_together = run_together;
   }
   return status;
 }

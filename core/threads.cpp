@@ -34,10 +34,11 @@ class crew {
 public:
   using part_body = void (*)(const void*, int32_t, int32_t);
 
-  // False when another operation has the crew.
-  bool run(int32_t parts, part_body body, const void* work) {
+  // False when another operation has the crew. With `together`, no more parts than there are threads.
+  bool run(int32_t parts, part_body body, const void* work, bool together) {
     if (busy_.test_and_set()) return false;
     hire(std::min(parts, most_threads) - 1);
+    if (together) parts = std::min(parts, int32_t(helpers_.size()) + 1);
     body_ = body, work_ = work, parts_ = unfinished_ = parts;
     open_ = parts;
     if (sleepers_) wake(begin_);
@@ -113,15 +114,28 @@ QOR_EXPORT void qor_test_set_threads(int32_t threads) {
 
 int32_t thread_count() { return threads_set; }
 
-void qor_core_run_parts(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
-  // A forked process has none of its parent's threads to join, and does all parts itself.
+namespace {
+
+// Null in a forked process, which has none of its parent's threads.
+crew* the_crew() {
   static const pid_t hired_by = getpid();
   constexpr auto dismiss = [](crew* threads) {
     if (getpid() == hired_by) delete threads;
   };
   static const std::unique_ptr<crew, decltype(dismiss)> threads(new crew);
-  if (parts > 1 && threads->run(parts, body, work)) return;
+  return getpid() == hired_by ? threads.get() : nullptr;
+}
+
+}  // namespace
+
+void qor_core_run_parts(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
+  if (crew* const threads = parts > 1 ? the_crew() : nullptr; threads && threads->run(parts, body, work, false)) return;
   for (int32_t part = 0; part < parts; ++part) body(work, part, parts);
+}
+
+void qor_core_run_together(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
+  if (crew* const threads = parts > 1 ? the_crew() : nullptr; threads && threads->run(parts, body, work, true)) return;
+  body(work, 0, 1);
 }
 
 }  // namespace qor::core

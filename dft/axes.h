@@ -47,6 +47,17 @@ int32_t transform_vectors(const lines<T>& in, const lines<T>& out, int64_t count
   return dft_ok;
 }
 
+// Rows along `a`, then columns along `b` where the rows have come to.
+template<class T>
+int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_kernel kernel_a, dft_descriptor* node_a,
+    dft_node_kernel kernel_b, dft_descriptor* node_b, void* rows, void* work) {
+  const int32_t status = run_lines<T, T>(
+      {in, a.length, a.in, b.in}, {out, a.length, a.out, b.out}, b.length, rows, kernel_call(kernel_a, node_a, work));
+  if (status || b.length <= 1) return status;
+  const lines<T> columns{out, b.length, b.out, a.out};
+  return transform_vectors(columns, columns, a.length, kernel_b, node_b, rows, work);
+}
+
 // All vectors along axis d, from `in` to `out`; in place with the same array and strides.
 template<class T>
 int32_t transform_along(

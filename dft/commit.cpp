@@ -47,12 +47,6 @@ int32_t dft_descriptor_select_backend(dft_descriptor* desc) {
   return status == dft_not_applicable ? refusal(desc) : status;   // an earlier backend's error is forgotten
 }
 
-#define DEFAULT_ENGINE(p, kind, rank)                                                                           \
-  dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
-      [](dft_backend*, dft_descriptor* desc) { return qor_dft_commit_node_##p##_##kind##_##rank##_omp(desc); }, \
-      nullptr};
-FOR_DFT_ENGINES(DEFAULT_ENGINE)
-
 }  // namespace
 
 int32_t dft_descriptor_commit_prepared(dft_descriptor* desc) {
@@ -81,16 +75,5 @@ int32_t dft_descriptor_commit(dft_descriptor* desc) {
   }
   return dft_descriptor_commit_prepared(desc);
 }
-
-// A single long vector that the default engine refuses would go on to a chirp transform. There is none yet.
-static dft_backend no_chirp_transform{
-    [](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
-
-#define BACKENDS(p, domain, letters)                                           \
-  dft_backend* const backends_##letters##1d [] = {                             \
-      &dft_default_backend_##p##_##domain##_1d, &no_chirp_transform, nullptr}; \
-  dft_backend* const backends_##letters##md[] = {&dft_default_backend_##p##_##domain##_md, nullptr};
-// clang-format off
-BACKENDS(d, c2c, dc) BACKENDS(d, r2c, dr) BACKENDS(s, c2c, sc) BACKENDS(s, r2c, sr)
 
 }  // namespace qor

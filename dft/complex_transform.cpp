@@ -10,22 +10,12 @@
 namespace qor {
 namespace {
 
-template<class T>
-int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
-    dft_descriptor* node, void* rows, void* work) {
-  const int32_t status = run_lines<T, T>(
-      {in, a.length, a.in, b.in}, {out, a.length, a.out, b.out}, b.length, rows, kernel_call(kernel_a, node, work));
-  if (status || b.length <= 1) return status;
-  const lines<T> columns{out, b.length, b.out, a.out};
-  return transform_vectors(columns, columns, a.length, kernel_b, node->next_node, rows, work);
-}
-
 // The planes of the two fastest axes, for every index of the others.
 template<class T>
 int32_t transform_planes(T* in, T* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
     dft_descriptor* root, void* rows, void* work) {
   return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {
-    return transform_plane(in + i, out + o, a.at[0], a.at[1], kernel_a, kernel_b, root, rows, work);
+    return transform_plane(in + i, out + o, a.at[0], a.at[1], kernel_a, root, kernel_b, root->next_node, rows, work);
   });
 }
 

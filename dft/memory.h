@@ -25,15 +25,17 @@ inline dft_arena* arena_of(const dft_create_config* config, int which = 0) {
   return config ? config->arenas[which] : nullptr;
 }
 
-// A work area of one call: on the stack below 16 KB, else from the hooks. `missing` when there was no memory.
+// A work area of one call: what the caller provides, else on the stack below 16 KB, else from the hooks. `missing` when
+// there was no memory.
 class work_area {
 public:
-  explicit work_area(uint64_t bytes)
-      : block(bytes < sizeof small ? nullptr : dft_memory.allocate(bytes, 4096, nullptr)),
-        missing(bytes >= sizeof small && !block),
-        start(!bytes  ? nullptr
-              : block ? block
-                      : small) {}
+  explicit work_area(uint64_t bytes, void* provided = nullptr)
+      : block(provided || bytes < sizeof small ? nullptr : dft_memory.allocate(bytes, 4096, nullptr)),
+        missing(!provided && bytes >= sizeof small && !block),
+        start(!bytes     ? nullptr
+              : provided ? provided
+              : block    ? block
+                         : small) {}
   ~work_area() {
     if (block) dft_memory.deallocate(block);
   }

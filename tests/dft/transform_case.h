@@ -22,6 +22,7 @@ struct transform_case {
   int32_t complex_storage = dft_interleaved, conjugate_even = dft_as_reals, packed = dft_ccs;
   double forward_scale = 1, backward_scale = 1;
   int32_t threads = 1;
+  dft_backend_list backends = nullptr;  // null: those that applications get
 };
 
 using value = std::complex<long double>;
@@ -98,6 +99,7 @@ int32_t make(descriptor& d, const transform_case& c, int32_t domain, const layou
   set.set_input_strides(d.handle, with_offset(in).data()), set.set_output_strides(d.handle, with_offset(out).data());
   set.set_number_of_transforms(d.handle, c.howmany);
   set.set_input_distance(d.handle, in.distance), set.set_output_distance(d.handle, out.distance);
+  if (c.backends) d->backend_list = c.backends;
   d->complex_storage = c.complex_storage;
   qor_dft_dftisetvalue(d.handle, dfti_placement, c.in_place ? dft_in_place : dft_out_of_place);
   qor_dft_dftisetvalue(d.handle, dfti_conjugate_even_storage, c.conjugate_even);

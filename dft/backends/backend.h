@@ -1,0 +1,110 @@
+// What all back ends share: the protocol by which a commit offers them a descriptor, and descriptors of their own that
+// do one-dimensional work for them.
+#pragma once
+#include <new>
+#include <type_traits>
+
+#include "dft/direction.h"
+#include "dft/memory.h"
+
+namespace qor {
+
+// A back end B is what it keeps on a descriptor; an empty B keeps nothing.
+//   static bool accepts(const dft_descriptor*);      changes nothing
+//   int32_t build(dft_descriptor*);                  a status; the destructor drops what was half built
+//   template<direction Way> int32_t run(dft_descriptor*, void* a0, void* a1, void* a2, void* a3, void* work) const;
+//   static constexpr bool stays = false;             true: a repeated commit builds on what is there
+// The file that defines B instantiates backend<B>; lists.h declares it to others.
+template<class B> struct backend {
+  static int32_t try_create(dft_backend*, dft_descriptor* desc);
+  static int32_t release(dft_backend*, dft_descriptor* desc);
+  static dft_backend record;  // its address is the back end's identity
+
+private:
+  template<direction Way>
+  static int32_t compute(dft_descriptor* desc, void* a0, void* a1, void* a2, void* a3, void* work) {
+    if constexpr (std::is_empty_v<B>) return B{}.template run<Way>(desc, a0, a1, a2, a3, work);
+    else return static_cast<const B*>(desc->backend_data)->template run<Way>(desc, a0, a1, a2, a3, work);
+  }
+  static void drop(dft_descriptor* desc) {
+    if constexpr (!std::is_empty_v<B>) {
+      if (!desc->backend_data) return;
+      static_cast<B*>(desc->backend_data)->~B();
+      dft_memory.free(desc->backend_data);
+    }
+    desc->backend_data = nullptr;
+  }
+  static int32_t build(dft_descriptor* desc) {
+    if constexpr (std::is_empty_v<B>) return B{}.build(desc);
+    else {
+      if (!desc->backend_data) {
+        void* const memory = dft_memory.malloc(sizeof(B), 64, nullptr);
+        if (!memory) return dft_no_memory;
+        desc->backend_data = new (memory) B{};
+      }
+      return static_cast<B*>(desc->backend_data)->build(desc);
+    }
+  }
+};
+
+template<class B> dft_backend backend<B>::record{try_create, release};
+
+// Nothing is offered while sizes are counted: the engine alone computes in memory that the caller provides.
+template<class B> int32_t backend<B>::try_create(dft_backend*, dft_descriptor* desc) {
+  if (counts_sizes(desc->create_config) || !B::accepts(desc)) return dft_not_applicable;
+  if (!B::stays || desc->backend != &record) desc->decommit(desc);
+  desc->backend = &record;
+  const int32_t threads = desc->thread_count;
+  if (const int32_t status = build(desc)) {
+    desc->compute_forward = desc->compute_backward = nullptr, desc->commit_state = dft_uncommitted;
+    desc->thread_count = threads;
+    drop(desc);
+    return status;
+  }
+  desc->compute_forward = compute<forward>, desc->compute_backward = compute<backward>;
+  desc->data_arg_count = (desc->placement == dft_in_place ? 1 : 2) *
+                         (desc->forward_domain == dft_complex && desc->complex_storage == dft_split ? 2 : 1);
+  desc->commit_state = dft_committed;
+  return dft_ok;
+}
+
+template<class B> int32_t backend<B>::release(dft_backend*, dft_descriptor* desc) {
+  if (desc->backend != &record) return dft_internal;
+  desc->compute_forward = desc->compute_backward = nullptr, desc->commit_state = dft_uncommitted;
+  drop(desc);
+  return dft_ok;
+}
+
+// ---- what descriptors are asked
+
+inline bool is_free(const dft_descriptor* desc) { return !(desc->layout_flags & inside_four_step); }
+inline bool in_place(const dft_descriptor* desc) { return desc->placement == dft_in_place; }
+inline bool has_unit_strides(const dft_descriptor* desc) {
+  return desc->internal_dims.items[0].input_stride == 1 && desc->internal_dims.items[0].output_stride == 1;
+}
+inline bool holds_complex(const dft_descriptor* desc, int32_t storage) {
+  return desc->forward_domain == dft_complex && desc->complex_storage == storage;
+}
+
+// ---- descriptors of a back end's own
+
+// One vector that lies by itself, committed through the lists of its kind.
+struct inner {
+  int64_t length;
+  bool real = false;
+  double forward_scale = 1, backward_scale = 1;
+  int32_t threads = 1, placement = dft_out_of_place, half = dft_as_complex, packed = dft_ccs;
+  const char* name = "";
+};
+template<class Real> int32_t make_inner(dft_descriptor** out, const inner& settings);
+
+// As a node's kernel; `in` and `out` may be one array.
+template<direction Way> int32_t inner_kernel(void* in, void* out, dft_descriptor* desc, void*) {
+  return (Way ? desc->compute_forward : desc->compute_backward)(desc, in, out, nullptr, nullptr, nullptr);
+}
+
+inline void release_inner(dft_descriptor* desc) {
+  if (desc) desc->release(desc);
+}
+
+}  // namespace qor

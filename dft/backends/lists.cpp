@@ -1,0 +1,57 @@
+// Which back ends a commit offers a descriptor to, in which order. The walk stands in dft/commit.cpp.
+#include "lists.h"
+
+#include <cstring>
+
+#include "dft/dim_list.h"
+#include "qor_dft.h"
+
+namespace qor {
+namespace {
+
+#define DEFAULT_ENGINE(p, kind, rank)                                                                           \
+  dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
+      [](dft_backend*, dft_descriptor* desc) { return qor_dft_commit_node_##p##_##kind##_##rank##_omp(desc); }, \
+      nullptr};
+FOR_DFT_ENGINES(DEFAULT_ENGINE)
+
+// A single long vector that the default engine refuses would go on to a chirp transform. There is none yet.
+dft_backend no_chirp_transform{[](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
+
+}  // namespace
+
+// clang-format off
+dft_backend* const backends_dc1d[] = {&dft_default_backend_d_c2c_1d, &no_chirp_transform, nullptr};
+dft_backend* const backends_sc1d[] = {&dft_default_backend_s_c2c_1d, &no_chirp_transform, nullptr};
+dft_backend* const backends_dcmd[] = {&dft_default_backend_d_c2c_md, nullptr};
+dft_backend* const backends_scmd[] = {&dft_default_backend_s_c2c_md, nullptr};
+dft_backend* const backends_dr1d[] = {&dft_default_backend_d_r2c_1d, &no_chirp_transform, nullptr};
+dft_backend* const backends_sr1d[] = {&dft_default_backend_s_r2c_1d, &no_chirp_transform, nullptr};
+dft_backend* const backends_drmd[] = {&dft_default_backend_d_r2c_md, nullptr};
+dft_backend* const backends_srmd[] = {&dft_default_backend_s_r2c_md, nullptr};
+// clang-format on
+
+// ---- descriptors of a back end's own
+
+template<class Real> int32_t make_inner(dft_descriptor** out, const inner& with) {
+  constexpr bool wide = std::is_same_v<Real, double>;
+  constexpr auto create_complex = wide ? qor_dft_ry4_dfti_create_dc1d : qor_dft_ry4_dfti_create_sc1d,
+                 create_real = wide ? qor_dft_ry4_dfti_create_dr1d : qor_dft_ry4_dfti_create_sr1d;
+  dft_descriptor* desc = nullptr;
+  if (const int32_t status = (with.real ? create_real : create_complex)(&desc, with.length, nullptr)) return status;
+  const dft_param_ops& set = *desc->param_ops;
+  desc->placement = with.placement, desc->conjugate_even_storage = with.half, desc->packed_format = with.packed;
+  set.set_name(desc, with.name, int64_t(std::strlen(with.name)), 0);
+  set.set_scale(desc, with.forward_scale, 4), set.set_scale(desc, with.backward_scale, 5);
+  set.set_thread_limit(desc, with.threads);
+  if (const int32_t status = set.commit(desc)) {
+    desc->release(desc);
+    return status;
+  }
+  *out = desc;
+  return dft_ok;
+}
+template int32_t make_inner<double>(dft_descriptor**, const inner&);
+template int32_t make_inner<float>(dft_descriptor**, const inner&);
+
+}  // namespace qor
