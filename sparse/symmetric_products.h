@@ -27,16 +27,17 @@ template<class T, class Int> struct row_cursor {
   }
 };
 
-// Rows of A B T from the diagonal on. `between` holds a row of A B.
-template<filling What, class T, class Int, class Entry = entries<T>>
+// Rows of A B T from the diagonal on. `between` holds a row of A B, which `first_entry` forms and `entry` reads.
+template<filling What, class T, class Int, class Entry = entries<T>, class FirstEntry = Entry>
 void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_columns, T* between_values, Int* passed,
     const stored_rows<T, Int>& a, const stored_rows<T, Int>& b, const stored_rows<T, Int>& t, int64_t c_base,
-    T* c_values, Int* c_columns, const Int* c_begins, int64_t entry_size = 1, Entry entry = {}) {
+    T* c_values, Int* c_columns, const Int* c_begins, int64_t entry_size = 1, Entry entry = {},
+    FirstEntry first_entry = {}) {
   constexpr filling first_half = What == filling::columns ? filling::columns : filling::all;
   const row_cursor<T, Int> cursor{t, passed};
   for (int64_t r = start; r < end; ++r) {
     if (a.begins[r] >= a.ends[r]) continue;
-    growing_row<first_half, Entry, T, Int> between{entry, marker, between_columns, between_values, 0};
+    growing_row<first_half, FirstEntry, T, Int> between{first_entry, marker, between_columns, between_values, 0};
     for (int64_t p = a.begin(r); p < a.end(r); ++p) {
       const int64_t k = a.column(p), end = b.end(k);
       const auto left = between.left(a.values, p);

@@ -1,0 +1,203 @@
+// Blocks as entries of sparse products: what the walks of row_products.h and symmetric_products.h multiply.
+//
+// A product runs along the lines in which C's block is stored: a line of C is a sum of lines of one operand, each times
+// a single value of the other one. For blocks by columns these are the columns of A and the values of B, for blocks by
+// rows the rows of B and the values of A. An operand that is stored across its lines is gathered.
+#pragma once
+#include "block_rows.h"
+#include "numeric/neighbours.h"
+#include "symmetric_products.h"
+
+namespace qor::executor {
+
+// Up to a register of values that stand `stride` apart, zeros behind them.
+template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, int count) {
+  register_of<T> v{};
+  for (int i = 0; i < lanes_per_register<T> && i < count; ++i) set_lane<T, lanes_per_register<T>>(v, i, at[i * stride]);
+  return v;
+}
+
+// A line of N values; the last register may have more lanes than that.
+template<class T, int N> struct short_line {
+  static constexpr int L = lanes_per_register<T>;
+  using type = neighbours<T, (N + L - 1) / L * L>;
+
+  template<bool Apart> static type load_from(const T* at, int64_t stride) {
+    return type::each([&](int i) {
+      return Apart ? load_apart(at + i * L * stride, stride, N - i * L) : load_up_to(at + i * L, N - i * L);
+    });
+  }
+  static void store_to(T* at, const type& x) {
+    constexpr int whole = N / L, rest = N % L;
+#pragma GCC unroll 4
+    for (int i = 0; i < whole; ++i) store(at + i * L, x.part[i]);
+    if constexpr (rest == 3) store_first<2>(at + whole * L, x.part[whole]), at[N - 1] = x.part[whole][2];
+    else if constexpr (rest > 0) store_first<rest>(at + whole * L, x.part[whole]);
+  }
+};
+
+// Values of a block that multiply lines: value k for line i of C.
+template<class T, bool AlongLines> struct multipliers {
+  const T* at;
+  int64_t size;
+  const T& operator()(int64_t i, int64_t k) const { return at[AlongLines ? i * size + k : k * size + i]; }
+};
+
+// c := c + (values) (lines), or 0 + ... for a new block, of any size from 5 on; c and `lines` are given line by line,
+// or the latter across (Apart).
+template<class T, bool AlongLines, bool Apart> struct long_block_product {
+  static constexpr int L = lanes_per_register<T>, most_rows = is_complex<T> ? 2 : 4;
+  int64_t n;
+  multipliers<T, AlongLines> value;
+  const T* lines;
+  T* c;
+  bool is_new;
+
+  template<int Rows, int W> __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
+    using strip = neighbours<T, W>;
+    strip sum[Rows];
+    for (strip& each : sum) each = strip{};
+    for (int64_t k = 0; k < n; ++k) {
+      const strip line = strip::each([&](int q) {
+        const int64_t column = j + q * L;
+        return Apart ? load_apart(lines + column * n + k, n, L) : load<register_of<T>>(lines + k * n + column);
+      });
+#pragma GCC unroll 4
+      for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r, k) * line;
+    }
+#pragma GCC unroll 4
+    for (int r = 0; r < Rows; ++r) {
+      T* const to = c + (i + r) * n + j;
+      const strip whole = (is_new ? strip{} : strip::load_from(to)) + sum[r];
+      if (kept == W) whole.store_to(to);
+      else {  // the others were there before
+        T values[W];
+        whole.store_to(values);
+        std::copy(values + W - kept, values + W, to + W - kept);
+      }
+    }
+  }
+  template<int Rows> void rows(int64_t i) const {
+    int64_t j = 0;
+    for (; j + 2 * L <= n; j += 2 * L) tile<Rows, 2 * L>(i, j, 2 * L);
+    for (; j + L <= n; j += L) tile<Rows, L>(i, j, L);
+    if (j < n) tile<Rows, L>(i, n - L, n - j);
+  }
+  __attribute__((noinline)) void form() const {
+    if (n < L) {  // a single value
+      const T sum = T{} + value(0, 0) * lines[0];
+      *c = (is_new ? T{} : *c) + sum;
+      return;
+    }
+    int64_t i = 0;
+    for (; i + most_rows <= n; i += most_rows) rows<most_rows>(i);
+    if constexpr (most_rows > 2)
+      if (i + 2 <= n) rows<2>(i), i += 2;
+    if (i < n) rows<1>(i);
+  }
+};
+
+// Size: of a side, if it is compiled on its own; 0: `size` tells.
+template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> struct block_entries {
+  static constexpr bool a_has_lines = CByColumns, apart = CByColumns ? !AByColumns : BByColumns,
+                        values_along_lines = CByColumns ? BByColumns : !AByColumns;
+  using line = typename short_line<T, std::max(Size, 1)>::type;
+  using values = multipliers<T, values_along_lines>;
+  int64_t size;
+
+  struct lines_kept {
+    line at[std::max(Size, 1)];
+    const line& operator()(int k) const { return at[k]; }
+  };
+  struct values_kept {
+    factor<T> at[std::max(Size, 1)][std::max(Size, 1)];
+    const factor<T>& operator()(int i, int k) const { return at[i][k]; }
+  };
+
+  static lines_kept load_lines(const T* block) {
+    lines_kept kept;
+#pragma GCC unroll 4
+    for (int k = 0; k < Size; ++k)
+      kept.at[k] = short_line<T, Size>::template load_from<apart>(block + (apart ? k : k * Size), Size);
+    return kept;
+  }
+
+  // What A's block gives while it meets a row of B.
+  auto left(const T* a, int64_t i) const {
+    const T* const block = a + i * size * size;
+    if constexpr (Size == 0) return block;
+    else if constexpr (a_has_lines) return load_lines(block);
+    else {
+      values_kept kept;
+#pragma GCC unroll 4
+      for (int r = 0; r < Size; ++r)
+#pragma GCC unroll 4
+        for (int k = 0; k < Size; ++k) kept.at[r][k] = factor<T>(values{block, Size}(r, k));
+      return kept;
+    }
+  }
+
+  void set_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { form<true>(c, k, a, b, j); }
+  void add_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { form<false>(c, k, a, b, j); }
+
+  template<bool New> void form(T* c, int64_t place, const auto& a, const T* b, int64_t j) const {
+    c += place * size * size, b += j * size * size;
+    if constexpr (Size == 0) {
+      const T *const with_values = a_has_lines ? b : a, *const with_lines = a_has_lines ? a : b;
+      long_block_product<T, values_along_lines, apart>{size, {with_values, size}, with_lines, c, New}.form();
+    } else if constexpr (a_has_lines) add_lines<New>(c, values{b, Size}, a);
+    else add_lines<New>(c, a, load_lines(b));
+  }
+  template<bool New> static void add_lines(T* c, const auto& value, const lines_kept& lines) {
+    using in_memory = short_line<T, Size>;
+#pragma GCC unroll 4
+    for (int i = 0; i < Size; ++i) {
+      line sum = value(i, 0) * lines(0);
+#pragma GCC unroll 4
+      for (int k = 1; k < Size; ++k) sum = sum + value(i, k) * lines(k);
+      T* const to = c + i * Size;
+      if constexpr (!New) sum = in_memory::template load_from<false>(to, 1) + sum;
+      else if constexpr (Size > 3) sum = line{} + sum;  // no zeros with a sign
+      in_memory::store_to(to, sum);
+    }
+  }
+};
+
+// The walks over blocks. Sizes up to 4 are compiled on their own.
+template<class Body> inline void by_block_size(int64_t size, const Body& body) { by_size<2, 3, 4>(size, body); }
+
+// Here markers go by the columns that C gets.
+template<filling What, bool AByColumns, bool BByColumns, bool CByColumns, class T, class Int>
+void multiply_block_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a,
+    const stored_rows<T, Int>& b, int64_t c_shift, const Int* c_begins, T* c_values, Int* c_columns, int64_t size) {
+  by_block_size(size, [&](auto known) {
+    using entry = block_entries<T, known, AByColumns, BByColumns, CByColumns>;
+    multiply_rows<What, T, Int, entry>(
+        start, end, marker + c_shift, a, b, c_shift, c_begins, c_values, c_columns, size * size, {size});
+  });
+}
+
+// Blocks of A B lie as those of B and C: so the second product finds their lines.
+template<filling What, bool AByColumns, bool BByColumns, class T, class Int>
+void triple_product_of_blocks(int64_t start, int64_t end, Int* marker, Int* between_columns, T* between_values,
+    Int* passed, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b, const stored_rows<T, Int>& t,
+    int64_t c_base, T* c_values, Int* c_columns, const Int* c_begins, int64_t size) {
+  by_block_size(size, [&](auto known) {
+    using first = block_entries<T, known, AByColumns, BByColumns, BByColumns>;
+    using second = block_entries<T, known, BByColumns, AByColumns, BByColumns>;
+    triple_product_rows<What, T, Int, second, first>(start, end, marker, between_columns, between_values, passed, a, b,
+        t, c_base, c_values, c_columns, c_begins, size * size, {size}, {size});
+  });
+}
+
+template<bool ByColumns, class T, class Int>
+void rank_k_of_blocks(int64_t start, int64_t end, Int* marker, Int* passed, const stored_rows<T, Int>& a,
+    const stored_rows<T, Int>& t, int64_t c_base, T* c_values, Int* c_columns, const Int* c_begins, int64_t size) {
+  by_block_size(size, [&](auto known) {
+    using entry = block_entries<T, known, ByColumns, ByColumns, ByColumns>;
+    rank_k_rows<T, Int, entry>(
+        start, end, marker, passed, a, t, c_base, c_values, c_columns, c_begins, size * size, {size});
+  });
+}
+
+}  // namespace qor::executor
