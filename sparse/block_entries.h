@@ -12,9 +12,10 @@ namespace qor::executor {
 
 // Up to a register of values that stand `stride` apart, zeros behind them.
 template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, int count) {
-  register_of<T> v{};
-  for (int i = 0; i < lanes_per_register<T> && i < count; ++i) set_lane<T, lanes_per_register<T>>(v, i, at[i * stride]);
-  return v;
+  if constexpr (sizeof(T) == 16) return load<register_of<T>>(at);
+  else if constexpr (sizeof(T) == 8)
+    return (register_of<T>)f64x2{load<double>(at), count > 1 ? load<double>(at + stride) : 0};
+  else return f32x4{at[0], count > 1 ? at[stride] : 0, count > 2 ? at[2 * stride] : 0, count > 3 ? at[3 * stride] : 0};
 }
 
 // A line of N values; the last register may have more lanes than that.
@@ -157,21 +158,24 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
       for (int k = 1; k < Size; ++k) sum = sum + value(i, k) * lines(k);
       T* const to = c + i * Size;
       if constexpr (!New) sum = in_memory::template load_from<false>(to, 1) + sum;
-      else if constexpr (Size > 3) sum = line{} + sum;  // no zeros with a sign
+      else if constexpr (Size != 2 && Size != 3) sum = line{} + sum;  // no zeros with a sign
       in_memory::store_to(to, sum);
     }
   }
 };
 
-// The walks over blocks. Sizes up to 4 are compiled on their own.
-template<class Body> inline void by_block_size(int64_t size, const Body& body) { by_size<2, 3, 4>(size, body); }
+// The walks over blocks. Sizes up to 4 are compiled on their own; single values have no layout.
+template<class T, bool AByColumns, bool BByColumns, bool CByColumns, int Size>
+using entries_of_size =
+    block_entries<T, Size, Size != 1 && AByColumns, Size != 1 && BByColumns, Size != 1 && CByColumns>;
+template<class Body> inline void by_block_size(int64_t size, const Body& body) { by_size<1, 2, 3, 4>(size, body); }
 
 // Here markers go by the columns that C gets.
 template<filling What, bool AByColumns, bool BByColumns, bool CByColumns, class T, class Int>
 void multiply_block_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a,
     const stored_rows<T, Int>& b, int64_t c_shift, const Int* c_begins, T* c_values, Int* c_columns, int64_t size) {
   by_block_size(size, [&](auto known) {
-    using entry = block_entries<T, known, AByColumns, BByColumns, CByColumns>;
+    using entry = entries_of_size<T, AByColumns, BByColumns, CByColumns, known>;
     multiply_rows<What, T, Int, entry>(
         start, end, marker + c_shift, a, b, c_shift, c_begins, c_values, c_columns, size * size, {size});
   });
@@ -183,8 +187,8 @@ void triple_product_of_blocks(int64_t start, int64_t end, Int* marker, Int* betw
     Int* passed, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b, const stored_rows<T, Int>& t,
     int64_t c_base, T* c_values, Int* c_columns, const Int* c_begins, int64_t size) {
   by_block_size(size, [&](auto known) {
-    using first = block_entries<T, known, AByColumns, BByColumns, BByColumns>;
-    using second = block_entries<T, known, BByColumns, AByColumns, BByColumns>;
+    using first = entries_of_size<T, AByColumns, BByColumns, BByColumns, known>;
+    using second = entries_of_size<T, BByColumns, AByColumns, BByColumns, known>;
     triple_product_rows<What, T, Int, second, first>(start, end, marker, between_columns, between_values, passed, a, b,
         t, c_base, c_values, c_columns, c_begins, size * size, {size}, {size});
   });
@@ -194,7 +198,7 @@ template<bool ByColumns, class T, class Int>
 void rank_k_of_blocks(int64_t start, int64_t end, Int* marker, Int* passed, const stored_rows<T, Int>& a,
     const stored_rows<T, Int>& t, int64_t c_base, T* c_values, Int* c_columns, const Int* c_begins, int64_t size) {
   by_block_size(size, [&](auto known) {
-    using entry = block_entries<T, known, ByColumns, ByColumns, ByColumns>;
+    using entry = entries_of_size<T, ByColumns, ByColumns, ByColumns, known>;
     rank_k_rows<T, Int, entry>(
         start, end, marker, passed, a, t, c_base, c_values, c_columns, c_begins, size * size, {size});
   });
