@@ -13,7 +13,7 @@ namespace qor {
 //   static bool accepts(const dft_descriptor*);      changes nothing
 //   int32_t build(dft_descriptor*);                  a status; the destructor drops what was half built
 //   template<direction Way> int32_t run(dft_descriptor*, void* a0, void* a1, void* a2, void* a3, void* work) const;
-//   static constexpr bool stays = false;             true: a repeated commit builds on what is there
+//   static constexpr bool stays = true;              if a repeated commit builds on what is there
 // The file that defines B instantiates backend<B>; lists.h declares it to others.
 template<class B> struct backend {
   static int32_t try_create(dft_backend*, dft_descriptor* desc);
@@ -52,7 +52,8 @@ template<class B> dft_backend backend<B>::record{try_create, release};
 // Nothing is offered while sizes are counted: the engine alone computes in memory that the caller provides.
 template<class B> int32_t backend<B>::try_create(dft_backend*, dft_descriptor* desc) {
   if (counts_sizes(desc->create_config) || !B::accepts(desc)) return dft_not_applicable;
-  if (!B::stays || desc->backend != &record) desc->decommit(desc);
+  constexpr bool stays = requires { requires B::stays; };
+  if (!stays || desc->backend != &record) desc->decommit(desc);
   desc->backend = &record;
   const int32_t threads = desc->thread_count;
   if (const int32_t status = build(desc)) {

@@ -4,10 +4,8 @@
 #include <cstring>
 
 #include "dft/dim_list.h"
-#include "qor_dft.h"
 
 namespace qor {
-namespace {
 
 #define DEFAULT_ENGINE(p, kind, rank)                                                                           \
   dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
@@ -15,21 +13,26 @@ namespace {
       nullptr};
 FOR_DFT_ENGINES(DEFAULT_ENGINE)
 
+namespace {
+
 // A single long vector that the default engine refuses would go on to a chirp transform. There is none yet.
 dft_backend no_chirp_transform{[](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
 
 }  // namespace
 
-// clang-format off
-dft_backend* const backends_dc1d[] = {&dft_default_backend_d_c2c_1d, &no_chirp_transform, nullptr};
-dft_backend* const backends_sc1d[] = {&dft_default_backend_s_c2c_1d, &no_chirp_transform, nullptr};
-dft_backend* const backends_dcmd[] = {&dft_default_backend_d_c2c_md, nullptr};
-dft_backend* const backends_scmd[] = {&dft_default_backend_s_c2c_md, nullptr};
-dft_backend* const backends_dr1d[] = {&dft_default_backend_d_r2c_1d, &no_chirp_transform, nullptr};
-dft_backend* const backends_sr1d[] = {&dft_default_backend_s_r2c_1d, &no_chirp_transform, nullptr};
-dft_backend* const backends_drmd[] = {&dft_default_backend_d_r2c_md, nullptr};
-dft_backend* const backends_srmd[] = {&dft_default_backend_s_r2c_md, nullptr};
-// clang-format on
+#define RECORD(...) &backend<__VA_ARGS__>::record
+// Letters of the kind, the default engine's, the complex and the real type.
+#define LISTS(p, T, R)                                                                                        \
+  dft_backend* const backends_##p##c1d[] = {&dft_default_backend_##p##_c2c_1d, &no_chirp_transform, nullptr}; \
+  dft_backend* const backends_##p##cmd[] = {                                                                  \
+      RECORD(small_cube<T>), RECORD(small_plane<T>), &dft_default_backend_##p##_c2c_md, nullptr};             \
+  dft_backend* const backends_##p##r1d[] = {&dft_default_backend_##p##_r2c_1d, &no_chirp_transform, nullptr};
+LISTS(d, cdouble, double)
+LISTS(s, cfloat, float)
+dft_backend* const backends_drmd[] = {
+    RECORD(small_cube<double>), RECORD(small_plane<double>), &dft_default_backend_d_r2c_md, nullptr};
+dft_backend* const backends_srmd[] = {
+    RECORD(small_plane<float>), RECORD(small_cube<float>), &dft_default_backend_s_r2c_md, nullptr};
 
 // ---- descriptors of a back end's own
 

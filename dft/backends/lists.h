@@ -1,5 +1,24 @@
 // All back ends by name. Each is defined, and its record instantiated, in the file that is named here.
 #pragma once
 #include "backend.h"
+#include "qor_dft.h"
 
-namespace qor {}  // namespace qor
+namespace qor {
+
+// lists.cpp: the default engine, one record a kind.
+#define DFT_DEFAULT_ENGINE(p, kind, rank) extern dft_backend dft_default_backend_##p##_##kind##_##rank;
+FOR_DFT_ENGINES(DFT_DEFAULT_ENGINE)
+#undef DFT_DEFAULT_ENGINE
+
+// small_grids.cpp; E is an element of the side that is transformed.
+template<class E, int Rank> struct small_grid;
+template<class E> using small_plane = small_grid<E, 2>;
+template<class E> using small_cube = small_grid<E, 3>;
+
+#define DFT_BACKENDS(p, E)                        \
+  extern template struct backend<small_plane<E>>; \
+  extern template struct backend<small_cube<E>>;
+FOR_ALL(DFT_BACKENDS)
+#undef DFT_BACKENDS
+
+}  // namespace qor

@@ -110,8 +110,8 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
   else detail::dft_by_factors<N>(x, y);
 }
 
-// The same for passes and grids, on whose rounding nobody relies: single-precision transforms of 8 and 16 go by halves
-// too, which takes up to a tenth less, and so do primes, as convolutions.
+// The same for passes and grids: single-precision transforms of 8 and 16 go by halves too, which takes up to a tenth
+// less, and so do primes, as convolutions. The rounding of 3 to 16 and of 32 is a promise (small/strided.h).
 template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y);
 namespace detail {
 struct quick_second : second_step {

@@ -44,5 +44,49 @@ TEST(Backends, HaveDescriptorsOfTheirOwn) {
   release_inner(d);
 }
 
+// ---- each of them alone
+
+template<class B> dft_backend* const only[] = {&backend<B>::record, nullptr};
+
+std::string named(const transform_case& c) {
+  std::string name;
+  for (const int64_t n : c.lengths) name += std::to_string(n) + ' ';
+  return name + (c.in_place ? "in place x" : "x") + std::to_string(c.howmany) + ", threads " +
+         std::to_string(c.threads);
+}
+
+template<class T, int Rank> void check_small_grids() {
+  using R = real_of<T>;
+  for (int64_t n = 1; n <= 32; n = n == 16 ? 32 : n + 1)
+    for (const bool in_place : {true, false}) {
+      const std::vector<int64_t> lengths(Rank, n);
+      const test::layout wide{
+          Rank == 2 ? std::vector{int64_t(1), n + 3} : std::vector{int64_t(1), n + 1, n * n + n + 5},
+          Rank == 2 ? n * n + 3 * n : n * n * n + n * n + 5 * n, 2};
+      for (const bool gaps : {false, true}) {
+        transform_case c{.lengths = lengths, .in_place = in_place, .backends = only<small_grid<T, Rank>>};
+        if (gaps) c.howmany = 3, c.threads = 8, c.in = wide, c.out = {wide.strides, wide.distance + 1, 1};
+        // A complex descriptor drops axes of length 1.
+        if (n > 1) test::check<T>(c, named(c));
+      }
+      for (const int32_t howmany : {1, 3}) {
+        const real_case c{.lengths = lengths,
+            .half = dft_as_complex,
+            .in_place = in_place,
+            .howmany = howmany,
+            .threads = howmany == 1 ? 1 : 8,
+            .forward_scale = 1,
+            .backward_scale = 1,
+            .backends = only<small_grid<R, Rank>>};
+        test::check<R>(c, test::name_of(c));
+      }
+    }
+}
+
+TEST(SmallGrids, AgreeWithDirectSums) {
+  check_small_grids<cdouble, 2>(), check_small_grids<cdouble, 3>();
+  check_small_grids<cfloat, 2>(), check_small_grids<cfloat, 3>();
+}
+
 }  // namespace
 }  // namespace qor

@@ -4,8 +4,8 @@
 #include <memory>
 #include <thread>
 
+#include "dft/backends/lists.h"
 #include "dft/dim_list.h"
-#include "qor_dft.h"
 #include "qor_dft_compute.h"
 #include "transform_case.h"
 
@@ -125,7 +125,8 @@ TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
     for (const int32_t half : {dft_as_reals, dft_as_complex})
       for (const bool in_place : {true, false}) {
         test::descriptor d;
-        const transform_case c{.lengths = {n, n}, .in_place = in_place, .conjugate_even = half};
+        static dft_backend* const engine[] = {&dft_default_backend_d_r2c_md, nullptr};
+        const transform_case c{.lengths = {n, n}, .in_place = in_place, .conjugate_even = half, .backends = engine};
         const test::layout spectrum{{1, n / 2 + 1}, 0}, reals{{1, n + 2}, 0};
         ASSERT_EQ(test::make<double>(d, c, dft_real, half == dft_as_complex ? spectrum : reals, reals), 0);
         std::vector<double> x(n + 2), work(d->max_workspace_bytes / 8 + 8);

@@ -1,4 +1,5 @@
 // Real transforms of every format, layout and rank through the core's interface.
+#include "dft/backends/lists.h"
 #include "real_check.h"
 
 namespace qor {
@@ -65,9 +66,10 @@ TEST(RealTransforms, OutOfPlaceMayGetOneArrayTwice) {
 TEST(RealTransforms, LeaveAZeroBehindTheirReals) {
   for (const int32_t half : {dft_as_reals, dft_as_complex})
     for (const int64_t n : {100, 101}) {
+      static dft_backend* const engine[] = {&dft_default_backend_d_r2c_1d, nullptr};
       test::descriptor d;
-      ASSERT_EQ((test::make<double>(d, {.lengths = {n}, .conjugate_even = half}, dft_real, test::filled({}, {n}),
-                    test::filled({}, {n}))),
+      ASSERT_EQ((test::make<double>(d, {.lengths = {n}, .conjugate_even = half, .backends = engine}, dft_real,
+                    test::filled({}, {n}), test::filled({}, {n}))),
           0);
       std::vector<double> x(n + 2, 1);
       ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, x.data()), 0);

@@ -1,0 +1,76 @@
+// Transforms by the back ends that applications get for them, beside the default engine on the same descriptor.
+#include <cmath>
+
+#include "bench.h"
+#include "core/test_control.h"
+#include "dft_descriptor.h"
+#include "numeric/complex.h"
+#include "qor_dfti.h"
+
+using namespace qor;
+
+namespace {
+
+struct task {
+  std::vector<int64_t> lengths;  // slowest first
+  int64_t howmany = 1;
+  int32_t threads = 1, storage = dft_interleaved;
+};
+
+// E: element of the input. Complex data in place, real data from one array to another.
+template<class E> dft_descriptor* committed(const task& t, bool engine_alone) {
+  constexpr bool wide = std::is_same_v<real_of<E>, double>, real = !is_complex<E>;
+  const int32_t domain = real ? dft_real : dft_complex, rank = int32_t(t.lengths.size());
+  dft_descriptor* d;
+  if (rank == 1)
+    (wide ? qor_dft_dfticreatedescriptor_d_1d : qor_dft_dfticreatedescriptor_s_1d)(&d, domain, t.lengths[0]);
+  else
+    (wide ? qor_dft_dfticreatedescriptor_d_md : qor_dft_dfticreatedescriptor_s_md)(&d, domain, rank, t.lengths.data());
+  std::vector<int64_t> in{0, 1}, out{0, 1};
+  for (int k = rank - 1; k >= 0; --k) {
+    in.push_back(in.back() * t.lengths[k]);
+    out.push_back(out.back() * (real && k == rank - 1 ? t.lengths[k] / 2 + 1 : t.lengths[k]));
+  }
+  const dft_param_ops& set = *d->param_ops;
+  set.set_number_of_transforms(d, t.howmany);
+  set.set_input_strides(d, in.data()), set.set_output_strides(d, out.data());
+  set.set_input_distance(d, in.back()), set.set_output_distance(d, out.back());
+  d->complex_storage = t.storage, d->conjugate_even_storage = dft_as_complex;
+  d->placement = real ? dft_out_of_place : dft_in_place;
+  static dft_backend* engine[2] = {};
+  for (dft_backend_list each = d->backend_list; *each; ++each)
+    if (!(*each)->release) engine[0] = *each;
+  if (engine_alone) d->backend_list = engine;
+  core::qor_test_set_threads(t.threads);
+  const int32_t status = qor_dft_dfticommitdescriptor(d);
+  core::qor_test_set_threads(1);
+  if (status) std::printf("not committed: %d\n", status);
+  return d;
+}
+
+template<class E> void beside_engine(const std::string& name, const task& t) {
+  double n = 1;
+  std::string size = t.howmany > 1 ? std::to_string(t.howmany) + " of " : "";
+  for (const int64_t length : t.lengths)
+    n *= double(length), size += (size.empty() || size.back() == ' ' ? "" : "x") + std::to_string(length);
+  std::vector<E> x(int64_t(n) * t.howmany), y(2 * x.size() + 4096);
+  dft_descriptor *own = committed<E>(t, false), *engine = committed<E>(t, true);
+  const auto [with, without] = bench::side_by_side([&] { qor_dft_dfticomputeforward(own, x.data(), y.data()); },
+      [&] { qor_dft_dfticomputeforward(engine, x.data(), y.data()); });
+  char remark[64];
+  std::snprintf(remark, sizeof remark, "%.2f times as fast as the engine", without / with);
+  bench::row(name + (t.threads > 1 ? ", " + std::to_string(t.threads) + " threads" : ""), size, with,
+      (is_complex<E> ? 5 : 2.5) * n * double(t.howmany) * std::log2(n), bench::unit::flops, bench::peak<real_of<E>>(),
+      remark);
+  qor_dft_dftifreedescriptor(&own), qor_dft_dftifreedescriptor(&engine);
+}
+
+}  // namespace
+
+BENCH(backend_grids) {
+  for (const int64_t n : {2, 3, 4, 5, 7, 8, 11, 12, 15, 16, 32})
+    for (const std::vector<int64_t>& lengths : {std::vector{n, n}, std::vector{n, n, n}}) {
+      beside_engine<cdouble>("grid z", {lengths}), beside_engine<double>("grid d", {lengths});
+      beside_engine<cfloat>("grid c", {lengths}), beside_engine<float>("grid s", {lengths});
+    }
+}

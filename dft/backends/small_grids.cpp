@@ -1,0 +1,163 @@
+// Planes and cubes of the lengths 1 to 16 and 32 by codelets alone: no plan and no memory but the stack. Real ones work
+// in an area of their own, so that every layout in place is safe.
+#include <cstring>
+
+#include "dft/small/strided.h"
+#include "lists.h"
+#include "numeric/axes.h"
+#include "primitives/codelets.h"
+#include "threads.h"
+
+namespace qor {
+namespace {
+
+template<class R> auto codelet_for(int64_t n, int layout, direction way) {
+  return codelet_of<R>(n, layout + (way ? codelet_forward : codelet_inverse)).plain;
+}
+
+// Elements a power of two apart push each other out of the cache before their neighbours are used: where columns are
+// that long, they move through a buffer, four cache lines of each row at a time.
+template<class T>
+void long_columns(T* data, int64_t n, int64_t stride, int64_t count, const columns_codelet<T> transform) {
+  constexpr int64_t most = 256 / sizeof(T), pitch = 320 / sizeof(T);
+  alignas(64) T buffer[32 * pitch];
+  for (int64_t j = 0; j < count; j += most) {
+    const int64_t now = std::min(most, count - j);
+    const auto copy = [&](T* to, int64_t to_stride, const T* from, int64_t from_stride) {
+      for (int64_t k = 0; k < n; ++k, to += to_stride, from += from_stride)
+        if (now == most) std::memcpy(to, from, 256);
+        else std::memcpy(to, from, now * sizeof(T));
+    };
+    copy(buffer, pitch, data + j, stride);
+    transform(buffer, pitch, buffer, pitch, now);
+    copy(data + j, stride, buffer, pitch);
+  }
+}
+
+// Rows go from input to output, everything else happens there.
+template<int Rank, class T> void transform_grid(const T* in, T* out, const axis* a, direction way) {
+  using R = real_of<T>;
+  const int64_t n = a[0].length;
+  const auto transform_row = codelet_for<R>(n, codelet_complex, way);
+  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
+    const T* const from = in + (Rank == 3 ? k * a[2].in : 0);
+    T* const to = out + (Rank == 3 ? k * a[2].out : 0);
+    for (int64_t i = 0; i < n; ++i)
+      transform_row(reinterpret_cast<const R*>(from + i * a[1].in), reinterpret_cast<R*>(to + i * a[1].out));
+    transform(to, a[1].out, to, a[1].out, n);
+  }
+  if constexpr (Rank == 3) {
+    const bool dense = a[1].out == n;
+    for (int64_t i = 0; i < (dense ? 1 : n); ++i) {
+      T* const at = out + i * a[1].out;
+      const int64_t count = dense ? n * n : n;
+      if (n < 16) transform(at, a[2].out, at, a[2].out, count);
+      else long_columns(at, n, a[2].out, count, transform);
+    }
+  }
+}
+
+// A row of reals becomes n / 2 + 1 complex values. The codelet writes them in PERM order.
+template<class R> void spread_row(R* row, int64_t n) {
+  const int64_t last_real = n % 2 ? 0 : n;
+  row[last_real] = row[1], row[last_real + 1] = 0, row[1] = 0;
+}
+
+template<int Rank, class R> void transform_grid(const R* in, complex_value<R>* out, const axis* a, direction way) {
+  using T = complex_value<R>;
+  const int64_t n = a[0].length, half = n / 2 + 1;
+  const auto transform_row = codelet_for<R>(n, codelet_real, way);
+  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
+  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
+    T* const plane = area + k * n * half;
+    for (int64_t i = 0; i < n; ++i) {
+      R* const row = &plane[i * half].re;
+      transform_row(in + (Rank == 3 ? k * a[2].in : 0) + i * a[1].in, row + n % 2);
+      spread_row(row, n);
+    }
+    if constexpr (Rank == 3) transform(plane, half, plane, half, half);
+  }
+  if constexpr (Rank == 2) transform(area, half, out, a[1].out, half);
+  else
+    for (int64_t i = 0; i < n; ++i) transform(area + i * half, n * half, out + i * a[1].out, a[2].out, half);
+}
+
+template<int Rank, class R> void transform_grid(const complex_value<R>* in, R* out, const axis* a, direction way) {
+  using T = complex_value<R>;
+  const int64_t n = a[0].length, half = n / 2 + 1;
+  const auto transform_row = codelet_for<R>(n, codelet_real, way);
+  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
+  if constexpr (Rank == 2) transform(in, a[1].in, area, half, half);
+  else
+    for (int64_t i = 0; i < n; ++i) transform(in + i * a[1].in, a[2].in, area + i * half, n * half, half);
+  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
+    T* const plane = area + k * n * half;
+    if constexpr (Rank == 3) transform(plane, half, plane, half, half);
+    for (int64_t i = 0; i < n; ++i) {
+      R* const row = &plane[i * half].re;
+      row[1] = row[n % 2 ? 0 : n];
+      transform_row(row + n % 2, out + (Rank == 3 ? k * a[2].out : 0) + i * a[1].out);
+    }
+  }
+}
+
+}  // namespace
+
+// E: what the transformed side holds, complex values or reals.
+template<class E, int Rank> struct small_grid {
+  static constexpr bool complex = is_complex<E>;
+  using T = std::conditional_t<complex, E, complex_value<real_of<E>>>;
+
+  static bool accepts(const dft_descriptor* desc) {
+    const dft_dim* const dims = desc->internal_dims.items;
+    const int64_t n = dims[0].length;
+    const bool storage = complex ? holds_complex(desc, dft_interleaved)
+                                 : desc->forward_domain == dft_real && desc->conjugate_even_storage == dft_as_complex;
+    if (!storage || desc->internal_dims.count != Rank || !has_unit_strides(desc) || desc->user_forward_scale != 1 ||
+        desc->user_backward_scale != 1 || n < 1 || !has_codelet(n) || dims[1].length != n || dims[Rank - 1].length != n)
+      return false;
+    // Several threads make more of a single large cube.
+    return Rank == 2 || n < 16 || desc->internal_batch.items[0].length != 1 || desc->thread_count <= 1;
+  }
+  int32_t build(dft_descriptor* desc) const {
+    const uint64_t howmany = desc->internal_batch.items[0].length;
+    if (howmany < uint64_t(desc->thread_count)) desc->thread_count = int32_t(howmany);
+    return dft_ok;
+  }
+
+  template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
+    using In = std::conditional_t<complex || Way == backward, T, E>;
+    using Out = std::conditional_t<complex || Way == forward, T, E>;
+    const dft_dim *const dims = desc->internal_dims.items, batch = desc->internal_batch.items[0];
+    const bool here = in_place(desc);
+    if (!here && !a1) return dft_invalid;
+    In* const in = static_cast<In*>(a0) + desc->input_offset;
+    Out* const out = here ? reinterpret_cast<Out*>(in) : static_cast<Out*>(a1) + desc->output_offset;
+    const bool one_side = here && complex;
+    const int64_t in_distance = batch.input_stride, out_distance = one_side ? in_distance : batch.output_stride;
+    axis a[Rank];
+    for (int k = 0; k < Rank; ++k)
+      a[k] = {dims[k].length, dims[k].input_stride, one_side ? dims[k].input_stride : dims[k].output_stride};
+    if (batch.length == 1) return transform_grid<Rank>(in, out, a, Way), dft_ok;
+
+    // In place, results must not run into what is still to be read: both sides of a transform begin together.
+    if (here && in_distance * int64_t(sizeof(In)) != out_distance * int64_t(sizeof(Out))) return dft_invalid;
+    const int64_t bytes = batch.length * a[0].length * a[0].length * (Rank == 3 ? a[0].length : 1) * sizeof(E);
+    return in_threads(desc, batch.length, bytes, [&](int64_t index, int64_t count) -> int32_t {
+      const int64_t end = share_begin(batch.length, index + 1, count);
+      for (int64_t t = share_begin(batch.length, index, count); t < end; ++t)
+        transform_grid<Rank>(in + t * in_distance, out + t * out_distance, a, Way);
+      return dft_ok;
+    });
+  }
+};
+
+#define SMALL_GRIDS(p, E)                    \
+  template struct backend<small_grid<E, 2>>; \
+  template struct backend<small_grid<E, 3>>;
+FOR_ALL(SMALL_GRIDS)
+
+}  // namespace qor

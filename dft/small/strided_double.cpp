@@ -1,0 +1,7 @@
+#include "strided.h"
+
+namespace qor {
+
+STRIDED_CODELETS(cdouble)
+
+}  // namespace qor
