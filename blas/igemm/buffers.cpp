@@ -110,20 +110,21 @@ bool takes_own_memory(const igemm_buffers& w) {
   return w.allocate == allocate || w.allocate == allocate_placed<1> || w.allocate == allocate_placed<2>;
 }
 
+void allocate_for_b(igemm_buffers& w, int64_t depth) {
+  w.kind = 2, w.kb = depth;
+  allocate(&w);
+}
+
 template<class Kind>
-void initialize_buffers(
-    const igemm_matrix& a, const igemm_matrix& b, const igemm_kernel_params& p, igemm_buffers& w) {
+void initialize_buffers(const igemm_matrix& a, const igemm_matrix& b, const igemm_kernel_params& p, igemm_buffers& w) {
   constexpr int64_t unit = sizeof(typename Kind::a);
   const int64_t m = a.rows, n = b.cols, k = a.cols;
   w.raw = nullptr, w.release = release;
   if (p.buffer_scheme == 2) w.allocate = allocate_placed<unit>, w.size = placed_size, w.place = place_areas<unit>;
   else w.allocate = allocate, w.place = nullptr;
 
-  const bool has_packed_a = p.mode == 4;                // all of it: then B comes in the same whole depth
-  w.kind = has_packed_a ? 2 : 3;
-  w.kb = k <= 256 || has_packed_a ? std::max<int64_t>(round_up(k, p.kr), 128)
-         : k < 512                ? round_up((k + 1) / 2, p.kr)
-                                  : 256;
+  w.kind = p.mode == 4 ? 2 : 3;                         // 4: all of A lies packed already
+  w.kb = k <= 256 ? std::max<int64_t>(round_up(k, p.kr), 128) : k < 512 ? round_up((k + 1) / 2, p.kr) : 256;
   w.mb = round_up(std::clamp<int64_t>(m, p.mr, 4096), p.mr);
   w.nb = round_up(std::clamp<int64_t>(n, p.nr, k < 48 ? 24 : 256), p.nr);
   const auto packed = [&](igemm_matrix& area, const igemm_matrix& from, int64_t cols, int64_t width) {
@@ -137,12 +138,12 @@ void initialize_buffers(
 
 }  // namespace igemm
 
-#define EXPORTS(name, kind)                                                                                          \
-  template void igemm::initialize_buffers<igemm::kind>(                                                              \
-      const igemm_matrix&, const igemm_matrix&, const igemm_kernel_params&, igemm_buffers&);                         \
-  void qor_blas_ry4_gemm_##name##_initialize_buffers(                                                                \
-      const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params* params, igemm_buffers* buffers) {     \
-    igemm::initialize_buffers<igemm::kind>(*a, *b, *params, *buffers);                                               \
+#define EXPORTS(name, kind)                                                                                      \
+  template void igemm::initialize_buffers<igemm::kind>(                                                          \
+      const igemm_matrix&, const igemm_matrix&, const igemm_kernel_params&, igemm_buffers&);                     \
+  void qor_blas_ry4_gemm_##name##_initialize_buffers(                                                            \
+      const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params* params, igemm_buffers* buffers) { \
+    igemm::initialize_buffers<igemm::kind>(*a, *b, *params, *buffers);                                           \
   }
 EXPORTS(s16s16s32, s16s16)
 EXPORTS(s8u8s32, s8u8)

@@ -77,10 +77,10 @@ int32_t driver(const igemm_call* call, igemm_matrix* a, igemm_matrix* b, igemm_m
   if (given) panels = *given;
   else {
     igemm_kernel_params params = info->params;
-    params.buffer_scheme = 0;                           // a placed one has no room for both operands
+    params.buffer_scheme = 0;  // a placed one has no room for both operands
     initialize_buffers<Kind>(*left, *right, params, panels);
   }
-  const bool releases = !given || takes_own_memory(panels);         // what a caller's `allocate` gives stays the caller's
+  const bool releases = !given || takes_own_memory(panels);  // what a caller's `allocate` gives stays the caller's
   if (releases) panels.raw = nullptr;
   panels.allocate(&panels);
   const bool in_place = is_made_in_place(*call);
@@ -88,8 +88,8 @@ int32_t driver(const igemm_call* call, igemm_matrix* a, igemm_matrix* b, igemm_m
   const int64_t strip = in_place ? n : std::min<int64_t>(n, 2048);
   waiting_products waiting;
   const auto has = [](const void* memory) { return !qor_serv_check_ptr_and_warn(memory, Kind::name); };
-  const bool has_memory = has(memory_of(panels)) &&
-                          (in_place || has((waiting = waiting_products::of<Kind>(panels.mb, strip)).block.data));
+  const bool has_memory =
+      has(memory_of(panels)) && (in_place || has((waiting = waiting_products::of<Kind>(panels.mb, strip)).block.data));
   if (!has_memory) info->reference(call, a, b, c);
   else if (const int32_t order = info->params.loop_order; order == 4 || order == 32 || order == 128)  // equal integers
     for_each_block(0, n, strip, [&](block all_columns) {
@@ -130,28 +130,34 @@ int32_t driver_prepacked_a(const igemm_call* call, igemm_matrix* a, igemm_matrix
   if (m <= 0 || n <= 0 || only_scales_c(call, k, c, info)) return 0;
   const bool in_place = is_made_in_place(*call);
   waiting_products waiting;
+  // B comes in the whole depth of A, but the record has place for kb steps of it only.
+  igemm_buffers longer = *panels;
+  const bool is_longer = panels->raw && k > panels->kb;
+  if (is_longer) allocate_for_b(longer, k);
   const auto has = [](const void* memory) { return !qor_serv_check_ptr_and_warn(memory, Kind::name); };
-  if (!has(memory_of(*panels)) || !(in_place || has((waiting = waiting_products::of<Kind>(m, panels->nb)).block.data))) {
-    info->reference(call, a, b, c);
-    return 0;
+  const bool has_memory =
+      has(memory_of(longer)) && (in_place || has((waiting = waiting_products::of<Kind>(m, panels->nb)).block.data));
+  if (!has_memory) info->reference(call, a, b, c);
+  else {
+    const block rows{0, m}, steps{0, k};
+    const igemm_matrix a_panels = sub(panels->a, steps, rows);
+    for_each_block(0, n, panels->nb, [&](block columns) {
+      panels->b.rows = k, panels->b.cols = columns.size;
+      const igemm_matrix b_block = sub(*b, steps, columns), to = sub(*c, rows, columns);
+      igemm_matrix b_panels = sub(longer.b, steps, {0, columns.size});
+      const int64_t position = -columns.first;
+      info->pack_b(&b_block, &b_panels, &one, &position, call->ao);
+      if (in_place) info->kernel(&one, &a_panels, &b_panels, &call->beta, &to, call->co, &call->offsetc_code);
+      else {
+        const igemm_matrix products = sub(waiting.block, rows, {0, columns.size});
+        const int32_t none = no_offset;
+        info->kernel(&one, &a_panels, &b_panels, &zero, &products, call->co, &none);
+        waiting.join(*call, to);
+      }
+    });
   }
-  const block rows{0, m}, steps{0, k};
-  const igemm_matrix a_panels = sub(panels->a, steps, rows);
-  for_each_block(0, n, panels->nb, [&](block columns) {
-    panels->b.rows = k, panels->b.cols = columns.size;
-    const igemm_matrix b_block = sub(*b, steps, columns), to = sub(*c, rows, columns);
-    igemm_matrix b_panels = sub(panels->b, steps, {0, columns.size});
-    const int64_t position = -columns.first;
-    info->pack_b(&b_block, &b_panels, &one, &position, call->ao);
-    if (in_place) info->kernel(&one, &a_panels, &b_panels, &call->beta, &to, call->co, &call->offsetc_code);
-    else {
-      const igemm_matrix products = sub(waiting.block, rows, {0, columns.size});
-      const int32_t none = no_offset;
-      info->kernel(&one, &a_panels, &b_panels, &zero, &products, call->co, &none);
-      waiting.join(*call, to);
-    }
-  });
   qor_serv_deallocate(waiting.block.data);
+  if (is_longer) qor_serv_deallocate(longer.raw);
   return 0;
 }
 
@@ -170,7 +176,8 @@ template<class Kind>
 void reference(const igemm_call* call, const igemm_matrix* a, const igemm_matrix* b, const igemm_matrix* c) {
   const auto value = [](const auto* from, const igemm_matrix* x, const char* letter) {
     const bool plain = !letter || same_letter(*letter, 'N');
-    return [from, down = plain ? 1 : x->ld, across = plain ? x->ld : 1, offset = *static_cast<const typename Kind::offset*>(x->offset)](
+    return [from, down = plain ? 1 : x->ld, across = plain ? x->ld : 1,
+               offset = *static_cast<const typename Kind::offset*>(x->offset)](
                int64_t i, int64_t j) { return int64_t(from[i * down + j * across]) + offset; };
   };
   const auto left = value(static_cast<const typename Kind::a*>(a->data), a, call->transa);
@@ -187,11 +194,11 @@ void reference(const igemm_call* call, const igemm_matrix* a, const igemm_matrix
     }
 }
 
-#define INSTANTIATE(Kind)                                                                                             \
-  template int32_t driver<Kind>(                                                                                      \
-      const igemm_call*, igemm_matrix*, igemm_matrix*, igemm_matrix*, igemm_buffers*, const igemm_kernel_info*);      \
-  template int32_t driver_prepacked_a<Kind>(                                                                          \
-      const igemm_call*, igemm_matrix*, igemm_matrix*, igemm_matrix*, igemm_buffers*, const igemm_kernel_info*);      \
+#define INSTANTIATE(Kind)                                                                                        \
+  template int32_t driver<Kind>(                                                                                 \
+      const igemm_call*, igemm_matrix*, igemm_matrix*, igemm_matrix*, igemm_buffers*, const igemm_kernel_info*); \
+  template int32_t driver_prepacked_a<Kind>(                                                                     \
+      const igemm_call*, igemm_matrix*, igemm_matrix*, igemm_matrix*, igemm_buffers*, const igemm_kernel_info*); \
   template void reference<Kind>(const igemm_call*, const igemm_matrix*, const igemm_matrix*, const igemm_matrix*);
 INSTANTIATE(s16s16)
 INSTANTIATE(s8u8)

@@ -8,10 +8,14 @@
 namespace qor::igemm {
 
 constexpr int32_t transposition_code(const char* letter) {
-  return !letter ? 3 : same_letter(*letter, 'N') ? 0 : same_letter(*letter, 'T') ? 1 : same_letter(*letter, 'C') ? 2 : -1;
+  return !letter                     ? 3
+         : same_letter(*letter, 'N') ? 0
+         : same_letter(*letter, 'T') ? 1
+         : same_letter(*letter, 'C') ? 2
+                                     : -1;
 }
 constexpr int32_t offset_code(const char* letter) {
-  return !letter                    ? int32_t(no_offset)
+  return !letter                     ? int32_t(no_offset)
          : same_letter(*letter, 'F') ? int32_t(one_offset)
          : same_letter(*letter, 'R') ? int32_t(offset_per_column)
          : same_letter(*letter, 'C') ? int32_t(offset_per_row)
@@ -32,8 +36,10 @@ struct offsets_of_c {
 };
 constexpr int32_t wrapped_sum(int32_t a, int32_t b) { return int32_t(uint32_t(a) + uint32_t(b)); }
 
-template<class Kind> void initialize_buffers(
+template<class Kind>
+void initialize_buffers(
     const igemm_matrix& a, const igemm_matrix& b, const igemm_kernel_params& params, igemm_buffers& buffers);
+void allocate_for_b(igemm_buffers& buffers, int64_t depth);        // without memory raw is null
 bool takes_own_memory(const igemm_buffers& buffers);    // `allocate` is one of this library's
 
 void reset(igemm_kernel_params& params);

@@ -11,15 +11,15 @@ using igemm::s16s16;
 using igemm::s8u8;
 
 template<class Kind> struct interface;
-#define INTERFACE(kind, name)                                                              \
-  template<> struct interface<kind> {                                                      \
-    static constexpr auto gemm = qor_blas_ry4_xgemm_##name;                                \
-    static constexpr auto core_gemm = qor_blas_gemm_##name;                                \
-    static constexpr auto pack = qor_blas_ry4_xgemm_##name##_pack;                         \
-    static constexpr auto pack_size = qor_blas_ry4_gemm_##name##_pack_get_size;            \
-    static constexpr auto map = qor_blas_ry4_gemm_##name##_map_thread_to_kernel;           \
-    static constexpr auto buffers = qor_blas_ry4_gemm_##name##_initialize_buffers;         \
-    static constexpr auto info = qor_blas_ry4_gemm_##name##_initialize_kernel_info;        \
+#define INTERFACE(kind, name)                                                       \
+  template<> struct interface<kind> {                                               \
+    static constexpr auto gemm = qor_blas_ry4_xgemm_##name;                         \
+    static constexpr auto core_gemm = qor_blas_gemm_##name;                         \
+    static constexpr auto pack = qor_blas_ry4_xgemm_##name##_pack;                  \
+    static constexpr auto pack_size = qor_blas_ry4_gemm_##name##_pack_get_size;     \
+    static constexpr auto map = qor_blas_ry4_gemm_##name##_map_thread_to_kernel;    \
+    static constexpr auto buffers = qor_blas_ry4_gemm_##name##_initialize_buffers;  \
+    static constexpr auto info = qor_blas_ry4_gemm_##name##_initialize_kernel_info; \
   };
 INTERFACE(s16s16, s16s16s32)
 INTERFACE(s8u8, s8u8s32)
@@ -37,8 +37,9 @@ TYPED_TEST(IntegerGemm, GivesTheIntegersOfItsBlocks) {
   inputs in(1);
   const auto check = [&](const integer_product<TypeParam>& p) {
     const auto got = p.computed_by(f::gemm), want = p.expected();
-    ASSERT_EQ(got, want) << p.transa << p.transb << p.offsetc << ' ' << p.m << " x " << p.n << " x " << p.k << ", alpha "
-                         << p.alpha << ", beta " << p.beta << ", offsets " << int(p.ao) << ' ' << int(p.bo);
+    ASSERT_EQ(got, want) << p.transa << p.transb << p.offsetc << ' ' << p.m << " x " << p.n << " x " << p.k
+                         << ", alpha " << p.alpha << ", beta " << p.beta << ", offsets " << int(p.ao) << ' '
+                         << int(p.bo);
   };
   for (const char ta : {'N', 'T', 'C', 'x'})
     for (const char tb : {'N', 'T', 'x'})
@@ -135,7 +136,8 @@ TYPED_TEST(IntegerGemm, APackedAServesManyCalls) {
       igemm_buffers buffers;
       f::buffers(&r.a, &r.b, &r.info.params, &buffers);
       EXPECT_EQ(buffers.kind, 2);
-      EXPECT_GE(buffers.kb, k);                         // B comes in one depth with A
+      const bool is_longer = k > buffers.kb;  // than the record's place for B, which comes in one depth with A
+      EXPECT_EQ(is_longer, k != 60);
       buffers.allocate(&buffers);
       std::vector<typename TypeParam::a> panels(p.m * k);
       std::vector<int32_t> sums(p.m);
@@ -148,7 +150,7 @@ TYPED_TEST(IntegerGemm, APackedAServesManyCalls) {
       }
       EXPECT_EQ(panels, packed);
       core::qor_test_fail_allocation(1);
-      const bool needs_more = alpha != 1;
+      const bool needs_more = alpha != 1 || is_longer;
       EXPECT_EQ(r.run(&buffers), needs_more ? p.expected_without_memory() : p.expected(k));
       core::qor_test_fail_allocation(0);
       buffers.release(&buffers);
@@ -174,11 +176,11 @@ TYPED_TEST(IntegerGemm, DriversWorkOnTheCallersRecords) {
     r.info.params.loop_order = 4;
     for (const int32_t scheme : {0, 2}) {
       r.info.params.buffer_scheme = scheme;
-      EXPECT_EQ(r.run(nullptr), want);                  // its own record never uses the placed scheme
+      EXPECT_EQ(r.run(nullptr), want);  // its own record never uses the placed scheme
       igemm_buffers buffers;
       f::buffers(&r.a, &r.b, &r.info.params, &buffers);
       EXPECT_EQ(r.run(&buffers), scheme == 2 ? p.expected_without_memory() : want);
-      EXPECT_EQ(buffers.raw, nullptr);                  // what the driver has taken it has released
+      EXPECT_EQ(buffers.raw, nullptr);  // what the driver has taken it has released
     }
     // Memory that the caller keeps.
     static igemm_buffers kept;
