@@ -63,7 +63,7 @@ EXPORTS(c, "C", cfloat)
 EXPORTS(z, "Z", cdouble)
 
 int32_t qor_blas_ry4_qor_jit_destroy(void* object) {
-  qor_serv_free(object);
+  if (object) qor_serv_free(object);
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "kinds.h"
 #include "numeric/options.h"
 #include "numeric/ordered_sum.h"
+#include "numeric/work_array.h"
 
 namespace qor {
 namespace igemm {
@@ -40,8 +41,8 @@ __m128i bytes(const int8_t* from, int64_t count) {
 }
 
 template<bool MatrixUnsigned>
-void byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64_t lda, const int8_t* x, float beta,
-    int32_t* y, int64_t incy) {
+void byte_products(
+    int64_t m, int64_t n, float alpha, const int8_t* a, int64_t lda, const int8_t* x, float beta, int32_t* y) {
   const auto result = [=](int32_t sum, int32_t old) {
     if (alpha == 1 && beta == 0) return sum;
     if (alpha == 1 && beta == 1) return int32_t(uint32_t(sum) + uint32_t(old));
@@ -58,7 +59,7 @@ void byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64_t l
           sums[r] = _mm_add_epi32(sums[r], MatrixUnsigned ? s8u8::products(v, row) : s8u8::products(row, v));
         }
       }
-      for (int r = 0; r < Rows; ++r, y += incy) {
+      for (int r = 0; r < Rows; ++r, ++y) {
         const __m128i halves = _mm_hadd_epi32(sums[r], sums[r]);
         *y = result(_mm_cvtsi128_si32(_mm_hadd_epi32(halves, halves)), *y);
       }
@@ -66,6 +67,26 @@ void byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64_t l
   };
   groups.template operator()<8>(), groups.template operator()<4>(), groups.template operator()<2>(),
       groups.template operator()<1>();
+}
+
+// Strided results are computed side by side. Without memory for that their sums are exact and rounded once, as those of
+// whole matrices are then.
+template<bool MatrixUnsigned>
+void any_byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64_t lda, const int8_t* x, float beta,
+    int32_t* y, int64_t incy) {
+  if (incy == 1) return byte_products<MatrixUnsigned>(m, n, alpha, a, lda, x, beta, y);
+  const auto results = take_work<int32_t>(m);
+  if (qor_serv_check_ptr_and_warn(results.get(), s8u8::name)) {
+    for (int64_t i = 0; i < m; ++i, a += lda, y += incy) {
+      uint32_t sum = 0;
+      for (int64_t k = 0; k < n; ++k) sum += MatrixUnsigned ? uint8_t(a[k]) * x[k] : a[k] * uint8_t(x[k]);
+      *y = rounded(double(*y) * double(beta) + double(int32_t(sum)) * double(alpha));
+    }
+    return;
+  }
+  for (int64_t i = 0; i < m; ++i) results[i] = beta == 0 ? 0 : y[i * incy];
+  byte_products<MatrixUnsigned>(m, n, alpha, a, lda, x, beta, results.get());
+  for (int64_t i = 0; i < m; ++i) y[i * incy] = results[i];
 }
 
 }  // namespace
@@ -87,7 +108,7 @@ void qor_blas_ry4_xgemv_bf16bf16f32(const char* trans, const int64_t* m, const i
 void qor_blas_ry4_xgemv_s8u8s32(const void*, const void*, const int64_t* m, const int64_t* n, const float* alpha,
     const void* a, const int64_t* lda, const void*, const void* x, const void*, const void*, const float* beta,
     int32_t* y, const int64_t* incy, const void*, int64_t matrix_unsigned) {
-  const auto multiply = matrix_unsigned ? igemm::byte_products<true> : igemm::byte_products<false>;
+  const auto multiply = matrix_unsigned ? igemm::any_byte_products<true> : igemm::any_byte_products<false>;
   multiply(*m, *n, *alpha, static_cast<const int8_t*>(a), *lda, static_cast<const int8_t*>(x), *beta, y, *incy);
 }
 

@@ -133,7 +133,9 @@ template<class R> void get_regions(void** raw, R* (&region)[4]) {
     get_regions(raw, region);                                                                                        \
     *c_re = region[0], *c_im = region[1], *b_re = region[2], *b_im = region[3];                                      \
   }                                                                                                                  \
-  void qor_blas_ry4_##p##gemm_freebufs(void* raw) { qor_serv_deallocate(raw); }
+  void qor_blas_ry4_##p##gemm_freebufs(void* raw) {                                                                  \
+    if (raw) qor_serv_deallocate(raw);                                                                               \
+  }
 FOR_MIXED(EXPORTS)
 
 void qor_blas_ry4_dzgemm_copyb(const char* trans, const int64_t* rows, const int64_t* columns, const cdouble* b,

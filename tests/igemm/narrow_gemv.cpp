@@ -2,6 +2,7 @@
 #include "qor_blas_narrow_gemv.h"
 
 #include "blas/igemm/bf16.h"
+#include "core/test_control.h"
 #include "model.h"
 #include "numeric/options.h"
 #include "support/naive_sum.h"
@@ -77,6 +78,20 @@ TEST(ByteGemv, SaturatesPairsAndRoundsWhatIsScaled) {
                   nullptr, &beta, first, &incy, nullptr, matrix_unsigned);
               ASSERT_EQ(y, want) << m << " x " << n;
             }
+}
+
+TEST(ByteGemv, WithoutMemoryAddsExactlyAndClamps) {
+  const int64_t m = 2, n = 2, incy = 2;
+  const float one = 1;
+  const int8_t a[] = {127, 127, 1, 0}, x[] = {-1, -1};                  // which is 255, 255
+  int32_t y[] = {0, 7, INT32_MAX};
+  core::qor_test_last_warning();
+  core::qor_test_fail_allocation(1);
+  qor_blas_ry4_xgemv_s8u8s32(
+      nullptr, nullptr, &m, &n, &one, a, &n, nullptr, x, nullptr, nullptr, &one, y, &incy, nullptr, 0);
+  core::qor_test_fail_allocation(0);
+  EXPECT_EQ(std::vector(y, y + 3), (std::vector<int32_t>{64770, 7, INT32_MAX}));
+  EXPECT_NE(std::string(core::qor_test_last_warning()).find("GEMM_S8U8S32"), std::string::npos);
 }
 
 }  // namespace
