@@ -19,6 +19,7 @@ struct block_rule {
   sum_order order;  // within a block
   alpha_at alpha;
   bool apart;       // a block's products are summed first
+  bool first_row_turned = false;  // of size 3, then: (1+2)+0
 };
 
 // Size 0 stands for all sizes that aren't compiled on their own.
@@ -57,7 +58,7 @@ template<class T, int W, bool Scaled> struct terms_of_rows {
 };
 // The same in registers, the rows side by side: for entries that lie so, and for complex ones anyway. The last register
 // may be filled in part.
-template<class T, int W, bool ByColumns, bool Scaled> struct terms_in_registers {
+template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate> struct terms_in_registers {
   static constexpr int L = lanes_per_register<T>, registers = (W + L - 1) / L;
   const T* a;
   int64_t size;
@@ -65,14 +66,15 @@ template<class T, int W, bool ByColumns, bool Scaled> struct terms_in_registers 
   T alpha;
   neighbours<T, registers * L> one(int64_t k) const {
     const factor<T> with(Scaled ? alpha * x[k] : x[k]);
-    return with * neighbours<T, registers * L>::each([&](int i) {
-      if constexpr (ByColumns) return load_up_to(a + k * size + i * L, W - i * L);
-      else {
-        const T* const row = a + i * L * size + k;
-        if (L == 1 || i * L + 1 == W) return load_one(row);
-        return (register_of<T>)f64x2{load<double>(row), load<double>(row + size)};
-      }
-    });
+    return with * neighbours<T, registers * L>::each([&](int i) { return conj_register<T, Conjugate>(entries(i, k)); });
+  }
+  register_of<T> entries(int i, int64_t k) const {
+    if constexpr (ByColumns) return load_up_to(a + k * size + i * L, W - i * L);
+    else {
+      const T* const row = a + i * L * size + k;
+      if (L == 1 || i * L + 1 == W) return load_one(row);
+      return (register_of<T>)f64x2{load<double>(row), load<double>(row + size)};
+    }
   }
 };
 
@@ -98,36 +100,83 @@ struct four_rows_in_pairs {
   }
 };
 
-// Which blocks of a row count, by their columns; and whether only a triangle of the diagonal one does.
+// How a block joins the sums of W of its rows. `a` begins with the first of them.
+template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false> struct joined_rows {
+  static constexpr bool scaled = R.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
+  static constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && R.order.lanes == 2;
+  using terms = std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate>,
+      terms_of_rows<T, W, scaled>>;
+  using value = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<terms>().one(0))>;
+  static constexpr int room = sizeof(value) / sizeof(T);  // the last register may be filled in part
+
+  static __attribute__((always_inline)) value add(
+      const value& sums, const T* a, int64_t n, const T* x, const T& alpha) {
+    const terms given{a, n, x, alpha};
+    if constexpr (four_in_pairs) return four_rows_in_pairs{a, n, x, scaled ? alpha : 1}.add_to(sums);
+    else if constexpr (R.apart) {
+      value products = given.one(0);
+      for (int64_t k = 1; k < n; ++k) products = products + given.one(k);
+      if constexpr (R.first_row_turned) {
+        const value turned = (given.one(1) + given.one(2)) + given.one(0);
+        std::memcpy(&products, &turned, sizeof(T));
+      }
+      if constexpr (R.alpha == alpha_at::block_sum) products = alpha * products;
+      return sums + products;
+    } else return ordered_sum<R.order, value>(n, given, sums);
+  }
+};
+
+// body<W>(r) for all rows of a block: as many together as registers hold.
+template<int Size, bool ByColumns, class T, class Body> void each_rows(int64_t n, const Body& body) {
+  if constexpr (Size > 0) body.template operator()<Size>(0);
+  else {
+    constexpr bool in_registers = ByColumns || is_complex<T>;
+    constexpr int L = in_registers ? lanes_per_register<T> : 1;
+    int64_t r = 0;
+    if constexpr (in_registers)
+      for (; r + 8 * L <= n; r += 8 * L) body.template operator()<8 * L>(r);
+    for (; r + 4 * L <= n; r += 4 * L) body.template operator()<4 * L>(r);
+    if (r + 2 * L <= n) body.template operator()<2 * L>(r), r += 2 * L;
+    if (r + L <= n) body.template operator()<L>(r), r += L;
+    if constexpr (L == 4) {
+      if (n - r == 3) body.template operator()<3>(r);
+      if (n - r == 2) body.template operator()<2>(r);
+    }
+    if (L > 1 && n - r == 1) body.template operator()<1>(r);
+  }
+}
+
+// Which blocks of a row count, by their columns.
 struct kept_blocks {
-  bool left, diagonal, right, cut;
+  bool left = true, diagonal = true, right = true;
+  bool cut = false;  // only a triangle of the diagonal block does
+  bool unit = false;  // x joins a row that had no diagonal block
   bool operator()(int64_t column, int64_t row) const { return column < row ? left : column > row ? right : diagonal; }
 };
 
-template<class T, class Int, int Size, bool ByColumns, bool General> struct block_row_product {
-  static constexpr block_rule rule = product_rule<T, Int>(Size, ByColumns, General);
-  static constexpr bool scaled = rule.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
+// Block rows times x, with a rule for each size. cut_row(sum, block, r, x): the sum after row r of a diagonal block of
+// which only a triangle counts.
+template<block_rule R, int Size, bool ByColumns, bool General, class T, class Int, class CutRow>
+struct block_row_product {
   const block_rows<T, Int>& a;
   const T& alpha;
   const T& beta;
   const T* x;
   T* y;
   kept_blocks kept;
-
-  int64_t size() const { return Size > 0 ? Size : a.size; }
+  CutRow cut_row;
 
   // W rows of block row i, from its row r on.
   template<int W> void rows(int64_t i, int64_t r) const {
-    constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && rule.order.lanes == 2;
-    using Terms =
-        std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled>, terms_of_rows<T, W, scaled>>;
-    using Sum = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<Terms>().one(0))>;
-    const int64_t n = size();
+    using joined = joined_rows<R, W, ByColumns, T>;
+    using sums = typename joined::value;
+    const int64_t n = Size > 0 ? Size : a.size;
     T* const out = y + i * n + r;
-    T sum[sizeof(Sum) / sizeof(T)] = {};
-    if (rule.alpha != alpha_at::row_sum && !is_zero(beta))
+    T sum[joined::room] = {};
+    if (R.alpha != alpha_at::row_sum && !is_zero(beta))
       for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
-    Sum all = load<Sum>(sum);
+    sums all = load<sums>(sum);
+    bool met = false;
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
       const T *const block = a.values + p * n * n, *const from = x + column * n;
@@ -135,58 +184,25 @@ template<class T, class Int, int Size, bool ByColumns, bool General> struct bloc
         if (!kept(column, i)) continue;
         if (kept.cut && column == i) {
           store(sum, all);
-          for (int q = 0; q < W; ++q) sum[q] = add_part_of_row(sum[q], block, r + q, from);
-          all = load<Sum>(sum);
+          for (int q = 0; q < W; ++q) sum[q] = cut_row(sum[q], block, r + q, from);
+          all = load<sums>(sum), met = true;
           continue;
         }
       }
       if (r == 0 && (W < n || n * n * sizeof(T) >= 1024))  // let all of the next block come, for other rows too
         for (int64_t k = 0; k < n * n; k += 64 / sizeof(T)) __builtin_prefetch(block + n * n + k);
-      const Terms terms{block + (ByColumns ? r : r * n), n, from, alpha};
-      if constexpr (four_in_pairs) all = four_rows_in_pairs{terms.a, n, from, alpha}.add_to(all);
-      else if constexpr (rule.apart) {
-        Sum products = terms.one(0);
-        for (int64_t k = 1; k < n; ++k) products = products + terms.one(k);
-        if constexpr (rule.alpha == alpha_at::block_sum) products = alpha * products;
-        all = all + products;
-      } else all = ordered_sum<rule.order, Sum>(n, terms, all);
+      all = joined::add(all, block + (ByColumns ? r : r * n), n, from, alpha);
     }
     store(sum, all);
-    if constexpr (rule.alpha == alpha_at::row_sum)
+    if (!General && kept.unit && !met)
+      for (int q = 0; q < W; ++q) sum[q] = sum[q] + x[i * n + r + q];
+    if constexpr (R.alpha == alpha_at::row_sum)
       for (int q = 0; q < W; ++q) out[q] = is_zero(beta) ? alpha * sum[q] : beta * out[q] + alpha * sum[q];
     else std::copy_n(sum, W, out);
   }
-  // What row r of the diagonal block has in the triangle.
-  T add_part_of_row(T sum, const T* block, int64_t r, const T* from) const {
-    const int64_t n = size(), end = kept.left ? r + 1 : n;
-    int64_t k = kept.left ? 0 : r;
-    const auto entry = [&](int64_t k) { return block[ByColumns ? k * n + r : r * n + k]; };
-    if constexpr (Size == 2 || Size == 3) {
-      T products = entry(k) * from[k];
-      while (++k < end) products = products + entry(k) * from[k];
-      return sum + products;
-    }
-    for (; k < end; ++k) sum = sum + entry(k) * (alpha * from[k]);
-    return sum;
-  }
-
-  void row(int64_t i) const {
-    if constexpr (Size > 0) rows<Size>(i, 0);
-    else {
-      constexpr int L = in_registers ? lanes_per_register<T> : 1;
-      const int64_t n = size();
-      int64_t r = 0;
-      if constexpr (in_registers)
-        for (; r + 8 * L <= n; r += 8 * L) rows<8 * L>(i, r);
-      for (; r + 4 * L <= n; r += 4 * L) rows<4 * L>(i, r);
-      if (r + 2 * L <= n) rows<2 * L>(i, r), r += 2 * L;
-      if (r + L <= n) rows<L>(i, r), r += L;
-      if constexpr (L == 4) {
-        if (n - r == 3) rows<3>(i, r);
-        if (n - r == 2) rows<2>(i, r);
-      }
-      if (L > 1 && n - r == 1) rows<1>(i, r);
-    }
+  void run(int64_t start, int64_t end) const {
+    for (int64_t i = start; i < end; ++i)
+      each_rows<Size, ByColumns, T>(a.size, [&]<int W>(int64_t r) { rows<W>(i, r); });
   }
 };
 
@@ -194,8 +210,21 @@ template<bool ByColumns, bool General, class T, class Int>
 void multiply_kept_blocks(int64_t start, int64_t end, const block_rows<T, Int>& a, const T& beta, const T& alpha, T* y,
     const T* x, const kept_blocks& kept) {
   const auto multiply = [&](auto size) {
-    const block_row_product<T, Int, size, ByColumns, General> product{a, alpha, beta, x, y, kept};
-    for (int64_t i = start; i < end; ++i) product.row(i);
+    constexpr block_rule rule = product_rule<T, Int>(size, ByColumns, General);
+    const auto cut_row = [&](T sum, const T* block, int64_t r, const T* from) {
+      const int64_t n = a.size, end = kept.left ? r + 1 : n;
+      int64_t k = kept.left ? 0 : r;
+      const auto entry = [&](int64_t k) { return block[ByColumns ? k * n + r : r * n + k]; };
+      if constexpr (rule.apart && rule.alpha == alpha_at::row_sum) {
+        T products = entry(k) * from[k];
+        while (++k < end) products = products + entry(k) * from[k];
+        return sum + products;
+      }
+      for (; k < end; ++k) sum = sum + entry(k) * (alpha * from[k]);
+      return sum;
+    };
+    block_row_product<rule, size, ByColumns, General, T, Int, decltype(cut_row)>{a, alpha, beta, x, y, kept, cut_row}
+        .run(start, end);
   };
   if constexpr (General) by_size<2, 3, 4, 5, 6>(a.size, multiply);
   else by_size<2, 3, 5>(a.size, multiply);

@@ -1,0 +1,13 @@
+// Products with described matrices of blocks under all their names.
+#include "described_blocks.h"
+#include "qor_sparse_bsr_described.h"
+
+namespace qor {
+
+#define DEFINE_ONE(result, name, kernel, parameters, given) \
+  result name parameters { return executor::kernel given; }
+#define DEFINE(p, T, w, Int) QOR_SPARSE_DESCRIBED_BLOCKS(DEFINE_ONE, p, T, w, Int)
+using executor::block_rows;
+FOR_SPARSE(DEFINE)
+
+}  // namespace qor
