@@ -103,8 +103,10 @@ __attribute__((noinline)) void multiply_few_columns(
           for (int s = 0; s < steps; ++s)
             for (int j = 0; j < p.n; ++j) {
               const T x = tb == transposition::none ? p.b[l + s + j * p.ldb] : p.b[j + (l + s) * p.ldb];
-              products.set(s, j * parts, real(x));
-              if (parts == 2) products.set(s, j * parts + 1, tb == transposition::conjugated ? -imag(x) : imag(x));
+              R re = real(x), im = tb == transposition::conjugated ? -imag(x) : imag(x);
+              keep_in_register(re), keep_in_register(im);  // or the compiler reads the next column early, the last one's too
+              products.set(s, j * parts, re);
+              if (parts == 2) products.set(s, j * parts + 1, im);
             }
           const T* a = p.a + i + l * p.lda;
           if (scaled) std::copy_n(a, width, column), scale(width, 1, *p.alpha, column, width), a = column;

@@ -390,6 +390,14 @@ template<transposition Op, class T, bool FromMemory> __attribute__((noinline)) v
   else scale(results, *beta, standard_walk(y, results, *incy));
   if (is_zero(*alpha)) return;
   const band_columns<const T> band{a, *lda, m, *below, *above};
+  if (!transposed && *incy == 0) {                             // one element takes all products, one by one
+    const auto from = standard_walk(x, n, *incx);
+    for (int64_t j = 0; j < n; ++j) {
+      const T t = from[j] * *alpha;
+      for (int64_t i = band.first(j); i < band.end(j); ++i) *y = *y + t * band(j)[i];
+    }
+    return;
+  }
   with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
     if constexpr (!transposed) add_band<FromMemory>(n, alpha, band, x, y);
     else add_band_dots<is_complex<T> && Op == transposition::conjugated, FromMemory>(n, alpha, band, x, y);
@@ -485,7 +493,7 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
       return products(m, n, alpha, a, lda, {x1}, {x2}, {y1}, {y2});
     }
   if constexpr (is_complex<T> && !is_wide<T>)
-    if (n < 200)
+    if (n < 200 && incy1 != 0)
       return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
   // Everything else goes column by column, the second product finding it in cache, or two complex ones at a time.
   const auto add_column = [&](int64_t j) {

@@ -185,7 +185,9 @@ template<triangle Stored, storage_kind S, manner Where, class T, class Columns, 
 inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
   const symmetric<Stored, Where, T, Columns, X, Y> a{{columns, alpha, x, y}};
   constexpr bool unit_stride = a.unit_stride;
-  if constexpr (S == storage_kind::full) a.full(0, n);
+  if (!unit_stride && step(y) == 0)  // one element takes all terms: no rows go abreast
+    for (int64_t j = 0; j < n; ++j) a.one(j);
+  else if constexpr (S == storage_kind::full) a.full(0, n);
   else if constexpr (S == storage_kind::packed && is_complex<T>) a.packed_hermitian(n);
   else if constexpr (is_complex<T>) {
     for (int64_t j = 0; j < n; ++j)

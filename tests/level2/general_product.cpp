@@ -252,6 +252,35 @@ TYPED_TEST(GeneralProduct, TwoVectorsAddInTheirOrder) {
     check_gem2v<T>(in, 9, n, {1, 1, 1, 1}, T{1}), check_gem2v<T>(in, 9, n, {1, -1, 2, 1}, T{1});
 }
 
+// An increment of 0 makes one element of a vector, which takes all that the others would.
+TYPED_TEST(GeneralProduct, OneElementTakesAllTerms) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t zero = 0, one = 1, m = 13, n = 11, below = 3, above = 4, ld = below + above + 1;
+  const matrix<T> a(in, m, n);
+  const auto full = storage::general(m, n, m).array(a), banded = storage::band(n, below, above, ld).array(a);
+  const std::vector<T> x = in.vector<T>(m);
+  const T alpha = in.next<T>(), beta{1};
+  for (const bool transposed : {false, true}) {
+    T of_band = in.next<T>(), by_columns = in.next<T>(), by_rows = in.next<T>();
+    wider<T> want = widen(of_band), all = widen(by_columns), others = widen(by_rows);
+    gbmv_of(T{})(transposed ? "T" : "N", &m, &n, &below, &above, &alpha, banded.data(), &ld, x.data(), &one, &beta,
+        &of_band, &zero);
+    gem2v_of(T{})(&m, &n, &alpha, full.data(), &m, x.data(), &one, x.data(), transposed ? &zero : &one, &beta,
+        &by_columns, &zero, &by_rows, &zero);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) {
+        const wider<T> e = widen(alpha) * widen(a(i, j));
+        if (i >= j - above && i <= j + below) want += e * widen(x[transposed ? i : j]);
+        all += e * widen(x[j]);
+        others += widen(alpha) * widen(conj(a(i, j))) * widen(x[transposed ? 0 : i]);
+      }
+    EXPECT_TRUE(near(of_band, want, 200 * epsilon<T>)) << transposed;
+    EXPECT_TRUE(near(by_columns, all, 500 * epsilon<T>));
+    EXPECT_TRUE(near(by_rows, others, 500 * epsilon<T>));
+  }
+}
+
 // Matrices beyond the caches are read in another manner, to the same bits.
 TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
   using T = TypeParam;

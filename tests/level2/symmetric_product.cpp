@@ -13,7 +13,7 @@ template<class T, class Call> void check(const char* name, const Call& call, int
     for (const int64_t n : {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 13, 16, 19, 26, 39})
       for (const int64_t k : kind == 2 ? std::vector<int64_t>{0, 1, 2, 5, 12, 50} : std::vector<int64_t>{n})
         for (const int64_t incx : increments)
-          for (const int64_t incy : {int64_t(1), int64_t(-2)}) {
+          for (const int64_t incy : {1, -2, 0}) {
             const triangle t = triangle_of(uplo);
             const matrix<T> a(in, n, n);
             const storage s = kind == 0              ? storage::full(t, n, n + 1)
@@ -26,6 +26,7 @@ template<class T, class Call> void check(const char* name, const Call& call, int
             if (is_zero(beta))
               for (int64_t i = 0; i < n; ++i) y[i] = not_a_number<T>();
             call(&uplo, &n, &k, &alpha, array.data(), &s.lda, x.x, &incx, &beta, y.x, &incy);
+            wider<T> all{};  // what goes to a single element, if the increment is 0
             for (int64_t i = 0; i < n; ++i) {
               wider<T> sum{};
               for (int64_t j = 0; j < n; ++j) {
@@ -38,11 +39,19 @@ template<class T, class Call> void check(const char* name, const Call& call, int
                 }
                 sum += e * widen(x[j]);
               }
+              if (incy == 0) {
+                all += widen(alpha) * sum;
+                continue;
+              }
               const wider<T> want = widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old[i]));
               ASSERT_TRUE(near(y[i], want, (n + 10) * epsilon<T>))
                   << name << ' ' << uplo << " n = " << n << ", k = " << k << ", row " << i << ", " << incx << ' '
                   << incy;
             }
+            if (incy != 0 || n == 0) continue;
+            for (int64_t i = 0; i < n; ++i) old[0] = is_zero(beta) ? T{} : old[0] * beta;
+            all += widen(old[0]);
+            ASSERT_TRUE(near(y[0], all, (n * n + 10) * epsilon<T> * (1 + double(magnitude(all))))) << name << ' ' << uplo << n << ' ' << k;
           }
 }
 
