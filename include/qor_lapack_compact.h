@@ -8,9 +8,8 @@
 
 namespace qor {
 
-// geqrf    A = Q R, as reflectors below R and their factors in tau: min(m, n) elements a pack, each as in a group.
-// Squares
-//          aren't scaled: in single precision a column below some 1e-19 counts as zero.
+// geqrf    A = Q R, as reflectors below R and their factors in tau: min(m, n) elements a pack, as in a group.
+//          Squares aren't scaled: in single precision a column below some 1e-19 counts as zero.
 // getrfnp  A = L U
 // getrinp  the inverse, from what getrfnp leaves
 // potrf    A = L L' or U' U, U' conjugated and transposed; the other triangle isn't touched

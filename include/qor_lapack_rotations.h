@@ -26,9 +26,10 @@ namespace qor {
       const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const T* tau, const T* v2);              \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##rot3(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy,  \
       T* z, const int64_t* incz, const T* tau, const T* v2, const T* v3);
-// clang-format off
-DECLARE(s, float, float) DECLARE(d, double, double) DECLARE(c, cfloat, float) DECLARE(z, cdouble, double)
-// clang-format on
+DECLARE(s, float, float)
+DECLARE(d, double, double)
+DECLARE(c, cfloat, float)
+DECLARE(z, cdouble, double)
 #undef DECLARE
 #undef SEQUENCES
 
@@ -42,9 +43,10 @@ DECLARE(s, float, float) DECLARE(d, double, double) DECLARE(c, cfloat, float) DE
 #define APPLY_2HV(p, T)                             \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##apply_2hv( \
       T* a, const T* v, const int64_t* n, const int64_t* m, const int64_t* lda, const int64_t* ldv);
-    // clang-format off
-LARFX(d, double) LARFX(c, cfloat) APPLY_2HV(d, double) APPLY_2HV(z, cdouble)
-// clang-format on
+LARFX(d, double)
+LARFX(c, cfloat)
+APPLY_2HV(d, double)
+APPLY_2HV(z, cdouble)
 #undef LARFX
 #undef APPLY_2HV
 
@@ -63,7 +65,7 @@ LARFX(d, double) LARFX(c, cfloat) APPLY_2HV(d, double) APPLY_2HV(z, cdouble)
       const int64_t* k, R* d, R* q, const int64_t* ldq, R* dsigma, R* u, const int64_t* ldu, const R* u2,            \
       const int64_t* ldu2, R* vt, const int64_t* ldvt, R* vt2, const int64_t* ldvt2, const int64_t* idxc,            \
       const int64_t* ctot, R* z, int64_t* info);
-        FOR_REAL(MERGE)
+FOR_REAL(MERGE)
 #undef MERGE
 
 }  // namespace qor

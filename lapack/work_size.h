@@ -9,7 +9,7 @@ namespace qor::lapack {
 template<class R> R work_size(int64_t n) {
   const R largest = std::nextafter(R(0x1p63), R(0)), nearest = R(n);
   if (nearest > largest) return largest;
-  return int64_t(nearest) < n ? std::nextafter(nearest, R(0x1p63)) : nearest;
+  return int64_t(nearest) < n ? std::nextafter(nearest, largest) : nearest;
 }
 
 }  // namespace qor::lapack

@@ -24,7 +24,9 @@ TYPED_TEST(LapackScalars, SignsAndSizes) {
   EXPECT_EQ(work_size<R>(0), 0);
   EXPECT_EQ(work_size<R>(exact), R(exact));
   EXPECT_EQ(work_size<R>(exact + 1), R(exact + 2));
-  EXPECT_EQ(work_size<R>(most), R(0x1p63) - R(int64_t(1) << (63 - digits)));
+  const R largest = R(0x1p63) - R(int64_t(1) << (63 - digits));
+  EXPECT_EQ(work_size<R>(most), largest);
+  EXPECT_EQ(work_size<R>(int64_t(largest) + 1), largest);
 }
 
 TYPED_TEST(LapackScalars, RescaleStaysInRange) {
