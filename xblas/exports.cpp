@@ -46,18 +46,20 @@ void gbmv(int32_t trans, int64_t m, int64_t n, int64_t kl, int64_t ku, T alpha, 
 
 enum class symmetry { symmetric, hermitian };
 
+// An unknown uplo reads the lower triangle. Hermitian matrices refuse it, but with two vectors: then they conjugate the
+// lower triangle as if it were the upper one.
 template<symmetry Kind, class T, int Vectors>
 void symv(int32_t uplo, int64_t n, T alpha, const T* a, int64_t lda, const vectors<T, Vectors>& v) {
   constexpr bool hermitian = Kind == symmetry::hermitian;
-  const bool upper = uplo == 121;
+  const bool upper = uplo == 121, lower = uplo == 122;
   if (n <= 0 || lda < n || !v.incx || !v.incy || (is_zero(alpha) && is_one(v.beta)) ||
-      (hermitian && !upper && uplo != 122))
+      (hermitian && Vectors == 1 && !upper && !lower))
     return;
   const int64_t down = upper ? 1 : lda, along = upper ? lda : 1;
   const update how = Vectors == 2     ? update{true, true, true}
                      : is_zero(alpha) ? update{.adds_y = true}
                                       : update{true, !is_one(alpha), !is_one(alpha) || !is_zero(v.beta)};
-  v.multiply({a, n, n, n, n, {down, along, hermitian && !upper}, {along, down, hermitian && upper}, true, hermitian},
+  v.multiply({a, n, n, n, n, {down, along, hermitian && lower}, {along, down, hermitian && !lower}, true, hermitian},
       alpha, how);
 }
 

@@ -184,11 +184,12 @@ TEST(ExtendedProductCases, KeepWhatCancels) {
 TYPED_TEST(ExtendedProducts, RefuseWhatMakesNoSense) {
   using T = TypeParam;
   const T two{2}, one{1}, zero{};
-  const auto unchanged = [](call<T> c, int64_t incx, int64_t incy) {
+  const auto unchanged = [](call<T> c, int64_t incx, int64_t incy, bool also_two_vectors = true) {
     c.incx = incx, c.incy = incy;
     c.a.assign(100, T{1});
     const std::vector<T> x(20, T{1}), before(20, T{3});
     for (const T* tail : {(const T*)nullptr, x.data()}) {
+      if (tail && !also_two_vectors) continue;
       auto y = before;
       c.run(x.data(), tail, y.data());
       EXPECT_TRUE(same(y, before)) << "matrix " << int(c.of) << ", option " << c.option << ", " << c.m << " x " << c.n
@@ -209,7 +210,7 @@ TYPED_TEST(ExtendedProducts, RefuseWhatMakesNoSense) {
     unchanged(with([](auto& c) { c.lda = 2; }), 1, 1);
     unchanged(with([](auto& c) { c.n = 0; }), 1, 1);
     if (of != kind::general) unchanged(with([&](auto& c) { c.alpha = zero, c.beta = one; }), 1, 1);
-    if (of == kind::hermitian) unchanged(with([](auto& c) { c.option = 120; }), 1, 1);
+    if (of == kind::hermitian) unchanged(with([](auto& c) { c.option = 120; }), 1, 1, false);
     if (of == kind::band) {
       unchanged(with([](auto& c) { c.option = 114; }), 1, 1);
       unchanged(with([](auto& c) { c.kl = 3; }), 1, 1);
@@ -233,6 +234,17 @@ TEST(ExtendedProductCases, TakeOtherCodesForOneOfTheirOwn) {
   EXPECT_TRUE(same(run(kind::general, 7, 3), run(kind::general, 112, 3)));
   EXPECT_TRUE(same(run(kind::symmetric, 7, 3), run(kind::symmetric, 122, 3)));
   EXPECT_TRUE(same(run(kind::general, 112, 0), std::vector<double>(3, 3)));
+
+  const auto h = in.vector<cdouble>(9), v = in.vector<cdouble>(3);
+  const auto two_vectors = [&](int32_t option, bool conjugated) {
+    call<cdouble> c{kind::hermitian, option, 214, 3, 3, 0, 0, 3, {2}, {3}};
+    c.a = h;
+    for (cdouble& element : c.a) element = conjugated ? conj(element) : element;
+    std::vector<cdouble> y(3);
+    c.run(v.data(), v.data(), y.data());
+    return y;
+  };
+  EXPECT_TRUE(same(two_vectors(7, false), two_vectors(122, true)));
 }
 
 }  // namespace
