@@ -16,7 +16,18 @@ namespace qor {
       (const int64_t* count, const int64_t* orgati, const R* c, const R* dd, const R* zz, const R* w, R* eta, \
           int64_t* info))
 
-#define QOR_CORE_LAPACK_SERVICES(SERVICE) QOR_SECULAR(SERVICE, s, float) QOR_SECULAR(SERVICE, d, double)
+// P A = L U, pivots from 1, and solves with the factors; trans N, T or C.
+#define QOR_FACTORS(SERVICE, p, T)                                                                                    \
+  SERVICE(void, qor_lapack_##p##getrf,                                                                                \
+      (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info))                   \
+  SERVICE(void, qor_lapack_##p##getrs,                                                                                \
+      (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda, const int64_t* ipiv, \
+          T* b, const int64_t* ldb, int64_t* info))
+
+#define QOR_CORE_LAPACK_SERVICES(SERVICE)                                                        \
+  QOR_SECULAR(SERVICE, s, float)                                                                 \
+  QOR_SECULAR(SERVICE, d, double) QOR_FACTORS(SERVICE, s, float) QOR_FACTORS(SERVICE, d, double) \
+      QOR_FACTORS(SERVICE, c, cfloat) QOR_FACTORS(SERVICE, z, cdouble)
 
 QOR_CORE_LAPACK_SERVICES(QOR_CORE_SERVICE)
 

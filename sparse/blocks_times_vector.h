@@ -58,12 +58,12 @@ template<class T, int W, bool Scaled> struct terms_of_rows {
 };
 // The same in registers, the rows side by side: for entries that lie so, and for complex ones anyway. The last register
 // may be filled in part.
-template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate> struct terms_in_registers {
+template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate, class Alpha = T> struct terms_in_registers {
   static constexpr int L = lanes_per_register<T>, registers = (W + L - 1) / L;
   const T* a;
   int64_t size;
   const T* x;
-  T alpha;
+  Alpha alpha;
   neighbours<T, registers * L> one(int64_t k) const {
     const factor<T> with(Scaled ? alpha * x[k] : x[k]);
     return with * neighbours<T, registers * L>::each([&](int i) { return conj_register<T, Conjugate>(entries(i, k)); });
@@ -100,17 +100,18 @@ struct four_rows_in_pairs {
   }
 };
 
-// How a block joins the sums of W of its rows. `a` begins with the first of them.
-template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false> struct joined_rows {
+// How a block joins the sums of W of its rows. `a` begins with the first of them. A real alpha serves complex types
+// too.
+template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, class Alpha = T> struct joined_rows {
   static constexpr bool scaled = R.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
   static constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && R.order.lanes == 2;
-  using terms = std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate>,
+  using terms = std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate, Alpha>,
       terms_of_rows<T, W, scaled>>;
   using value = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<terms>().one(0))>;
   static constexpr int room = sizeof(value) / sizeof(T);  // the last register may be filled in part
 
   static __attribute__((always_inline)) value add(
-      const value& sums, const T* a, int64_t n, const T* x, const T& alpha) {
+      const value& sums, const T* a, int64_t n, const T* x, const Alpha& alpha) {
     const terms given{a, n, x, alpha};
     if constexpr (four_in_pairs) return four_rows_in_pairs{a, n, x, scaled ? alpha : 1}.add_to(sums);
     else if constexpr (R.apart) {

@@ -1,0 +1,172 @@
+// Sweeps of block smoothers, forward and backward: what a row's blocks make of solved neighbours is corrected by the
+// inverse of its diagonal block. All blocks are stored by rows.
+#pragma once
+#include "block_rows.h"
+#include "blocks_times_vector.h"
+#include "numeric/work_array.h"
+#include "qor_gemm_objects.h"
+#include "qor_sparse_bsr_solves.h"
+
+namespace qor::executor {
+
+template<class T> struct aligned_products : products<T> {
+  int64_t terms_to_alignment() const { return lead_of(this->x); }
+};
+
+// use(r, row r of the block times x) for all rows. Fused sweeps have orders of their own in single precision; double
+// complex rows that stand alone are summed in turn.
+template<bool Fused, bool EachAlone = false, class T, class Use>
+inline void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
+  constexpr bool single = std::is_same_v<T, float>;
+  const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
+    use(r, ordered_sum<O, T>(n, aligned_products<T>{{x, block + r * n}}));
+  };
+  int64_t r = 0;
+  if constexpr (single && Fused) {
+    if (n == 4)
+      for (; r < n; ++r) row(std::integral_constant<sum_order, sum_order{1, 4, 4}>(), r);
+    if (n >= 8) {
+      using orders = residual_orders<T>;
+      for (; r + 2 <= n; r += 2) {
+        row(std::integral_constant<sum_order, orders::first>(), r);
+        row(std::integral_constant<sum_order, orders::second>(), r + 1);
+      }
+      if (r < n) row(std::integral_constant<sum_order, orders::last>(), r++);
+    }
+  }
+  const auto abreast_rows = [&]<int W>() {
+    using Terms =
+        std::conditional_t<is_complex<T>, terms_in_registers<T, W, false, false, false>, terms_of_rows<T, W, false>>;
+    const Terms terms{block + r * n, n, x, {}};
+    using Sum = decltype(terms.one(0));
+    Sum all;
+    if constexpr (!is_complex<T>)
+      if (n >= 8) {                                  // any order
+        all = ordered_sum<sum_order{lanes_per_register<T>, 1, lanes_per_register<T>}, Sum>(n, terms);
+        for (int q = 0; q < W; ++q) use(r + q, all.each[q]);
+        r += W;
+        return;
+      }
+    all = terms.one(0);
+    if constexpr (!std::is_same_v<T, double>) all = Sum{} + all;  // no zeros with a sign
+    for (int64_t k = 1; k < n; ++k) all = all + terms.one(k);
+    T sums[sizeof(Sum) / sizeof(T)];
+    store(sums, all);
+    for (int q = 0; q < W; ++q) use(r + q, sums[q]);
+    r += W;
+  };
+  const int64_t alone = !std::is_same_v<T, cdouble> ? 0 : EachAlone ? n : n % 2;
+  while (r + 4 <= n - alone) abreast_rows.template operator()<4>();
+  while (r + 2 <= n - alone) abreast_rows.template operator()<2>();
+  while (r < n - alone) abreast_rows.template operator()<1>();
+  for (; r < n; ++r) row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), r);
+}
+
+// The blocks of a matrix that lie on one side of the diagonal, and left of a limit.
+template<class T, class Int> struct blocks_beside {
+  const block_rows<T, Int>& a;
+  bool lower;
+  int64_t limit;
+  template<class Use> bool each(int64_t i, const Use& use) {  // whether there were any
+    bool any = false;
+    a.each(i, [&](const T* block, int64_t column) {
+      if (lower ? column < i : i < column && column < limit) use(block, column), any = true;
+    });
+    return any;
+  }
+};
+// Lists in the order of the sweep, with the number of blocks of each row.
+template<class T, class Int> struct listed_blocks {
+  const T* values;
+  const Int *counts, *columns;
+  int64_t size, base;
+  template<class Use> bool each(int64_t i, const Use& use) {
+    const int64_t count = counts[i];
+    for (int64_t k = 0; k < count; ++k, values += size * size) use(values, *columns++ - base);
+    return count > 0;
+  }
+};
+
+// What inverse diagonal blocks do: set(i, x, y) is y := inverse x, `correct` is y := y - inverse x.
+template<class T, bool Fused> struct inverse_by_rows {
+  const T* blocks;
+  int64_t size;
+  void set(int64_t i, const T* x, T* y) const {
+    each_row_times<Fused>(size, blocks + i * size * size, x, [&](int64_t r, T product) { y[r] = product; });
+  }
+  void correct(int64_t i, const T* x, T* y) const {
+    each_row_times<Fused, !Fused>(
+        size, blocks + i * size * size, x, [&](int64_t r, T product) { y[r] = y[r] - product; });
+  }
+};
+template<class T> struct inverse_by_object {
+  const T* blocks;
+  int64_t size;
+  const gemm_jit_object<T>* object;
+  gemm_jit_kernel<T>* kernel;
+  inverse_by_object(const T* blocks, int64_t size, const void* gemm)
+      : blocks(blocks), size(size), object(static_cast<const gemm_jit_object<T>*>(gemm)) {
+    if constexpr (std::is_same_v<T, float>) kernel = qor_blas_ry4_qor_jit_get_sgemm_ptr(object);
+    else kernel = qor_blas_ry4_qor_jit_get_dgemm_ptr(object);
+  }
+  void set(int64_t i, const T* x, T* y) const { kernel(object, blocks + i * size * size, x, y); }
+  void correct(int64_t i, T* x, T* y) const {        // x has a second block for the product
+    set(i, x, x + size);
+    for (int64_t r = 0; r < size; ++r) y[r] = y[r] - x[size + r];
+  }
+};
+struct no_inverse {
+  void set(int64_t, const void*, const void*) const {}
+};
+
+// Every call begins with block row 0, so calls can't run side by side.
+template<class T, class Blocks, class Inverse>
+int64_t sweep_lower_blocks(int64_t start, int64_t end, int64_t n, Blocks blocks, T* y, T* x, const Inverse& inverse) {
+  constexpr bool fused = !requires { blocks.limit; };
+  inverse.set(0, y, x);
+  for (int64_t i = start; i < end; ++i) {
+    T* const own = y + i * n;
+    blocks.each(i, [&](const T* block, int64_t column) {
+      each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { own[r] = own[r] - product; });
+    });
+    inverse.set(i, own, x + i * n);
+  }
+  return 0;
+}
+
+// `work` gathers a row; it is zero before and after.
+template<class T, class Blocks, class Inverse>
+int64_t sweep_upper_blocks(
+    int64_t start, int64_t end, int64_t n, Blocks blocks, T* x, T* sum, T* work, const Inverse& inverse) {
+  constexpr bool fused = !requires { blocks.limit; };
+  for (int64_t i = end - 1; i >= start; --i) {
+    const bool any = blocks.each(i, [&](const T* block, int64_t column) {
+      each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { work[r] = work[r] + product; });
+    });
+    if (any) inverse.correct(i, work, x + i * n);
+    for (int64_t r = 0; r < n; ++r) sum[i * n + r] = sum[i * n + r] + x[i * n + r], work[r] = T{};
+  }
+  return 0;
+}
+
+template<class T, class Int>
+int64_t smooth_lower_blocks(int64_t start, int64_t end, const T* inverse, const block_rows<T, Int>& a, T* y, T* x) {
+  return sweep_lower_blocks(
+      start, end, a.size, blocks_beside<T, Int>{a, true, 0}, y, x, inverse_by_rows<T, false>{inverse, a.size});
+}
+
+template<class T, class Int>
+int32_t smooth_upper_blocks(
+    int64_t start, int64_t end, int64_t limit, const T* inverse, const block_rows<T, Int>& a, T* x, T* sum) {
+  T few[64] = {};
+  scratch_array<T> many;
+  if (a.size > 64) {
+    if (!(many = take_scratch<T>(a.size))) return sparse_no_memory;
+    std::fill_n(many.get(), a.size, T{});
+  }
+  sweep_upper_blocks(start, end, a.size, blocks_beside<T, Int>{a, false, limit}, x, sum, many ? many.get() : few,
+      inverse_by_rows<T, false>{inverse, a.size});
+  return sparse_ok;
+}
+
+}  // namespace qor::executor
