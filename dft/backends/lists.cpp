@@ -15,24 +15,29 @@ FOR_DFT_ENGINES(DEFAULT_ENGINE)
 
 namespace {
 
-// A single long vector that the default engine refuses would go on to a chirp transform. There is none yet.
-dft_backend no_chirp_transform{[](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; }, nullptr};
+// Keeps the place of a back end that isn't there yet.
+dft_backend nobody{[](dft_backend*, dft_descriptor*) -> int32_t { return dft_not_applicable; },
+    [](dft_backend*, dft_descriptor*) -> int32_t { return dft_internal; }};
+
+template<class B> constexpr dft_backend* record_of = &backend<B>::record;
 
 }  // namespace
 
-#define RECORD(...) &backend<__VA_ARGS__>::record
-// Letters of the kind, the default engine's, the complex and the real type.
-#define LISTS(p, T, R)                                                                                        \
-  dft_backend* const backends_##p##c1d[] = {&dft_default_backend_##p##_c2c_1d, &no_chirp_transform, nullptr}; \
-  dft_backend* const backends_##p##cmd[] = {                                                                  \
-      RECORD(small_cube<T>), RECORD(small_plane<T>), &dft_default_backend_##p##_c2c_md, nullptr};             \
-  dft_backend* const backends_##p##r1d[] = {&dft_default_backend_##p##_r2c_1d, &no_chirp_transform, nullptr};
-LISTS(d, cdouble, double)
-LISTS(s, cfloat, float)
-dft_backend* const backends_drmd[] = {
-    RECORD(small_cube<double>), RECORD(small_plane<double>), &dft_default_backend_d_r2c_md, nullptr};
-dft_backend* const backends_srmd[] = {
-    RECORD(small_plane<float>), RECORD(small_cube<float>), &dft_default_backend_s_r2c_md, nullptr};
+// clang-format off
+// Letter of the precision, complex and real type. Three axes go before two, but for real data in single precision.
+#define DFT_LISTS(p, T, R, FIRST, SECOND)                                                                             \
+  dft_backend* const backends_##p##c1d[] = {                                                                          \
+      &nobody, &nobody, record_of<vectors<T>>, &dft_default_backend_##p##_c2c_1d, &nobody, nullptr};                  \
+  dft_backend* const backends_##p##cmd[] = {                                                                          \
+      record_of<small_cube<T>>, record_of<small_plane<T>>, &nobody, &nobody, &nobody, &nobody, &nobody,               \
+      &dft_default_backend_##p##_c2c_md, nullptr};                                                                    \
+  dft_backend* const backends_##p##r1d[] = {                                                                          \
+      record_of<vectors<R>>, &nobody, &dft_default_backend_##p##_r2c_1d, &nobody, nullptr};                           \
+  dft_backend* const backends_##p##rmd[] = {                                                                          \
+      record_of<FIRST<R>>, record_of<SECOND<R>>, &nobody, &nobody, &dft_default_backend_##p##_r2c_md, nullptr};
+DFT_LISTS(d, cdouble, double, small_cube, small_plane)
+DFT_LISTS(s, cfloat, float, small_plane, small_cube)
+// clang-format on
 
 // ---- descriptors of a back end's own
 

@@ -15,7 +15,11 @@ template<class E, int Rank> struct small_grid;
 template<class E> using small_plane = small_grid<E, 2>;
 template<class E> using small_cube = small_grid<E, 3>;
 
+// vectors.cpp; E as above.
+template<class E> struct vectors;
+
 #define DFT_BACKENDS(p, E)                        \
+  extern template struct backend<vectors<E>>;     \
   extern template struct backend<small_plane<E>>; \
   extern template struct backend<small_cube<E>>;
 FOR_ALL(DFT_BACKENDS)

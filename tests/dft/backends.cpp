@@ -88,5 +88,43 @@ TEST(SmallGrids, AgreeWithDirectSums) {
   check_small_grids<cfloat, 2>(), check_small_grids<cfloat, 3>();
 }
 
+template<class T> void check_vectors() {
+  using R = real_of<T>;
+  for (const int64_t n : {1, 2, 12, 31, 64, 127, 360}) {
+    const double by_n = 1 / double(n), by_root = 1 / std::sqrt(double(n));
+    const std::pair<double, double> scales[] = {{1, 1}, {by_n, 1}, {1, by_n}, {by_root, by_root}};
+    for (const bool in_place : {true, false})
+      for (const int64_t howmany : {1, 5}) {
+        const auto [fwd, bwd] = scales[(n + howmany + in_place) % 4];
+        const std::vector<int64_t> one{1};
+        const transform_case c{.lengths = {n},
+            .howmany = howmany,
+            .in = {one, n + 3},
+            .out = {one, n + 2},
+            .in_place = in_place,
+            .forward_scale = fwd,
+            .backward_scale = bwd,
+            .threads = 8,
+            .backends = only<vectors<T>>};
+        test::check<T>(c, named(c));
+        for (const int32_t half : {dft_as_complex, dft_as_reals}) {
+          const real_case r{.lengths = {n},
+              .half = half,
+              .in_place = in_place,
+              .howmany = howmany,
+              .forward_scale = fwd,
+              .backward_scale = bwd,
+              .backends = only<vectors<R>>};
+          test::check<R>(r, test::name_of(r));
+        }
+      }
+  }
+}
+
+TEST(Vectors, AgreeWithDirectSums) {
+  check_vectors<cdouble>(), check_vectors<cfloat>();
+  test::check<cdouble>({.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
+}
+
 }  // namespace
 }  // namespace qor
