@@ -123,7 +123,8 @@ template<class T> void check_vectors() {
 
 TEST(Vectors, AgreeWithDirectSums) {
   check_vectors<cdouble>(), check_vectors<cfloat>();
-  test::check<cdouble>({.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
+  test::check<cdouble>(
+      transform_case{.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
 }
 
 }  // namespace
