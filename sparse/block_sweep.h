@@ -34,31 +34,37 @@ inline void each_row_times(int64_t n, const T* block, const T* x, const Use& use
       if (r < n) row(std::integral_constant<sum_order, orders::last>(), r++);
     }
   }
-  const auto abreast_rows = [&]<int W>() {
-    using Terms =
-        std::conditional_t<is_complex<T>, terms_in_registers<T, W, false, false, false>, terms_of_rows<T, W, false>>;
-    const Terms terms{block + r * n, n, x, {}};
-    using Sum = decltype(terms.one(0));
-    Sum all;
-    if constexpr (!is_complex<T>)
-      if (n >= 8) {                                  // any order
-        all = ordered_sum<sum_order{lanes_per_register<T>, 1, lanes_per_register<T>}, Sum>(n, terms);
-        for (int q = 0; q < W; ++q) use(r + q, all.each[q]);
-        r += W;
-        return;
+  if constexpr (!is_complex<T>) {
+    if (n < 8) {                                     // too short for anything but themselves
+      for (; r < n; ++r) {
+        const T *const entries = block + r * n, first = entries[0] * x[0];
+        T sum = std::is_same_v<T, double> ? first : 0 + first;  // no zeros with a sign in single precision
+        for (int64_t k = 1; k < n; ++k) sum = sum + entries[k] * x[k];
+        use(r, sum);
       }
-    all = terms.one(0);
-    if constexpr (!std::is_same_v<T, double>) all = Sum{} + all;  // no zeros with a sign
-    for (int64_t k = 1; k < n; ++k) all = all + terms.one(k);
-    T sums[sizeof(Sum) / sizeof(T)];
-    store(sums, all);
+      return;
+    }
+  }
+  const auto rows = [&]<int W>() {
+    T sums[std::max(W, lanes_per_register<T>)];
+    if constexpr (!is_complex<T>) {                  // any order
+      constexpr int L = lanes_per_register<T>;
+      const auto all =
+          ordered_sum<sum_order{L, 1, L}, abreast<T, W>>(n, terms_of_rows<T, W, false>{block + r * n, n, x, {}});
+      std::copy_n(all.each, W, sums);
+    } else {
+      const terms_in_registers<T, W, false, false, false> terms{block + r * n, n, x, {}};
+      auto all = decltype(terms.one(0)){};
+      for (int64_t k = 0; k < n; ++k) all = all + terms.one(k);
+      all.store_to(sums);
+    }
     for (int q = 0; q < W; ++q) use(r + q, sums[q]);
     r += W;
   };
-  const int64_t alone = !std::is_same_v<T, cdouble> ? 0 : EachAlone ? n : n % 2;
-  while (r + 4 <= n - alone) abreast_rows.template operator()<4>();
-  while (r + 2 <= n - alone) abreast_rows.template operator()<2>();
-  while (r < n - alone) abreast_rows.template operator()<1>();
+  const int64_t alone = !std::is_same_v<T, cdouble> || n < 4 ? 0 : EachAlone ? n : n % 2;
+  while (r + 4 <= n - alone) rows.template operator()<4>();
+  while (r + 2 <= n - alone) rows.template operator()<2>();
+  while (r < n - alone) rows.template operator()<1>();
   for (; r < n; ++r) row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), r);
 }
 
