@@ -5,37 +5,10 @@
 // rows the rows of B and the values of A. An operand that is stored across its lines is gathered.
 #pragma once
 #include "block_rows.h"
-#include "numeric/neighbours.h"
+#include "numeric/block_lines.h"
 #include "symmetric_products.h"
 
 namespace qor::executor {
-
-// Up to a register of values that stand `stride` apart, zeros behind them.
-template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, int count) {
-  if constexpr (sizeof(T) == 16) return load<register_of<T>>(at);
-  else if constexpr (sizeof(T) == 8)
-    return (register_of<T>)f64x2{load<double>(at), count > 1 ? load<double>(at + stride) : 0};
-  else return f32x4{at[0], count > 1 ? at[stride] : 0, count > 2 ? at[2 * stride] : 0, count > 3 ? at[3 * stride] : 0};
-}
-
-// A line of N values; the last register may have more lanes than that.
-template<class T, int N> struct short_line {
-  static constexpr int L = lanes_per_register<T>;
-  using type = neighbours<T, (N + L - 1) / L * L>;
-
-  template<bool Apart> static type load_from(const T* at, int64_t stride) {
-    return type::each([&](int i) {
-      return Apart ? load_apart(at + i * L * stride, stride, N - i * L) : load_up_to(at + i * L, N - i * L);
-    });
-  }
-  static void store_to(T* at, const type& x) {
-    constexpr int whole = N / L, rest = N % L;
-#pragma GCC unroll 4
-    for (int i = 0; i < whole; ++i) store(at + i * L, x.part[i]);
-    if constexpr (rest == 3) store_first<2>(at + whole * L, x.part[whole]), at[N - 1] = x.part[whole][2];
-    else if constexpr (rest > 0) store_first<rest>(at + whole * L, x.part[whole]);
-  }
-};
 
 // Values of a block that multiply lines: value k for line i of C.
 template<class T, bool AlongLines> struct multipliers {

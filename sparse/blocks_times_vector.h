@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "block_rows.h"
-#include "numeric/neighbours.h"
+#include "numeric/block_lines.h"
 #include "numeric/ordered_sum.h"
 #include "sparse_matrix.h"
 
@@ -59,22 +59,15 @@ template<class T, int W, bool Scaled> struct terms_of_rows {
 // The same in registers, the rows side by side: for entries that lie so, and for complex ones anyway. The last register
 // may be filled in part.
 template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate, class Alpha = T> struct terms_in_registers {
-  static constexpr int L = lanes_per_register<T>, registers = (W + L - 1) / L;
+  using rows = short_line<T, W>;
   const T* a;
   int64_t size;
   const T* x;
   Alpha alpha;
-  neighbours<T, registers * L> one(int64_t k) const {
-    const factor<T> with(Scaled ? alpha * x[k] : x[k]);
-    return with * neighbours<T, registers * L>::each([&](int i) { return conj_register<T, Conjugate>(entries(i, k)); });
-  }
-  register_of<T> entries(int i, int64_t k) const {
-    if constexpr (ByColumns) return load_up_to(a + k * size + i * L, W - i * L);
-    else {
-      const T* const row = a + i * L * size + k;
-      if (L == 1 || i * L + 1 == W) return load_one(row);
-      return (register_of<T>)f64x2{load<double>(row), load<double>(row + size)};
-    }
+  typename rows::type one(int64_t k) const {
+    auto entries = rows::template load_from<!ByColumns>(a + (ByColumns ? k * size : k), size);
+    if constexpr (Conjugate) entries = conj(entries);
+    return factor<T>(Scaled ? alpha * x[k] : x[k]) * entries;
   }
 };
 
