@@ -31,6 +31,18 @@ template<class T> int64_t rows_bytes(const axes& a) {
   return most;
 }
 
+// Adjacent vectors by their plan, their scale afterwards.
+template<class T>
+int32_t run_plan(const batch_plan<T>& plan, const lines<T>& in, const lines<T>& out, int64_t count, direction way,
+    real_of<T> scale, void* rows) {
+  using R = real_of<T>;
+  plan.run(in.start, {in.stride, 1}, out.start, {out.stride, 1}, count, static_cast<T*>(rows), way);
+  if (!(scale == 1))
+    for (int64_t k = 0; k < out.length; ++k)
+      dft_scale(2 * count, scale, reinterpret_cast<R*>(out.start + k * out.stride), 1);
+  return dft_ok;
+}
+
 // Vectors along a node's axis: by its batch plan where they are adjacent, else row by row.
 template<class T>
 int32_t transform_vectors(const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel,
@@ -40,11 +52,7 @@ int32_t transform_vectors(const lines<T>& in, const lines<T>& out, int64_t count
   if (!plan || (count > 1 && (in.distance != 1 || out.distance != 1)))
     return run_lines(in, out, count, rows, kernel_call(kernel, node, work));
   const direction way = kernel == slots<R>::complex_kernel(node, forward) ? forward : backward;
-  plan->run(in.start, {in.stride, 1}, out.start, {out.stride, 1}, count, static_cast<T*>(rows), way);
-  if (const R scale = slots<R>::scale(node, way); !(scale == 1))
-    for (int64_t k = 0; k < out.length; ++k)
-      dft_scale(2 * count, scale, reinterpret_cast<R*>(out.start + k * out.stride), 1);
-  return dft_ok;
+  return run_plan(*plan, in, out, count, way, slots<R>::scale(node, way), rows);
 }
 
 // Rows along `a`, then columns along `b` where the rows have come to.

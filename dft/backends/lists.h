@@ -18,11 +18,28 @@ template<class E> using small_cube = small_grid<E, 3>;
 // vectors.cpp; E as above.
 template<class E> struct vectors;
 
+// complex_boxes.cpp
+template<class T, int Rank> struct complex_box;
+
+// real_boxes.cpp
+template<class R, int Rank> struct real_box;
+template<class R> using real_plane = real_box<R, 2>;
+
 #define DFT_BACKENDS(p, E)                        \
   extern template struct backend<vectors<E>>;     \
   extern template struct backend<small_plane<E>>; \
   extern template struct backend<small_cube<E>>;
 FOR_ALL(DFT_BACKENDS)
+#undef DFT_BACKENDS
+#define DFT_BACKENDS(p, T)                           \
+  extern template struct backend<complex_box<T, 3>>; \
+  extern template struct backend<complex_box<T, 4>>;
+FOR_COMPLEX(DFT_BACKENDS)
+#undef DFT_BACKENDS
+#define DFT_BACKENDS(p, R)                        \
+  extern template struct backend<real_box<R, 2>>; \
+  extern template struct backend<real_box<R, 3>>;
+FOR_REAL(DFT_BACKENDS)
 #undef DFT_BACKENDS
 
 }  // namespace qor

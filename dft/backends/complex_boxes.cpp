@@ -1,0 +1,106 @@
+// Complex transforms of three and four axes. One-dimensional descriptors do the work; here it is ordered and dealt out
+// to threads: the planes of the two fastest axes, then one further axis after another.
+#include "boxes.h"
+#include "lists.h"
+
+namespace qor {
+
+template<class T, int Rank> struct complex_box {
+  along_axis<T> along[Rank];
+
+  static bool accepts(const dft_descriptor* desc) {
+    if (!holds_complex(desc, dft_interleaved) || desc->internal_dims.count != Rank || !has_unit_strides(desc))
+      return false;
+    const dft_dim* const dims = desc->internal_dims.items;
+    int64_t longest = 0;
+    for (int k = 0; k < Rank; ++k) {
+      if (dims[k].length <= 8) return false;
+      if (k > 1 &&
+          (dims[k - 1].input_stride >= dims[k].input_stride || dims[k - 1].output_stride >= dims[k].output_stride))
+        return false;
+      longest = std::max(longest, dims[k].length);
+    }
+    return longest > (Rank == 3 ? 16 : 15) || desc->thread_count != 1;
+  }
+
+  int32_t build(dft_descriptor* desc) {
+    const dft_dim* const dims = desc->internal_dims.items;
+    if constexpr (Rank == 3) {
+      constexpr int64_t line = std::is_same_v<T, cdouble> ? 4 : 8;
+      const int64_t n0 = dims[0].length, n1 = dims[1].length, n2 = dims[2].length;
+      const int64_t most = desc->internal_batch.items[0].length * std::min(n2 * std::clamp<int64_t>(n0 / line, 1, n1),
+                                                                      n1 * std::max<int64_t>(n0 / (2 * line), 1));
+      desc->thread_count = int32_t(std::min<int64_t>(desc->thread_count, most));
+    }
+    constexpr const char* names[2][4] = {
+        {"3D_C2C|1d", "3D_C2C|2d", "3D_C2C|3d"}, {"4D_C2C|1d", "4D_C2C|2d", "4D_C2C|3d", "4D_C2C|4d"}};
+    for (int k = 0; k < Rank; ++k) {
+      inner settings{.length = dims[k].length, .name = names[Rank - 3][k]};
+      if (k == Rank - 1)
+        settings.forward_scale = desc->user_forward_scale, settings.backward_scale = desc->user_backward_scale;
+      if (const int32_t status = along[k].build(settings, k ? dims[k].output_stride : 0)) return status;
+    }
+    return dft_ok;
+  }
+
+  template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
+    T* const in = static_cast<T*>(a0) + desc->input_offset;
+    T* const out = a1 && a1 != a0 ? static_cast<T*>(a1) + desc->output_offset : in;
+    const axes all = axes_with_batch(desc);
+    const axis batch = all.at[Rank];
+    int64_t bytes = batch.length * int64_t(sizeof(T)), rows = 0;
+    for (int k = 0; k < Rank; ++k) bytes *= all.at[k].length, rows = std::max(rows, rows_bytes<T>(all.at[k].length));
+
+    // Whole transforms as far as they go round; the rest are shared.
+    return together(desc, bytes, [&](const team& t) -> int32_t {
+      const work_area buffer(rows);
+      int32_t status = buffer.missing ? dft_no_memory : dft_ok;
+      const auto transform = [&](int64_t first, int64_t count, const team& by) {
+        axes a = all;
+        a.at[Rank].length = count;
+        status = share<Way>(in + first * batch.in, out + first * batch.out, a, by, buffer.get(), status);
+      };
+      const int64_t each = batch.length / t.count, shared = each * t.count;
+      for (int64_t k = t.index * each; k < (t.index + 1) * each && !status; ++k) transform(k, 1, alone);
+      if (shared < batch.length) transform(shared, batch.length - shared, t);
+      return status;
+    });
+  }
+
+private:
+  // Transforms that these threads do together: each of them comes to every wait.
+  template<direction Way> int32_t share(T* in, T* out, const axes& a, const team& t, void* rows, int32_t status) const {
+    const axes results = on_one_array(a, &axis::out), plane{2, {results.at[0], results.at[1]}};
+    const auto vectors = [&](const axes& of, int d, T* data, const team& by) {
+      return share_along<T>(by, of, d, [&](int64_t at, int64_t, int64_t count) {
+        const lines<T> v{data + at, of.at[d].length, of.at[d].in, 1};
+        return along[d].template run<Way>(v, v, count, rows);
+      });
+    };
+    int64_t planes = 1;
+    for (int k = 2; k < a.rank; ++k) planes *= a.at[k].length;
+    const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);
+    status = share_planes(
+        t, planes, status,
+        [&](int64_t p, const team& by) {
+          const place_of at(a, 2, p);
+          const int64_t first = share_begin(n1.length, by.index, by.count);
+          return along[0].template run<Way>({in + at.in + first * n1.in, n0, 1, n1.in},
+              {out + at.out + first * n1.out, n0, 1, n1.out}, share_begin(n1.length, by.index + 1, by.count) - first,
+              rows);
+        },
+        [&](int64_t p, const team& by) { return vectors(plane, 1, out + place_of(a, 2, p).out, by); });
+    for (int d = 2; d < Rank; ++d) {
+      t.wait();
+      if (!status) status = vectors(results, d, out, t);
+    }
+    return status;
+  }
+};
+
+#define COMPLEX_BOXES(p, T)                   \
+  template struct backend<complex_box<T, 3>>; \
+  template struct backend<complex_box<T, 4>>;
+FOR_COMPLEX(COMPLEX_BOXES)
+
+}  // namespace qor
