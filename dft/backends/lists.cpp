@@ -29,12 +29,14 @@ template<class B> constexpr dft_backend* record_of = &backend<B>::record;
   dft_backend* const backends_##p##c1d[] = {                                                                          \
       &nobody, &nobody, record_of<vectors<T>>, &dft_default_backend_##p##_c2c_1d, &nobody, nullptr};                  \
   dft_backend* const backends_##p##cmd[] = {                                                                          \
-      record_of<small_cube<T>>, record_of<small_plane<T>>, &nobody, &nobody, &nobody, &nobody, &nobody,               \
+      record_of<small_cube<T>>, record_of<small_plane<T>>, record_of<complex_box<T, 3>>, record_of<complex_box<T, 4>>, \
+      &nobody, &nobody, &nobody,                                                                                      \
       &dft_default_backend_##p##_c2c_md, nullptr};                                                                    \
   dft_backend* const backends_##p##r1d[] = {                                                                          \
       record_of<vectors<R>>, &nobody, &dft_default_backend_##p##_r2c_1d, &nobody, nullptr};                           \
   dft_backend* const backends_##p##rmd[] = {                                                                          \
-      record_of<FIRST<R>>, record_of<SECOND<R>>, &nobody, &nobody, &dft_default_backend_##p##_r2c_md, nullptr};
+      record_of<FIRST<R>>, record_of<SECOND<R>>, record_of<real_box<R, 3>>, record_of<real_plane<R>>,                 \
+      &dft_default_backend_##p##_r2c_md, nullptr};
 DFT_LISTS(d, cdouble, double, small_cube, small_plane)
 DFT_LISTS(s, cfloat, float, small_plane, small_cube)
 // clang-format on

@@ -1,13 +1,14 @@
 // Back ends one by one: each computes through a list of its own.
 #include "dft/backends/lists.h"
 
-#include "complex_check.h"
+#include "backend_case.h"
 #include "dft/backends/threads.h"
-#include "real_check.h"
 
 namespace qor {
 namespace {
 
+using test::named;
+using test::only;
 using test::real_case;
 using test::transform_case;
 
@@ -45,15 +46,6 @@ TEST(Backends, HaveDescriptorsOfTheirOwn) {
 }
 
 // ---- each of them alone
-
-template<class B> dft_backend* const only[] = {&backend<B>::record, nullptr};
-
-std::string named(const transform_case& c) {
-  std::string name;
-  for (const int64_t n : c.lengths) name += std::to_string(n) + ' ';
-  return name + (c.in_place ? "in place x" : "x") + std::to_string(c.howmany) + ", threads " +
-         std::to_string(c.threads);
-}
 
 template<class T, int Rank> void check_small_grids() {
   using R = real_of<T>;
