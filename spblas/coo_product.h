@@ -9,7 +9,7 @@ namespace qor::sparse {
 template<class T, class Int> struct coo_matrix {
   const T* values;
   const Int *rows, *columns;
-  int64_t size;
+  int64_t size = 0;
 };
 
 template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
@@ -49,14 +49,19 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == 'd')
       for (int64_t p = first; p < last; ++p) add_entry(p);
-    else if (first < last) {
+    else {
+      const auto counts = [&](int64_t p) {
+        const int64_t r = a.rows[p], c = a.columns[p];
+        return K.kind != 't' || (lower ? r - c : c - r) >= K.unit();
+      };
+      while (first < last && !counts(first)) ++first;  // others may name any row
+      if (first >= last) return;
       int64_t at = a.rows[first];
       E sum = y(at);
       for (int64_t p = first; p < last; ++p) {
-        const int64_t r = a.rows[p], c = a.columns[p], side = lower ? r - c : c - r;
-        if (K.kind == 't' && side < K.unit()) continue;
-        if (r != at) y.put(at, sum), at = r, sum = y(r);
-        sum = sum + off_diagonal(value(p), c);
+        if (!counts(p)) continue;
+        if (const int64_t r = a.rows[p]; r != at) y.put(at, sum), at = r, sum = y(r);
+        sum = sum + off_diagonal(value(p), a.columns[p]);
       }
       y.put(at, sum);
     }
@@ -82,8 +87,12 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   }
 };
 
-// Only adds to y. Kinds that mirror take a piece of the entries, and so does the general one-based one; others take
-// all.
+// Products with a vector take a piece of the entries where a kind mirrors, and where a general matrix counts from 1;
+// otherwise they take all. A diagonal of ones has none.
+constexpr bool takes_pieces(const kernel& k) { return k.mirrors() || (k.kind == 'g' && k.base == 1); }
+constexpr bool has_entries(const kernel& k) { return k.kind != 'd' || !k.unit(); }
+
+// Adds the entries first .. last-1 to y, and m ones on the diagonal.
 template<kernel K, class Int>
 void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const coo_matrix<value_of<K>, Int>& a,
     const value_of<K>* x, value_of<K>* y, bool lower) {
@@ -91,9 +100,8 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
   const coo_product<K, false, Int, X, Y> product{a, X{x, 1}.shifted(K.base), Y{y, 1}.shifted(K.base), alpha, lower};
-  constexpr bool piece = K.mirrors() || (K.kind == 'g' && K.base == 1);
-  if (K.kind != 'd' || !K.unit()) product.add_entries(piece ? first - 1 : 0, piece ? last : a.size);
-  if (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
+  if constexpr (has_entries(K)) product.add_entries(first, last);
+  if constexpr (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
 // C := beta C + alpha op(A) B for the dense columns first .. last.
@@ -104,7 +112,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   using T = value_of<K>;
   constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
-  const int64_t scaled = K.kind == 't' ? k : m;
+  const int64_t scaled = K.kind == 't' ? k : m;  // a triangle without ones on its diagonal gets no m
   const auto add = [&]<class X, class Y>(const X& x, const Y& y, bool beside_strips = false) {
     const coo_product<K, true, Int, X, Y> product{a, x.shifted(K.base), y.shifted(K.base), alpha, lower};
     using merge = typename decltype(product)::merge;
@@ -117,8 +125,8 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
           if (beside_strips && singles++ % 2 == 1) return product.template add_pairs<merge::scaled_together>();
         return product.template add_pairs<merge::together>();
       }
-    if (K.kind != 'd' || !K.unit()) product.add_entries(0, a.size);
-    if (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
+    if constexpr (has_entries(K)) product.add_entries(0, a.size);
+    if constexpr (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major())
     by_strips<T, K.type == 'z' ? 8 : 4>(
@@ -128,20 +136,14 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
         },
         first - 1);
   else {
-    const auto rows = [&] {
-      const auto reached = [&](const Int* numbers) {
-        span_of<Int> all;
-        all.add(numbers, a.size);
-        return all.counted_from(K.base).end;
-      };
-      const int64_t rows = reached(a.rows), columns = reached(a.columns), own = K.unit() ? m : 0;
-      return operand_rows{std::max({columns, own, K.mirrors() ? rows : 0}),
-          std::max({scaled, own, rows, K.mirrors() ? columns : 0}), a.size};
+    const auto rows = [&] {  // only a general matrix has more columns than rows: all its entries count
+      span_of<Int> columns;
+      if (K.kind == 'g') columns.add(a.columns, a.size);
+      const int64_t order = std::max(m, scaled);
+      return operand_rows{K.kind == 'g' ? columns.counted_from(K.base).end : order, order, a.size};
     };
-    by_copied_strips<K.type == 'z' ? 8
-                     : narrow_real ? 2
-                                   : 4,
-        narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
+    constexpr int registers = K.kind == 'd' ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
+    by_copied_strips<registers, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
   }
 }
 

@@ -751,7 +751,7 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
 
 // The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that
 // an entry finds its row of B together: as A's rows go on, if there are many and they stay within a band, or all at
-// once.
+// once, if they have more entries than rows of B to be copied.
 template<kernel K, sum_order O = order_of(K, step::dense_product), class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
     const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
@@ -788,7 +788,8 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
           }
           if (!rows) {
             rows = columns_used(a, m, K.base);
-            copy = take_work<T>((rows->end - rows->first) * registers * lanes);
+            const int64_t height = rows->end - rows->first, entries = int64_t(a.end[m - 1]) - a.begin[0];
+            copy = height < entries ? take_work<T>(height * registers * lanes) : nullptr;
           }
           if (copy) {
             const X x{reinterpret_cast<typename X::element*>(copy.get())};
@@ -813,8 +814,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool mirrors = K.mirrors(), spreads = K.transposes() && !mirrors,
-                 sums = K.kind == 'a' || (K.kind == 't' && !spreads);
+  constexpr bool spreads = K.spreads(), sums = K.kind == 'a' || (K.kind == 't' && !spreads);
   constexpr bool splits = K.type == 'd' && K.kind == 't' && !K.row_major();  // its strips by itself
   constexpr int registers = sums && !splits ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
@@ -839,22 +839,24 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
         first - 1);
   else {
     const auto rows = [&] {
-      const int64_t used = m > 0 ? columns_used(a, m, K.base).end : 0, own = mirrors || K.unit() ? m : 0;
-      return operand_rows{std::max(spreads ? m : used, own), std::max({scaled, own, spreads || mirrors ? used : 0}),
-          m > 0 ? a.end[m - 1] - a.begin[0] : 0};
+      if (m <= 0) return operand_rows{0, scaled, 0};
+      const int64_t ones = K.unit() ? m : 0, entries = int64_t(a.end[m - 1]) - a.begin[0];
+      // Nobody tells how many columns a triangle has that sums whole rows.
+      const int64_t b_rows = K.kind == 't' && !spreads ? std::max(columns_used(a, m, K.base).end, ones) : m;
+      return operand_rows{b_rows, std::max(scaled, ones), entries};
     };
     by_copied_strips<K.kind == 'd' ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
   }
 }
+constexpr bool takes_rows(const kernel& k) { return k.kind == 'g' && !k.transposes() && k.row_major(); }
 template<kernel K, class Int>
 void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha,
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta) {
-  if constexpr (K.kind == 'g' && !K.transposes()) {
-    if constexpr (K.row_major()) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
-    else csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
-  } else
-    csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
+  if constexpr (takes_rows(K)) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
+  else if constexpr (K.kind == 'g' && !K.transposes())
+    csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
+  else csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
 }
 
 }  // namespace qor::sparse

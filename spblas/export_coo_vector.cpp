@@ -5,15 +5,18 @@ namespace qor {
 
 using namespace sparse;
 
-#define PIECE(T, symbol, name, Int)                                                       \
-  void symbol(COO_VECTOR_PIECE(T, Int)) {                                                 \
-    constexpr kernel k_ = parse<Int>(name);                                               \
-    coo_vector<for_either_triangle(k_), Int>(                                             \
-        *first, *last, *m, *alpha, {values, rows, columns, *size}, x, y, k_.fill == 'l'); \
+#define PIECE(T, symbol, name, Int)                                                                                \
+  void symbol(COO_VECTOR_PIECE(T, Int)) {                                                                          \
+    constexpr kernel k_ = parse<Int>(name);                                                                        \
+    constexpr bool piece = takes_pieces(k_);                                                                       \
+    coo_vector<for_either_triangle(k_), Int>(piece ? *first - 1 : 0, piece ? *last : *size, read_if(k_.unit(), m), \
+        *alpha, {values, rows, columns}, x, y, k_.fill == 'l');                                                    \
   }
-#define WHOLE(T, symbol, name, Int)                                                                  \
-  void symbol(COO_VECTOR(T, Int)) {                                                                  \
-    coo_vector<parse<Int>(name), Int>(1, 0, *m, *alpha, {values, rows, columns, *size}, x, y, true); \
+#define WHOLE(T, symbol, name, Int)                                                                             \
+  void symbol(COO_VECTOR(T, Int)) {                                                                             \
+    constexpr kernel k_ = parse<Int>(name);                                                                     \
+    coo_vector<k_, Int>(                                                                                        \
+        0, read_if(has_entries(k_), size), read_if(k_.unit(), m), *alpha, {values, rows, columns}, x, y, true); \
   }
 
 #define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)

@@ -5,9 +5,11 @@ namespace qor {
 
 using namespace sparse;
 
-#define PIECE(T, symbol, name, Int)                                                                                   \
-  void symbol(CSR_VECTOR_PIECE(T, Int)) {                                                                             \
-    csr_vector<parse<Int>(name), Int>(*first, *last, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta); \
+#define PIECE(T, symbol, name, Int)                                                      \
+  void symbol(CSR_VECTOR_PIECE(T, Int)) {                                                \
+    constexpr kernel k_ = parse<Int>(name);                                              \
+    csr_vector<k_, Int>(*first, *last, read_if(k_.spreads() || k_.mirrors(), k), *alpha, \
+        {values, columns, row_begin, row_end}, x, y, *beta);                             \
   }
 #define WHOLE(T, symbol, name, Int)                                                                           \
   void symbol(CSR_VECTOR(T, Int)) {                                                                           \

@@ -27,6 +27,7 @@ struct kernel {
   constexpr bool transposes() const { return operation == 't' || operation == 'c'; }
   constexpr bool conjugates() const { return is_complex() && (operation == 'c' || operation == 's'); }
   constexpr bool mirrors() const { return kind == 's' || kind == 'h' || kind == 'a'; }  // one triangle stands for both
+  constexpr bool spreads() const { return transposes() && !mirrors(); }  // a row of A adds to the rows that it names
   constexpr bool unit() const { return diagonal == 'u'; }
   constexpr bool row_major() const { return layout == 'c'; }
 };
@@ -59,6 +60,9 @@ template<> struct type_of_letter<'z'> {
   using type = cdouble;
 };
 template<kernel K> using value_of = typename type_of_letter<K.type>::type;
+
+// A count that a kernel has no use for may come with any address: it isn't read.
+template<class Int> inline int64_t read_if(bool used, const Int* count) { return used ? int64_t(*count) : 0; }
 
 }  // namespace qor::sparse
 

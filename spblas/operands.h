@@ -360,13 +360,14 @@ __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
-struct operand_rows {  // of B and C, and how many entries meet them
+struct operand_rows {  // of B and C that a kernel may touch, and how many entries meet them
   int64_t b, c, entries;
 };
 
 // The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows
 // as count() tells, is copied side by side while the body works on it, so that an entry finds its rows together. That
-// gains nothing where elements fill a register, and too little where many rows of doubles from memory have few entries.
+// gains nothing where elements fill a register or where there are more rows than entries, and too little where many
+// rows of doubles from memory have few entries.
 template<int Registers, int Divisor, class T, class Count, class Body>
 void by_copied_strips(
     int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
@@ -375,9 +376,9 @@ void by_copied_strips(
   constexpr bool always = !std::is_same_v<T, double>;
   const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
   const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
-  const work_array<T> copy = rows.c > 0 && (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c)
-                                 ? take_work<T>(size)
-                                 : nullptr;
+  const bool pays = rows.entries > std::max(rows.b, rows.c) &&
+                    (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c);
+  const work_array<T> copy = pays ? take_work<T>(size) : nullptr;
   by_strips<T, Registers, Divisor>(
       last,
       [&](auto columns, int64_t j) {
