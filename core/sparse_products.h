@@ -3,6 +3,8 @@
 #pragma once
 #include <array>
 
+#include "kernels.h"
+#include "qor_sparse_products.h"
 #include "sparse_rows.h"
 #include "threads.h"
 
@@ -102,6 +104,81 @@ int32_t product_in_stages(
   return sparse_ok;
 }
 
+// What products learn from the columns alone, for single values and for blocks.
+template<class T, class Int> struct structure_kernels;
+#define STRUCTURE_KERNELS(p, T, w, Int)                                                                        \
+  template<> struct structure_kernels<T, Int> {                                                                \
+    static auto count() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_##w##_ry4); }           \
+    static auto columns() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_pattern_##w##_ry4); }        \
+    static auto count_triple() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_struct_##w##_ry4); }    \
+    static auto triple_columns() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_pattern_##w##_ry4); } \
+    static auto count_rank_k() { return KERNEL(qor_sparse_##p##_csr__g_n_syrk_notr_struct_##w##_ry4); }        \
+  };
+FOR_SPARSE(STRUCTURE_KERNELS)
+#undef STRUCTURE_KERNELS
+
+// Kernels use stored numbers as they are: what those from 1 address begins one element, or block, earlier.
+template<class E> E* from_base(E* array, int64_t base, int64_t elements = 1) {
+  return array ? array - base * elements : nullptr;
+}
+
+// What the kernels for values derive from: they add fill().
+template<class T, class Int> struct product_structure {
+  using scratch = product_scratch<T, Int>;
+  line_reader<T, Int> a, b;
+  int64_t c_base;
+
+  void skip(scratch&, int64_t, int64_t) const {}
+  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
+    structure_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values,
+        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, counts);
+  }
+  // The arguments of all kernels that fill rows. Markers go by columns of B, or by those of C.
+  void call(const auto& kernel, Int* marker, int64_t first, int64_t last, const Int* starts, Int* columns, T* values,
+      auto... more) const {
+    kernel(0, 0, Int(first), Int(last), marker, a.begin, a.end, from_base(a.values, a.base, a.elements),
+        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base,
+        from_base(b.values, b.base, b.elements), Int(b.base), Int(c_base), starts,
+        from_base(values, c_base, a.elements), columns - c_base, more...);
+  }
+};
+
+#define ROWS(x) Int((x).base), (x).values, (x).columns, (x).begin, (x).end
+
+template<class T, class Int> struct triple_structure {
+  using scratch = product_scratch<T, Int>;
+  line_reader<T, Int> a, b, t;
+  int64_t c_base;
+  int64_t* products;
+
+  void skip(scratch&, int64_t, int64_t) const {}
+  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
+    structure_kernels<T, Int>::count_triple()(own.marker.get(), own.between.get(), own.cursor.get(), Int(first),
+        Int(last), ROWS(a), ROWS(b), ROWS(t), counts, products);
+  }
+  void fill_columns(scratch& own, int64_t first, int64_t last, const Int* starts, Int* columns) const {
+    structure_kernels<T, Int>::triple_columns()(own.marker.get(), own.between.get(), own.values.get(), own.cursor.get(),
+        Int(first), Int(last), 0, ROWS(a), ROWS(b), ROWS(t), Int(c_base), nullptr, columns, starts);
+  }
+};
+
+template<class T, class Int> struct rank_k_structure {
+  using scratch = product_scratch<T, Int>;
+  line_reader<T, Int> a, t;
+  int64_t c_base;
+  int64_t* products;
+
+  // A cursor counts a column's entries in all rows above.
+  void skip(scratch& own, int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r)
+      for (int64_t p = a.begin[r] - a.base; p < a.end[r] - a.base; ++p) ++own.cursor[a.columns[p] - a.base];
+  }
+  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
+    structure_kernels<T, Int>::count_rank_k()(
+        own.marker.get(), own.cursor.get(), Int(first), Int(last), ROWS(a), ROWS(t), counts, products);
+  }
+};
+
 // Rows with rising columns, none of them twice: equal ones are summed.
 template<class T, class Int> bool is_tidy(const line_reader<T, Int>& a, int64_t rows) {
   bool tidy = true;
@@ -111,14 +188,16 @@ template<class T, class Int> bool is_tidy(const line_reader<T, Int>& a, int64_t 
 }
 template<class T, class Int>
 int32_t make_tidy(const line_reader<T, Int>& a, int64_t rows, int64_t cols, own_rows<T, Int>& result) {
-  const auto turn = [](const line_reader<T, Int>& from, int64_t lines) {
+  const int64_t elements = a.elements;
+  const auto turn = [elements](const line_reader<T, Int>& from, int64_t lines) {
     return [=](const auto& use) {
-      from.each(lines, [&](int64_t r, int64_t c, const T* v) { use(c, r, [v](T* to) { *to = *v; }); });
+      from.each(
+          lines, [&](int64_t r, int64_t c, const T* v) { use(c, r, [=](T* to) { std::copy_n(v, elements, to); }); });
     };
   };
   own_rows<T, Int> turned;
-  int32_t status = turned.form(cols, a.base, 1, a.values, turn(a, rows));
-  if (status == sparse_ok) status = result.form(rows, a.base, 1, a.values, turn(turned.read(), cols));
+  int32_t status = turned.form(cols, a.base, elements, a.values, turn(a, rows));
+  if (status == sparse_ok) status = result.form(rows, a.base, elements, a.values, turn(turned.read(), cols));
   if (status != sparse_ok) return status;
   int64_t end = 0;
   for (int64_t r = 0, p = 0; r < rows; ++r) {
@@ -126,11 +205,91 @@ int32_t make_tidy(const line_reader<T, Int>& a, int64_t rows, int64_t cols, own_
     for (; p < last; ++p) {
       const bool again = end > first && result.columns[end - 1] == result.columns[p];
       if (!again) result.columns[end++] = result.columns[p];
-      if (a.values) result.values[end - 1] = again ? result.values[end - 1] + result.values[p] : result.values[p];
+      if (!a.values) continue;
+      T *const to = result.values.get() + (end - 1) * elements, *const from = result.values.get() + p * elements;
+      for (int64_t k = 0; k < elements; ++k) to[k] = again ? to[k] + from[k] : from[k];
     }
     result.starts[r + 1] = Int(end + a.base);
   }
   return sparse_ok;
+}
+
+// All of a symmetric matrix that is stored by one triangle, of blocks or of single values.
+template<class T, class Int>
+int32_t complete(const sparse_csr_data<Int>& b, const sparse_matrix_descr& descr, own_rows<T, Int>& result) {
+  const bool lower = descr.mode == sparse_lower, hermitian = descr.type == sparse_hermitian;
+  const int64_t n = b.block_size;
+  return result.form(b.rows, b.index_base, n * n, b.values, [&](const auto& use) {
+    line_reader<T, Int>(b).each(b.rows, [&](int64_t r, int64_t c, const T* v) {
+      if (lower ? c > r : c < r) return;
+      // Elements that aren't there mirror those that are.
+      const auto write = [&](int64_t r, int64_t c, const auto& is_there) {
+        use(r, c, [=](T* to) {
+          for (int64_t i = 0; i < n; ++i)
+            for (int64_t k = 0; k < n; ++k) {
+              const T& mirrored = v[k * n + i];
+              to[i * n + k] = is_there(i, k) ? v[i * n + k] : hermitian ? conj(mirrored) : mirrored;
+            }
+        });
+      };
+      const bool stored_lower = lower != (b.block_layout != 0);  // as rows of memory show it
+      if (r == c) write(r, c, [=](int64_t i, int64_t k) { return i == k || (k < i) == stored_lower; });
+      else write(r, c, [](int64_t, int64_t) { return true; }), write(c, r, [](int64_t, int64_t) { return false; });
+    });
+  });
+}
+
+// op(A) and its transpose out of A and A'. The latter is sorted, A needn't be.
+template<class T, class Int> struct symmetric_operands {
+  int64_t order, inner;
+  line_reader<T, Int> left, right;
+  own_rows<T, Int> tidy_left, tidy_right;
+
+  symmetric_operands(
+      int32_t operation, int64_t rows, int64_t cols, const line_reader<T, Int>& a, const line_reader<T, Int>& t)
+      : order(operation == sparse_plain ? rows : cols),
+        inner(operation == sparse_plain ? cols : rows),
+        left(operation == sparse_plain ? a : t),
+        right(operation == sparse_plain ? t : a) {}
+  int32_t tidy(bool both) {
+    int32_t status = sparse_ok;
+    if (!is_tidy(right, inner) && (status = make_tidy(right, inner, order, tidy_right)) == sparse_ok)
+      right = tidy_right.read();
+    if (status == sparse_ok && both && !is_tidy(left, order) &&
+        (status = make_tidy(left, order, inner, tidy_left)) == sparse_ok)
+      left = tidy_left.read();
+    return status;
+  }
+};
+
+// Kernels: the structure above and fill(), with `more` behind it.
+template<template<class, class> class Kernels, class T, class Int, class... More>
+int32_t triple_product(int32_t stage, symmetric_operands<T, Int> x, const sparse_matrix_descr& b_descr,
+    const sparse_matrix_handle<Int>& b, int64_t c_base, const product_arrays<T, Int>& c, const More&... more) {
+  if (!b.data) return sparse_internal;
+  const auto& record = *b.lines();
+  if (record.rows != x.inner || record.cols != x.inner) return sparse_invalid;
+  if (forms_values(stage) && (!x.left.values || !record.values)) return sparse_invalid;
+  own_rows<T, Int> middle;
+  int32_t status = x.tidy(false);
+  if (status == sparse_ok) status = complete(record, b_descr, middle);
+  if (status != sparse_ok) return status;
+  const auto products = take_filled<int64_t>(x.order + 1, 0);
+  if (!products) return sparse_no_memory;
+  return product_in_stages(product_shape{x.order, c_base, std::max(x.order, x.inner), x.inner, x.left.elements}, stage,
+      c, Kernels<T, Int>{{x.left, middle.read(), x.right, c_base, products.get()}, more...});
+}
+
+template<template<class, class> class Kernels, class T, class Int, class... More>
+int32_t rank_k_product(
+    int32_t stage, symmetric_operands<T, Int> x, int64_t c_base, const product_arrays<T, Int>& c, const More&... more) {
+  if (stage == 93 || stage == 94) return sparse_not_supported;  // its kernel always forms values
+  if (!x.left.values) return sparse_invalid;
+  if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
+  const auto products = take_filled<int64_t>(x.order + 1, 0);
+  if (!products) return sparse_no_memory;
+  return product_in_stages(product_shape{x.order, c_base, x.order, x.inner, x.left.elements}, stage, c,
+      Kernels<T, Int>{{x.left, x.right, c_base, products.get()}, more...});
 }
 
 }  // namespace qor::core

@@ -16,8 +16,8 @@ template<class T, class Int> struct line_reader {
   const Int *columns, *begin, *end;
   int64_t base, elements = 1;                      // of an entry
 
-  line_reader(const T* values, const Int* columns, const Int* begin, const Int* end, int64_t base)
-      : values(values), columns(columns), begin(begin), end(end), base(base) {}
+  line_reader(const T* values, const Int* columns, const Int* begin, const Int* end, int64_t base, int64_t elements = 1)
+      : values(values), columns(columns), begin(begin), end(end), base(base), elements(elements) {}
   explicit line_reader(const sparse_csr_data<Int>& a)
       : values(static_cast<const T*>(a.values)),
         columns(a.col_index),
@@ -37,13 +37,13 @@ template<class T, class Int> struct line_reader {
 template<class T, class Int> struct own_rows {
   scratch_array<Int> starts, columns;
   scratch_array<T> values;
-  int64_t base = 0;
+  int64_t base = 0, elements = 1;
 
   // Sorts entries into rows, in the order in which they come: each(use) calls use(row, column, make) for all of them,
   // twice; make(T*) writes what the entry holds.
   template<class Each>
-  int32_t form(int64_t rows, int64_t index_base, int64_t elements, bool with_values, const Each& each) {
-    base = index_base;
+  int32_t form(int64_t rows, int64_t index_base, int64_t entry_size, bool with_values, const Each& each) {
+    base = index_base, elements = entry_size;
     if (!(starts = take_scratch<Int>(rows + 1))) return sparse_no_memory;
     std::fill_n(starts.get(), rows + 1, 0);
     int64_t total = 0;
@@ -64,7 +64,9 @@ template<class T, class Int> struct own_rows {
     starts[0] = Int(base);
     return sparse_ok;
   }
-  line_reader<T, Int> read() const { return {values.get(), columns.get(), starts.get(), starts.get() + 1, base}; }
+  line_reader<T, Int> read() const {
+    return {values.get(), columns.get(), starts.get(), starts.get() + 1, base, elements};
+  }
 
   // From now on they belong to a record.
   void move_to(sparse_csr_data<Int>& record, int64_t rows) {
