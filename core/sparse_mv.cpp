@@ -3,6 +3,7 @@
 
 #include "kernels.h"
 #include "qor_core_sparse.h"
+#include "qor_sparse_bsr_described.h"
 #include "qor_sparse_slices.h"
 #include "qor_sparse_vector.h"
 #include "sparse/case_table.h"
@@ -18,6 +19,7 @@ template<class T, class Int> struct mv_kernels;
   template<> struct mv_kernels<T, Int> {                                                \
     static auto rows() { return KERNEL(qor_sparse_##p##_csr_mv_def_ker_##w##_ry4); }    \
     static auto columns() { return KERNEL(qor_sparse_##p##_csc_mv_def_ker_##w##_ry4); } \
+    static auto blocks() { return KERNEL(qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4); }  \
     static auto merge() { return KERNEL(qor_sparse_##p##_csr_mv_merge_##w##_ry4); }     \
     static auto slices() { return KERNEL(qor_sparse_##p##_xESB_SpMV_8_##w##_ry4); }     \
   };
@@ -61,7 +63,7 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
   if (!matrix || !descr || !x || !y) return sparse_not_initialized;
   if (matrix->value_type != sparse_value_type<T>) return sparse_invalid;
   if (!matrix->data) return sparse_internal;
-  if (matrix->format != sparse_csr && matrix->format != sparse_csc) return sparse_not_supported;
+  if (matrix->format == sparse_coo) return sparse_not_supported;
   const bool by_columns = matrix->format == sparse_csc, turned = operation != sparse_plain;
   const auto way = executor::case_of(descr->type, operation, descr->mode, descr->diag, by_columns);
   if (way.how == form::nothing || operation < sparse_plain || operation > sparse_conjugated) return sparse_invalid;
@@ -72,13 +74,16 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
     multiply_slices(*slices, alpha, x, beta, y);
     return sparse_ok;
   }
-  const int64_t lines = a.lines(matrix->format), size = turned ? a.cols : a.rows;          // of y
+  const int64_t lines = a.lines(matrix->format), size = int64_t(turned ? a.cols : a.rows) * a.block_size;  // of y
   const auto parts = int32_t(std::min<int64_t>(thread_count(), 1 + lines / 16));
-  const auto kernel = by_columns ? mv_kernels<T, Int>::columns() : mv_kernels<T, Int>::rows();
   const auto run = [&](int32_t part, int32_t parts, T* to) {
-    kernel(Int(first_line(a, lines, part, parts)), Int(first_line(a, lines, part + 1, parts)), Int(a.index_base),
-        a.row_begin, a.row_end, a.col_index, static_cast<const T*>(a.values), as_scalar<T>(alpha), as_scalar<T>(beta),
-        x, to, operation, descr);
+    const auto call = [&](const auto& kernel, auto... more) {
+      kernel(Int(first_line(a, lines, part, parts)), Int(first_line(a, lines, part + 1, parts)), Int(a.index_base),
+          a.row_begin, a.row_end, a.col_index, static_cast<const T*>(a.values), as_scalar<T>(alpha), as_scalar<T>(beta),
+          x, to, operation, descr, more...);
+    };
+    if (matrix->format == sparse_bsr) call(mv_kernels<T, Int>::blocks(), a.block_layout, a.block_size);
+    else call(by_columns ? mv_kernels<T, Int>::columns() : mv_kernels<T, Int>::rows());
   };
   if (way.how != form::scatter && way.how != form::mirror) {
     run_parts(parts, [&](int32_t part, int32_t parts) { run(part, parts, y); });

@@ -1,9 +1,9 @@
 // Optimizers of matrices in compressed rows: most of them build slices of 8 rows. What they build hangs in a slot of
 // the matrix's optimized data, one an operation. A slot that another hint uses is left alone: then nothing is built.
 #include "qor_core_sparse.h"
-#include "sparse/handle.h"
 #include "sparse_rows.h"
 #include "sparse_slices.h"
+#include "sparse_slots.h"
 #include "threads.h"
 
 namespace qor {
@@ -11,14 +11,6 @@ namespace core {
 namespace {
 
 constexpr int64_t height = 8;
-
-template<class Int, class Record> bool make_room(const sparse_matrix_handle<Int>& matrix, Record*& slot) {
-  for (const auto* hint = matrix.hints; hint; hint = hint->next)
-    if (slot && hint->result == slot) return false;
-  if constexpr (requires { slot->lower; }) executor::release(slot);
-  else executor::release_slot(slot);
-  return true;
-}
 
 // The entries of op(A), as the descriptor means them: triangles mirrored, unit diagonals written out.
 template<class T, class Int>

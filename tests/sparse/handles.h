@@ -77,10 +77,11 @@ struct storage {
   bool gaps = false;                                 // between lines, with NaN in them
 };
 
-// A sparse matrix over arrays of its own. Lines list their entries from the highest number down.
+// A sparse matrix over arrays of its own. Lines list their entries from the highest number down, unless told otherwise.
 template<class T, class Int> struct sample {
   using api = entries_of<T, Int>;
   storage how;
+  bool highest_first = true;
   dense<T> full;
   std::vector<Int> begin, end, index;
   std::vector<T> values;
@@ -99,7 +100,7 @@ template<class T, class Int> struct sample {
     const int64_t size = how.block_size, rows = full.rows / size, cols = full.cols / size, base = how.base;
     const bool by_columns = how.format == sparse_csc;
     for (auto* array : {&begin, &end, &index}) array->clear();
-    values.clear(), index.reserve(1);                // an address even without entries
+    values.clear(), index.reserve(1);  // an address even without entries
     const auto add = [&](int64_t i, int64_t j) {
       bool stored = false;
       for (int64_t k = 0; k < size * size; ++k) stored |= !is_zero(full(i * size + k / size, j * size + k % size));
@@ -114,7 +115,10 @@ template<class T, class Int> struct sample {
     };
     for (int64_t line = 0; line < (by_columns ? cols : rows); ++line) {
       if (how.format != sparse_coo) begin.push_back(Int(index.size() + base));
-      for (int64_t k = by_columns ? rows : cols; k-- > 0;) by_columns ? add(k, line) : add(line, k);
+      for (int64_t i = 0, n = by_columns ? rows : cols; i < n; ++i) {
+        const int64_t k = highest_first ? n - 1 - i : i;
+        by_columns ? add(k, line) : add(line, k);
+      }
       if (how.format == sparse_coo) continue;
       end.push_back(Int(index.size() + base));
       if (how.gaps) index.push_back(Int(base)), values.insert(values.end(), size * size, not_a_number<T>());
