@@ -118,18 +118,18 @@ template struct batch_plan<cfloat>;
 template struct batch_plan_marker<cdouble>;
 template struct batch_plan_marker<cfloat>;
 
-#define ENTRIES(p, suffix, way, ...)                                                                             \
-  int32_t dft_##p##_batch_plan_workspace_size_##suffix(                                                          \
-      int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__, int64_t* bytes) {               \
-    return workspace_size<dft_##p##_batch_plan::element>(n, {stride, distance}, batch, bytes);                   \
-  }                                                                                                              \
-  int32_t dft_##p##_batch_plan_create_##suffix(                                                                  \
-      dft_##p##_batch_plan** out, int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__) {   \
-    return dft_##p##_batch_plan::create(out, n, {stride, distance}, batch, way);                                 \
-  }                                                                                                              \
-  int32_t dft_##p##_batch_plan_execute_##suffix(                                                                 \
-      void* data, const dft_batch_exec_context* context, const dft_##p##_batch_plan* plan) {                     \
-    return execute(data, context, plan);                                                                         \
+#define ENTRIES(p, suffix, way, ...)                                                                           \
+  int32_t dft_##p##_batch_plan_workspace_size_##suffix(                                                        \
+      int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__, int64_t* bytes) {             \
+    return workspace_size<dft_##p##_batch_plan::element>(n, {stride, distance}, batch, bytes);                 \
+  }                                                                                                            \
+  int32_t dft_##p##_batch_plan_create_##suffix(                                                                \
+      dft_##p##_batch_plan** out, int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__) { \
+    return dft_##p##_batch_plan::create(out, n, {stride, distance}, batch, way);                               \
+  }                                                                                                            \
+  int32_t dft_##p##_batch_plan_execute_##suffix(                                                               \
+      void* data, const dft_batch_exec_context* context, const dft_##p##_batch_plan* plan) {                   \
+    return execute(data, context, plan);                                                                       \
   }
 ENTRIES(z, fwd, forward, int64_t)
 ENTRIES(z, bwd, backward, int64_t)

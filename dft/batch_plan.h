@@ -50,12 +50,12 @@ struct dft_batch_exec_context {
 };
 
 // Plans for one layout, in place. Sizes count complex elements, workspaces bytes.
-#define DFT_BATCH_PLAN(p, way, ...)                                                                                    \
-  int32_t dft_##p##_batch_plan_workspace_size_##way(                                                                   \
-      int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__, int64_t* bytes);                      \
-  int32_t dft_##p##_batch_plan_create_##way(                                                                           \
-      dft_##p##_batch_plan** out, int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__);          \
-  int32_t dft_##p##_batch_plan_execute_##way(                                                                          \
+#define DFT_BATCH_PLAN(p, way, ...)                                                                           \
+  int32_t dft_##p##_batch_plan_workspace_size_##way(                                                          \
+      int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__, int64_t* bytes);             \
+  int32_t dft_##p##_batch_plan_create_##way(                                                                  \
+      dft_##p##_batch_plan** out, int64_t n, int64_t distance, int64_t stride, int64_t batch, ##__VA_ARGS__); \
+  int32_t dft_##p##_batch_plan_execute_##way(                                                                 \
       void* data, const dft_batch_exec_context* context, const dft_##p##_batch_plan* plan);
 DFT_BATCH_PLAN(z, fwd, int64_t parts)
 DFT_BATCH_PLAN(z, bwd, int64_t parts)

@@ -12,10 +12,10 @@ template<class T> struct pass {
   T* out;
   int64_t groups, stride;
   int64_t in_row, out_row;  // from a row to the next
-  bool first_of_one;        // the first pass of a lone vector
+  bool first_of_one;  // the first pass of a lone vector
   bool last, reversed;
   const double* factors;
-  int64_t length;           // rows of the input
+  int64_t length;  // rows of the input
 
   const T* row(int64_t j) const { return in + (reversed && j ? length - j : j) * in_row; }
 };
@@ -71,7 +71,7 @@ template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
   const int64_t s = p.stride, step = (p.reversed ? -p.in_row : p.in_row) * p.groups, out_step = p.out_row;
   const bool dense = p.in_row == s && !p.reversed;
   const T* w = p.twiddles;
-  int64_t taken = 0;                     // transforms of a group that the one before it has done
+  int64_t taken = 0;  // transforms of a group that the one before it has done
   for (int64_t g = 0; g < p.groups; ++g, w += R - 1) {
     rotation<T> turn[R];
     if constexpr (!Last) each<R - 1>([&](auto k) { turn[k].set(w[k]); });
@@ -79,7 +79,8 @@ template<int R, class T, bool Last> FLATTEN void run_groups(const pass<T>& p) {
     T* out = p.out + R * g * out_step;
     int64_t q = taken;
     taken = 0;
-    for (; q + W <= s; q += W) transform_neighbours<R, T, false, Last>(first + q, in + q, step, out + q, out_step, turn);
+    for (; q + W <= s; q += W)
+      transform_neighbours<R, T, false, Last>(first + q, in + q, step, out + q, out_step, turn);
     if constexpr (W == 2)
       if (q < s) {
         if constexpr (!Last)

@@ -12,7 +12,9 @@ namespace {
 struct placement {
   vector_layout layout;
   int64_t n, count;
-  int64_t lowest() const { return std::min<int64_t>(0, (n - 1) * layout.stride) + std::min<int64_t>(0, (count - 1) * layout.distance); }
+  int64_t lowest() const {
+    return std::min<int64_t>(0, (n - 1) * layout.stride) + std::min<int64_t>(0, (count - 1) * layout.distance);
+  }
   int64_t size() const { return (n - 1) * std::abs(layout.stride) + (count - 1) * std::abs(layout.distance) + 1; }
   int64_t at(int64_t vector, int64_t k) const { return vector * layout.distance + k * layout.stride - lowest(); }
 };
@@ -79,8 +81,8 @@ TYPED_TEST(BatchPlans, AgreeWithExactTransformsInEveryLayout) {
       check(n, {{adjacent, adjacent}, {adjacent, wider}});
     }
   for (const int64_t n : {18, 30, 100, 243, 1000, 4095, 4096, 30030}) {
-    const placement adjacent{{7, 1}, n, 7}, wider{{9, 1}, n, 7}, contiguous{{1, n + 3}, n, 7},
-        scattered{{11, 3}, n, 3}, woven{{7, 8}, n, 4}, reversed{{-6, 1}, n, 5}, alone{{3, 1}, n, 1};
+    const placement adjacent{{7, 1}, n, 7}, wider{{9, 1}, n, 7}, contiguous{{1, n + 3}, n, 7}, scattered{{11, 3}, n, 3},
+        woven{{7, 8}, n, 4}, reversed{{-6, 1}, n, 5}, alone{{3, 1}, n, 1};
     check(n, {{adjacent, adjacent}, {adjacent, wider}, {contiguous, contiguous}, {contiguous, adjacent},
                  {scattered, scattered}, {reversed, reversed}, {alone, alone}});
     if (n == 18) check(n, {{woven, woven}});
@@ -95,7 +97,8 @@ TYPED_TEST(BatchPlans, GiveAVectorTheSameBitsWhateverStandsBesideIt) {
     test::inputs random;
     const std::vector<T> x = random.vector<T>(all.size());
     const std::vector<T> want = this->transformed(plan, all, all, x, forward, 23);
-    for (const int64_t abreast : {1, 2, 5, 16}) EXPECT_TRUE(test::same(this->transformed(plan, all, all, x, forward, abreast), want));
+    for (const int64_t abreast : {1, 2, 5, 16})
+      EXPECT_TRUE(test::same(this->transformed(plan, all, all, x, forward, abreast), want));
     EXPECT_TRUE(test::same(this->transformed(plan, all, all, x, forward, 16, 1), want)) << "off 16 bytes";
     for (const auto& [first, count] : std::vector<std::pair<int64_t, int64_t>>{{3, 1}, {4, 9}}) {
       std::vector<T> part = x, buffer(plan->buffer_length(16));
@@ -112,7 +115,8 @@ struct figure {
 };
 TEST(NamedBatchPlans, AnswerTheFiguresThatCallersCountWith) {
   const figure in_double[] = {{100, 1, 8, 8, 13072}, {243, 1, 3, 2, 12048}, {18, 2, 1, 4, 528}, {128, 1, 32, 16, 65808},
-      {130, 1, -5, 4, 10768}, {67, 1, 4, 4, -1}, {34, 1, 4, 4, -1}, {1, 1, 4, 4, -1}, {18, int64_t(1) << 32, 1, 2, 272 + (int64_t(32) << 32)}};
+      {130, 1, -5, 4, 10768}, {67, 1, 4, 4, -1}, {34, 1, 4, 4, -1}, {1, 1, 4, 4, -1},
+      {18, int64_t(1) << 32, 1, 2, 272 + (int64_t(32) << 32)}};
   const figure in_single[] = {{18, 1, 100, 4, 14864}, {12, 1, 64, 8, 272}, {19, 1, 4, 4, -1}};
   for (const auto& [n, distance, stride, batch, want] : in_double) {
     int64_t bytes = -1;
@@ -129,7 +133,8 @@ TEST(NamedBatchPlans, AnswerTheFiguresThatCallersCountWith) {
 TEST(NamedBatchPlans, TransformTheirPartsWithinTheirWorkspace) {
   dft_memory_hooks_init(nullptr);
   const int64_t blocks = core::qor_test_blocks_in_use();
-  for (const auto& [n, distance, stride] : std::vector<std::array<int64_t, 3>>{{20, 1, 11}, {100, 1, 11}, {60, 60, 1}, {18, 8, 7}}) {
+  for (const auto& [n, distance, stride] :
+      std::vector<std::array<int64_t, 3>>{{20, 1, 11}, {100, 1, 11}, {60, 60, 1}, {18, 8, 7}}) {
     const placement place{{stride, distance}, n, stride < distance && stride > 1 ? 6 : 11};
     int64_t bytes;
     ASSERT_EQ(dft_z_batch_plan_workspace_size_bwd(n, distance, stride, place.count, 1, &bytes), 0);
@@ -149,7 +154,8 @@ TEST(NamedBatchPlans, TransformTheirPartsWithinTheirWorkspace) {
     EXPECT_EQ(std::count(workspace.end() - 64, workspace.end(), 'x'), 64) << n;
     std::vector<cdouble> first(n);
     for (int64_t k = 0; k < n; ++k) first[k] = x[place.at(0, k)];
-    for (const auto& [k, want] : test::exact_bins(first, 1)) EXPECT_NEAR(whole[place.at(0, k)].re, double(want.re), 1e-12 * double(n));
+    for (const auto& [k, want] : test::exact_bins(first, 1))
+      EXPECT_NEAR(whole[place.at(0, k)].re, double(want.re), 1e-12 * double(n));
     EXPECT_EQ(dft_z_batch_plan_execute_fwd(nullptr, &context, plan), 3);
     EXPECT_EQ(dft_z_batch_plan_destroy(plan), 0);
   }
