@@ -74,3 +74,28 @@ BENCH(backend_grids) {
       beside_engine<cfloat>("grid c", {lengths}), beside_engine<float>("grid s", {lengths});
     }
 }
+
+// Split storage beside interleaved values.
+BENCH(backend_split) {
+  for (const task& t : {task{{100}, 1000}, task{{256, 256}}, task{{1000}, 100}, task{{64, 64, 64}}}) {
+    task split = t;
+    split.storage = dft_split;
+    double n = 1;
+    for (const int64_t length : t.lengths) n *= double(length);
+    const int64_t values = int64_t(n) * t.howmany;
+    const auto compare = [&]<class T>(const char* name, T) {
+      using R = real_of<T>;
+      std::vector<T> x(values);
+      std::vector<R> re(values), im(values);
+      dft_descriptor *one = committed<T>(t, false), *two = committed<T>(split, false);
+      const auto [together, apart] = bench::side_by_side([&] { qor_dft_dfticomputeforward(one, x.data()); },
+          [&] { qor_dft_dfticomputeforward(two, re.data(), im.data()); });
+      char remark[64];
+      std::snprintf(remark, sizeof remark, "%.2f times the time of interleaved values", apart / together);
+      bench::row(name, std::to_string(t.howmany) + " of " + std::to_string(int64_t(n)), apart,
+          5 * n * double(t.howmany) * std::log2(n), bench::unit::flops, bench::peak<R>(), remark);
+      qor_dft_dftifreedescriptor(&one), qor_dft_dftifreedescriptor(&two);
+    };
+    compare("split z", cdouble{}), compare("split c", cfloat{});
+  }
+}

@@ -48,29 +48,18 @@ int32_t transform_interleaved(
   return status;
 }
 
-// Separate arrays of real and imaginary parts, which a kernel gets as a pair of addresses.
+// Separate arrays of real and imaginary parts. More axes than one have a back end of their own.
 template<class R>
 int32_t transform_split(dft_descriptor* root, R* const* in, R* const* out, const axes& a, int64_t in_distance,
     int64_t out_distance, int64_t howmany, direction way, void* work) {
   if (a.rank != 1) return dft_not_served;
   const auto [n, in_stride, out_stride] = a.at[0];
-  const dft_node_kernel kernel = slots<R>::complex_kernel(root, way);
-  const bool direct = in_stride == 1 && out_stride == 1;
-  const int64_t pitch = row_pitch(n * int64_t(sizeof(R)));
-  const work_area buffer(direct ? 0 : 2 * pitch);
-  if (buffer.missing) return dft_no_memory;
-  R* rows[2] = {buffer.get<R>(), buffer.get<R>() + pitch / int64_t(sizeof(R))};
-  for (int64_t t = 0; t < howmany; ++t) {
-    R *from[2] = {in[0] + t * in_distance, in[1] + t * in_distance},
-      *to[2] = {out[0] + t * out_distance, out[1] + t * out_distance};
-    if (!direct)
-      for (int part = 0; part < 2; ++part) dft_gather<R>(n, 1, rows[part], 0, from[part], in_stride, 0);
-    const int32_t status = direct ? kernel(from, to, root, work) : kernel(rows, rows, root, work);
-    if (!direct)
-      for (int part = 0; part < 2; ++part) dft_scatter<R>(n, 1, rows[part], 0, to[part], out_stride, 0);
-    if (status) return status;
-  }
-  return dft_ok;
+  const work_area rows(in_stride == 1 && out_stride == 1 ? 0 : split_rows_bytes<R>(n, howmany));
+  if (rows.missing) return dft_no_memory;
+  return run_split_lines<R>({{in[0], in[1]}, n, in_stride, in_distance},
+      {{out[0], out[1]}, n, out_stride, out_distance}, howmany, rows.get(),
+      [&, kernel = slots<R>::complex_kernel(root, way)](
+          R* const* from, R* const* to) { return kernel(const_cast<R**>(from), const_cast<R**>(to), root, work); });
 }
 
 // `howmany` transforms from `in` to `out`; the same array in place.

@@ -59,7 +59,7 @@ int32_t dft_dim_list_concat(
   const int32_t count = first->count + second->count;
   if (to->count < count) {
     dft_dim_list_free(to);
-    if (const int32_t status = dft_dim_list_alloc(to, count, config)) return status;
+    if (const int32_t status = dft_dim_list_alloc(to, count, config)) return to->count = 0, status;
   }
   to->count = count;
   std::copy_n(second->items, second->count, std::copy_n(first->items, first->count, to->items));

@@ -62,4 +62,47 @@ int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, voi
   return dft_ok;
 }
 
+// The same for real and imaginary parts that stand in arrays of their own: a kernel gets pairs of addresses.
+template<class R> struct split_lines {
+  R* part[2];
+  int64_t length, stride, distance;
+
+  split_lines from(int64_t vector) const {
+    return {{part[0] + vector * distance, part[1] + vector * distance}, length, stride, distance};
+  }
+};
+
+// Vectors that move together: whole cache lines of neighbours, more than one while their rows stay near.
+template<class R> constexpr int64_t split_together(int64_t length, int64_t count) {
+  constexpr int64_t least = 64 / sizeof(R), most = bytes_together / sizeof(R);
+  const int64_t fit = 65536 / (2 * row_pitch(length * int64_t(sizeof(R))));
+  return std::min(count, std::clamp(fit / least * least, least, most));
+}
+template<class R> constexpr int64_t split_rows_bytes(int64_t length, int64_t count) {
+  return 2 * row_pitch(length * int64_t(sizeof(R))) * split_together<R>(length, count);
+}
+
+template<class R, class Kernel>
+int32_t run_split_lines(
+    const split_lines<R>& in, const split_lines<R>& out, int64_t count, void* rows, const Kernel& kernel) {
+  const bool lies = in.stride == 1, lands = out.stride == 1;
+  const int64_t together = lies && lands ? 1 : split_together<R>(in.length, count);
+  const int64_t pitch = row_pitch(in.length * int64_t(sizeof(R))) / int64_t(sizeof(R));
+  R* const first = static_cast<R*>(rows);
+  for (int64_t j = 0; j < count; j += together) {
+    const int64_t now = std::min(together, count - j);
+    const split_lines<R> from = in.from(j), to = out.from(j), row{{first, first + pitch}, in.length, 1, 2 * pitch};
+    if (!lies)
+      for (int k = 0; k < 2; ++k)
+        dft_gather<R>(in.length, now, row.part[k], row.distance, from.part[k], in.stride, in.distance);
+    for (int64_t i = 0; i < now; ++i)
+      if (const int32_t status = kernel((lies ? from : row).from(i).part, (lands ? to : row).from(i).part))
+        return status;
+    if (!lands)
+      for (int k = 0; k < 2; ++k)
+        dft_scatter<R>(out.length, now, row.part[k], row.distance, to.part[k], out.stride, out.distance);
+  }
+  return dft_ok;
+}
+
 }  // namespace qor

@@ -1,5 +1,7 @@
 // The primitive layer as the DFT calls it: one family of routines a precision and kind of vector.
 #pragma once
+#include <cmath>
+
 #include "memory.h"
 #include "plan_memory.h"
 #include "primitives/pum_dft.h"
@@ -44,11 +46,22 @@ inline void* apart_from(const void* vector, int64_t work_bytes, void* work) {
   return static_cast<char*>(work) + ((begins(vector) - begins(work) + page / 2) & (page - 64));
 }
 
+// The scaling of a specification of n that gives both of the user's scales; 0: none does.
+inline int32_t scaling_for(int64_t n, double fwd, double bwd) {
+  const double by_n = 1 / double(uint64_t(n)), by_root = 1 / std::sqrt(double(uint64_t(n)));
+  return fwd == 1 && bwd == 1               ? pum_unscaled
+         : fwd == by_n && bwd == 1          ? pum_forward_by_n
+         : fwd == 1 && bwd == by_n          ? pum_inverse_by_n
+         : fwd == by_root && bwd == by_root ? pum_both_by_root
+                                            : 0;
+}
+
 // A specification that is released with its owner, and what its transforms need beside it.
 struct owned_spec {
   const pum_kind* kind = nullptr;
   pum_dft_spec* spec = nullptr;
-  int32_t work_bytes = 0;
+  int64_t length = 0;
+  int32_t scaling = 0, work_bytes = 0;
 
   owned_spec() = default;
   owned_spec(const owned_spec&) = delete;
@@ -57,9 +70,13 @@ struct owned_spec {
     if (spec) kind->release(spec);
     spec = nullptr;
   }
-  int32_t make(const pum_kind& of, int64_t n, int32_t scaling) {
-    release(), kind = &of;
-    int32_t status = of.init(&spec, int32_t(n), scaling, 0);
+  bool serves(const pum_kind& of, int64_t n, int32_t by) const {
+    return spec && kind == &of && length == n && scaling == by;
+  }
+  int32_t make(const pum_kind& of, int64_t n, int32_t by) {
+    release();
+    kind = &of, length = n, scaling = by;
+    int32_t status = of.init(&spec, int32_t(n), by, 0);
     if (status == pum_ok) status = of.buffer_size(spec, &work_bytes);
     return dft_status_from_pum(status);
   }

@@ -27,10 +27,11 @@ template<class B> constexpr dft_backend* record_of = &backend<B>::record;
 // Letter of the precision, complex and real type. Three axes go before two, but for real data in single precision.
 #define DFT_LISTS(p, T, R, FIRST, SECOND)                                                                             \
   dft_backend* const backends_##p##c1d[] = {                                                                          \
-      &nobody, &nobody, record_of<vectors<T>>, &dft_default_backend_##p##_c2c_1d, &nobody, nullptr};                  \
+      record_of<split_batches>, record_of<split_vectors<R>>, record_of<vectors<T>>,                                   \
+      &dft_default_backend_##p##_c2c_1d, &nobody, nullptr};                                                           \
   dft_backend* const backends_##p##cmd[] = {                                                                          \
-      record_of<small_cube<T>>, record_of<small_plane<T>>, record_of<complex_box<T, 3>>, record_of<complex_box<T, 4>>, \
-      &nobody, &nobody, &nobody,                                                                                      \
+      record_of<small_cube<T>>, record_of<small_plane<T>>, record_of<complex_box<T, 3>>, record_of<complex_box<T, 4>>,\
+      record_of<split_axes>, record_of<split_batches>, record_of<split_vectors<R>>,                                   \
       &dft_default_backend_##p##_c2c_md, nullptr};                                                                    \
   dft_backend* const backends_##p##r1d[] = {                                                                          \
       record_of<vectors<R>>, &nobody, &dft_default_backend_##p##_r2c_1d, &nobody, nullptr};                           \

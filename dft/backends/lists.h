@@ -25,6 +25,15 @@ template<class T, int Rank> struct complex_box;
 template<class R, int Rank> struct real_box;
 template<class R> using real_plane = real_box<R, 2>;
 
+// split.cpp; the first two serve both precisions.
+struct split_batches;
+struct split_axes;
+template<class R> struct split_vectors;
+extern template struct backend<split_batches>;
+extern template struct backend<split_axes>;
+extern template struct backend<split_vectors<double>>;
+extern template struct backend<split_vectors<float>>;
+
 #define DFT_BACKENDS(p, E)                        \
   extern template struct backend<vectors<E>>;     \
   extern template struct backend<small_plane<E>>; \

@@ -1,6 +1,4 @@
 // Short vectors that lie by themselves go straight through the primitive layer, which scales them too.
-#include <cmath>
-
 #include "dft/pum.h"
 #include "lists.h"
 #include "numeric/complex.h"
@@ -9,18 +7,8 @@
 namespace qor {
 namespace {
 
-// The scaling of a specification that gives both of the user's scales; 0: none does.
 int32_t scaling_for(const dft_descriptor* desc) {
-  const double n = double(uint64_t(desc->user_dims.items[0].length)), fwd = desc->user_forward_scale,
-               bwd = desc->user_backward_scale;
-  const struct {
-    int32_t scaling;
-    double forward, backward;
-  } known[] = {{pum_unscaled, 1, 1}, {pum_forward_by_n, 1 / n, 1}, {pum_inverse_by_n, 1, 1 / n},
-      {pum_both_by_root, 1 / std::sqrt(n), 1 / std::sqrt(n)}};
-  for (const auto& each : known)
-    if (fwd == each.forward && bwd == each.backward) return each.scaling;
-  return 0;
+  return qor::scaling_for(desc->user_dims.items[0].length, desc->user_forward_scale, desc->user_backward_scale);
 }
 
 }  // namespace

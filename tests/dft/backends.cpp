@@ -3,6 +3,7 @@
 
 #include "backend_case.h"
 #include "dft/backends/threads.h"
+#include "dft/dim_list.h"
 
 namespace qor {
 namespace {
@@ -117,6 +118,131 @@ TEST(Vectors, AgreeWithDirectSums) {
   check_vectors<cdouble>(), check_vectors<cfloat>();
   test::check<cdouble>(
       transform_case{.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
+}
+
+// Parts apart, any strides, scales and threads.
+template<class T> void check_split() {
+  const transform_case cases[] = {{.lengths = {100}, .howmany = 40, .forward_scale = 0.01, .threads = 8},
+      {.lengths = {17}, .howmany = 70, .in = {{71}, 1, 3}, .out = {{1}, 19, 2}, .in_place = false, .forward_scale = 2},
+      {.lengths = {16}, .howmany = 9, .in = {{1}, 18}, .out = {{3}, 49}, .in_place = false, .backward_scale = 0.5},
+      {.lengths = {12, 9}, .in = {{2, 25}, 300}, .forward_scale = 0.25},
+      {.lengths = {12, 9}, .howmany = 5, .out = {{50, 5}, 1}, .in_place = false, .backward_scale = 1 / 12.},
+      {.lengths = {40, 41}, .howmany = 6, .threads = 8},
+      {.lengths = {5, 6, 7}, .howmany = 2, .in = {{1, 8, 50}, 360, 1}, .threads = 8},
+      {.lengths = {7, 1, 8, 3}, .in_place = false, .forward_scale = 3, .backward_scale = 4}};
+  for (transform_case c : cases) {
+    c.complex_storage = dft_split;
+    c.backends = c.lengths.size() == 1 ? only<split_vectors<real_of<T>>> : only<split_axes>;
+    test::check<T>(c, named(c) + ", split");
+  }
+}
+TEST(SplitStorage, AgreesWithDirectSums) { check_split<cdouble>(), check_split<cfloat>(); }
+
+// Callers may describe more than one row of transforms, and commit that as it stands.
+TEST(SplitStorage, TakesRowsOfRowsOfTransforms) {
+  for (const bool in_place : {true, false}) {
+    test::descriptor d;
+    const test::layout l = test::filled({}, {6});
+    ASSERT_EQ(
+        test::make<cdouble>(d, {.lengths = {6}, .in_place = in_place, .complex_storage = dft_split}, dft_complex, l, l),
+        0);
+    dft_dim batch[] = {{3, 7, in_place ? 7 : 6, 0, 0}, {4, 30, in_place ? 30 : 20, 0, 0}};
+    const dft_dim_list two{2, batch};
+    ASSERT_EQ(dft_dim_list_copy(&d->internal_batch, &two, 0, nullptr), 0);
+    ASSERT_EQ(d->param_ops->commit_prepared(d.handle), 0);
+    test::inputs random;
+    const auto re = random.vector<double>(120), im = random.vector<double>(120);
+    std::vector<double> x = re, y = im, to_x(120), to_y(120);
+    ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data(), to_x.data(), to_y.data()), 0);
+    for (int64_t i = 0; i < 12; ++i) {
+      const int64_t from = i % 3 * batch[0].input_stride + i / 3 * batch[1].input_stride,
+                    to = i % 3 * batch[0].output_stride + i / 3 * batch[1].output_stride;
+      std::vector<test::value> want(6);
+      for (int k = 0; k < 6; ++k) want[k] = {re[from + k], im[from + k]};
+      want = test::direct_transform(want, {6}, -1);
+      for (int k = 0; k < 6; ++k) {
+        ASSERT_NEAR((in_place ? x : to_x)[to + k], double(want[k].real()), 1e-13) << i;
+        ASSERT_NEAR((in_place ? y : to_y)[to + k], double(want[k].imag()), 1e-13) << i;
+      }
+    }
+  }
+}
+
+// ---- who takes what
+
+struct taker {
+  const char* what;
+  int32_t domain;
+  transform_case c;
+  const dft_backend* record;  // null: nobody, and the status is `threads`
+  int32_t threads;            // afterwards
+  test::layout in = {}, out = {};
+};
+
+TEST(Backends, AreTriedInOrder) {
+  const auto record = []<class B>(std::type_identity<B>) { return &backend<B>::record; };
+#define BY(...) record(std::type_identity<__VA_ARGS__>{})
+  const taker takers[] = {
+      {"short vector", dft_complex, {.lengths = {4096}, .threads = 8}, BY(vectors<cdouble>), 1},
+      {"many of them", dft_complex, {.lengths = {64}, .howmany = 12, .threads = 8}, BY(vectors<cdouble>), 1},
+      {"more of them", dft_complex, {.lengths = {256}, .howmany = 5, .threads = 8}, BY(vectors<cdouble>), 1},
+      {"very many", dft_complex, {.lengths = {4096}, .howmany = 100, .threads = 8}, BY(vectors<cdouble>), 8},
+      {"scales of a specification", dft_complex, {.lengths = {100}, .forward_scale = 0.01}, BY(vectors<cdouble>), 1},
+      {"other scales", dft_complex, {.lengths = {100}, .forward_scale = 0.01, .backward_scale = 0.01}, nullptr, 0},
+      {"long vector", dft_complex, {.lengths = {4097}}, nullptr, 0},
+      {"strides", dft_complex, {.lengths = {100}}, nullptr, 0, {{2}, 200}, {{2}, 200}},
+      {"offset", dft_complex, {.lengths = {100}}, nullptr, 0, {{1}, 100, 1}, {{1}, 100}},
+      {"real vector", dft_real, {.lengths = {4096}, .threads = 8}, BY(vectors<double>), 1},
+      {"real vectors, one thread", dft_real, {.lengths = {30}, .howmany = 8}, BY(vectors<double>), 1},
+      {"real vectors, more threads", dft_real, {.lengths = {30}, .howmany = 8, .threads = 2}, nullptr, 0},
+      {"PERM order", dft_real, {.lengths = {30}, .packed = dft_perm}, nullptr, 0},
+      {"small plane", dft_complex, {.lengths = {32, 32}, .threads = 8}, BY(small_plane<cdouble>), 1},
+      {"three small planes", dft_complex, {.lengths = {5, 5}, .howmany = 3, .threads = 8}, BY(small_plane<cdouble>), 3},
+      {"an axis of length 1", dft_complex, {.lengths = {8, 1, 8}}, BY(small_plane<cdouble>), 1},
+      {"unequal plane", dft_complex, {.lengths = {16, 17}}, nullptr, 0},
+      {"plane of 20", dft_complex, {.lengths = {20, 20}}, nullptr, 0},
+      {"scaled plane", dft_complex, {.lengths = {8, 8}, .forward_scale = 0.5}, nullptr, 0},
+      {"small cube", dft_complex, {.lengths = {15, 15, 15}, .threads = 8}, BY(small_cube<cdouble>), 1},
+      {"cube of 16, one thread", dft_complex, {.lengths = {16, 16, 16}}, BY(small_cube<cdouble>), 1},
+      {"two of them", dft_complex, {.lengths = {16, 16, 16}, .howmany = 2, .threads = 8}, BY(small_cube<cdouble>), 2},
+      {"split vectors", dft_complex, {.lengths = {5000}, .complex_storage = dft_split, .threads = 3},
+          BY(split_vectors<double>), 3},
+      {"split plane", dft_complex, {.lengths = {8, 8}, .complex_storage = dft_split, .threads = 3}, BY(split_axes), 3},
+      {"split, one axis in truth", dft_complex, {.lengths = {1, 8}, .complex_storage = dft_split},
+          BY(split_vectors<double>), 1},
+  };
+#undef BY
+  for (const taker& t : takers) {
+    test::descriptor d;
+    ASSERT_EQ(
+        test::make<cdouble>(d, t.c, t.domain, test::filled(t.in, t.c.lengths), test::filled(t.out, t.c.lengths)), 0)
+        << t.what;
+    const bool split = t.c.complex_storage == dft_split;
+    if (!t.record) EXPECT_FALSE(d->backend && d->backend->release) << t.what;  // the default engine
+    else {
+      EXPECT_EQ(d->backend, t.record) << t.what;
+      EXPECT_EQ(d->thread_count, t.threads) << t.what;
+      EXPECT_EQ(d->data_arg_count, split ? 2 : 1) << t.what;
+      EXPECT_EQ(d->next_node, nullptr) << t.what;
+    }
+  }
+}
+
+// ---- when memory runs out
+
+TEST(Backends, SurviveEveryFailedAllocation) {
+  const std::pair<int32_t, transform_case> all[] = {
+      {dft_complex, {.lengths = {3000}, .howmany = 4, .backends = only<vectors<cdouble>>}},
+      {dft_real, {.lengths = {4096}, .backends = only<vectors<double>>}},
+      {dft_complex, {.lengths = {3000}, .complex_storage = dft_split, .backends = only<split_vectors<double>>}},
+      {dft_complex, {.lengths = {60, 50}, .complex_storage = dft_split, .threads = 8, .backends = only<split_axes>}}};
+  std::vector<cdouble> data(12000), other(12000);
+  for (const auto& [domain, c] : all) {
+    const test::layout l = test::filled({}, c.lengths);
+    test::refuse_each_allocation(
+        named(c), [&](test::descriptor& d) { return test::make<cdouble>(d, c, domain, l, l); },
+        [&](test::descriptor& d) { return qor_dft_dfticomputeforward(d.handle, data.data(), other.data()); });
+  }
 }
 
 }  // namespace

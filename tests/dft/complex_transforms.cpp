@@ -138,15 +138,6 @@ TEST(ComplexTransforms, FourStepsInPlaceNeedNoMatrixForPowersOfTwo) {
   EXPECT_EQ(requests(1 << 17), requests(1 << 16));
 }
 
-TEST(ComplexTransforms, SplitStorageServesOneAxisOnly) {
-  test::descriptor d;
-  const transform_case c{.lengths = {4, 4}, .complex_storage = dft_split};
-  ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, test::filled({}, c.lengths), test::filled({}, c.lengths)), 0);
-  double re[16] = {1}, im[16] = {};
-  EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, re, im), dft_not_served);
-  EXPECT_EQ(re[0], 1);
-}
-
 TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
   struct {
     transform_case c;

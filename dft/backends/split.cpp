@@ -1,0 +1,154 @@
+// Real and imaginary parts in arrays of their own: one pass for each axis over all its vectors, whatever other axes and
+// batches there are. The first pass goes from input to output and scales, the others stay there.
+#include <utility>
+
+#include "dft/dim_list.h"
+#include "dft/lines.h"
+#include "dft/pum.h"
+#include "lists.h"
+#include "numeric/axes.h"
+#include "threads.h"
+
+namespace qor {
+
+struct split_storage {
+  struct pass {
+    axis along;
+    dft_dim_list others = {};  // where the vectors begin; the first entry holds neighbours
+    int64_t vectors;
+    double scale[2] = {1, 1};  // by direction: what the specification doesn't do
+    owned_spec plan;
+
+    ~pass() { dft_dim_list_free(&others); }
+  };
+  int32_t rank = 0;
+  pass passes[most_axes];
+
+  static constexpr bool stays = true;
+
+  static bool accepts(const dft_descriptor* desc) {
+    const dft_dim_list& dims = desc->internal_dims;
+    return holds_complex(desc, dft_split) && is_free(desc) &&
+           std::all_of(dims.items, dims.items + dims.count, [](const dft_dim& d) { return d.length <= INT32_MAX; });
+  }
+
+  int32_t build(dft_descriptor* desc) {
+    const dft_dim_list &dims = desc->internal_dims, &batch = desc->internal_batch;
+    rank = dims.count;
+    for (int32_t k = 0; k < rank; ++k) {
+      pass& p = passes[k];
+      if (const int32_t status = dft_dim_list_concat(&p.others, &dims, &batch, nullptr)) return status;
+      const bool apart = k == 0 && !in_place(desc);
+      if (!apart)
+        for (int32_t i = 0; i < p.others.count; ++i) {
+          dft_dim& d = p.others.items[i];
+          if (rank == 1) d.output_stride = d.input_stride;
+          else d.input_stride = d.output_stride;
+        }
+      dft_dim& own = p.others.items[k];
+      p.along = {own.length, own.input_stride, own.output_stride};
+      own.length = 1;
+      dft_dim_list_drop_unit(&p.others), dft_dim_list_sort_by_stride(&p.others), dft_dim_list_merge(&p.others);
+      p.vectors = 1;
+      for (int32_t i = 0; i < p.others.count; ++i) p.vectors *= p.others.items[i].length;
+      if (const int32_t status = desc->precision == dft_double ? make_plan<double>(desc, k) : make_plan<float>(desc, k))
+        return status;
+    }
+    return dft_ok;
+  }
+
+  template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void* a2, void* a3, void*) const {
+    return desc->precision == dft_double ? run_as<double>(desc, Way, a0, a1, a2, a3)
+                                         : run_as<float>(desc, Way, a0, a1, a2, a3);
+  }
+
+private:
+  // A plan that is there already serves again if nothing about it has changed.
+  template<class R> int32_t make_plan(const dft_descriptor* desc, int32_t k) {
+    pass& p = passes[k];
+    const double fwd = k ? 1 : desc->user_forward_scale, bwd = k ? 1 : desc->user_backward_scale;
+    const int32_t known = scaling_for(p.along.length, fwd, bwd), scaling = known ? known : int32_t(pum_unscaled);
+    p.scale[forward] = known ? 1 : fwd, p.scale[backward] = known ? 1 : bwd;
+    if (p.plan.serves(pum<R>::split, p.along.length, scaling)) return dft_ok;
+    return p.plan.make(pum<R>::split, p.along.length, scaling);
+  }
+
+  template<class R> int32_t run_as(dft_descriptor* desc, direction way, void* a0, void* a1, void* a2, void* a3) const {
+    const bool here = in_place(desc);
+    if (!here && (!a2 || !a3)) return dft_invalid;
+    const auto begin = [](void* array, int64_t offset) { return static_cast<R*>(array) + offset; };
+    R* const in[2] = {begin(a0, desc->input_offset), begin(a1, desc->input_offset)};
+    R* const out[2] = {here ? in[0] : begin(a2, desc->output_offset), here ? in[1] : begin(a3, desc->output_offset)};
+    for (int32_t k = 0; k < rank; ++k) {
+      const pass& p = passes[k];
+      const int64_t together = split_together<R>(p.along.length, p.vectors),
+                    blocks = (p.vectors + together - 1) / std::max<int64_t>(together, 1);
+      const int32_t status = in_threads(
+          desc, blocks, 2 * p.vectors * p.along.length * int64_t(sizeof(R)), [&](int64_t index, int64_t count) {
+            const auto first = [&](int64_t i) { return std::min(p.vectors, share_begin(blocks, i, count) * together); };
+            return run_pass<R>(p, way, k ? out : in, out, first(index), first(index + 1));
+          });
+      if (status) return status;
+    }
+    return dft_ok;
+  }
+
+  // Vectors begin .. end-1 of a pass.
+  template<class R>
+  int32_t run_pass(const pass& p, direction way, R* const* in, R* const* out, int64_t begin, int64_t end) const {
+    const int64_t n = p.along.length,
+                  rows_bytes = p.along.in == 1 && p.along.out == 1 ? 0 : split_rows_bytes<R>(n, end - begin);
+    const work_area area(rows_bytes + p.plan.work_bytes);
+    if (area.missing) return dft_no_memory;
+    const auto transform = way ? pum<R>::split_fwd : pum<R>::split_inv;
+    const R scale = R(p.scale[way]);
+    const auto kernel = [&](R* const* from, R* const* to) {
+      const int32_t status = transform(
+          from[0], from[1], to[0], to[1], p.plan.spec, p.plan.work_bytes ? area.get<char>() + rows_bytes : nullptr);
+      if (status == pum_ok && scale != 1)
+        for (int part = 0; part < 2; ++part) dft_scale(n, scale, to[part], 1);
+      return dft_status_from_pum(status);
+    };
+    const dft_dim& neighbours = p.others.items[0];
+    while (begin < end) {
+      int64_t index = begin / neighbours.length, from = begin % neighbours.length;
+      const int64_t now = std::min(end - begin, neighbours.length - from);
+      int64_t to = from * neighbours.output_stride;
+      from *= neighbours.input_stride;
+      for (int32_t i = 1; i < p.others.count; ++i) {
+        const dft_dim& d = p.others.items[i];
+        from += index % d.length * d.input_stride, to += index % d.length * d.output_stride, index /= d.length;
+      }
+      if (const int32_t status =
+              run_split_lines<R>({{in[0] + from, in[1] + from}, n, p.along.in, neighbours.input_stride},
+                  {{out[0] + to, out[1] + to}, n, p.along.out, neighbours.output_stride}, now, area.get(), kernel))
+        return status;
+      begin += now;
+    }
+    return dft_ok;
+  }
+};
+
+struct split_batches : split_storage {
+  static bool accepts(const dft_descriptor* desc) {
+    return split_storage::accepts(desc) && desc->internal_dims.count == 1 && desc->internal_batch.count > 1;
+  }
+};
+struct split_axes : split_storage {
+  static bool accepts(const dft_descriptor* desc) {
+    return split_storage::accepts(desc) && desc->internal_dims.count > 1;
+  }
+};
+template<class R> struct split_vectors : split_storage {
+  static bool accepts(const dft_descriptor* desc) {
+    return split_storage::accepts(desc) && desc->internal_dims.count == 1 && desc->internal_batch.count == 1 &&
+           desc->precision == (std::is_same_v<R, double> ? dft_double : dft_single);
+  }
+};
+
+template struct backend<split_batches>;
+template struct backend<split_axes>;
+template struct backend<split_vectors<double>>;
+template struct backend<split_vectors<float>>;
+
+}  // namespace qor
