@@ -218,6 +218,61 @@ void check_solves(
       expect_near(op(described(a.full, descr, size), operation) * column(y), want, "case " + std::to_string(flags));
     }
 }
+TEST(BsrHandles, BuildAnewForNewValues) {
+  with_all_types([]<class T, class Int> {
+    using api = entries_of<T, Int>;
+    inputs in(91);
+    const solvable<T, Int> a(in, 2, true);
+    const auto build = [&] {
+      EXPECT_EQ(api::optimize(a.get()), sparse_ok);
+      EXPECT_TRUE(a.get()->sv_hints);
+      const auto& record = *a.get()->lines();
+      if constexpr (std::is_same_v<T, double>) return static_cast<const T*>(diagonal_arrays(*record.index_data)[0]);
+      else return static_cast<const T*>(diagonal_arrays(*record.opt_data->slot3)[0]);
+    };
+    const sparse_matrix_descr lower{sparse_triangular, sparse_lower, sparse_non_unit};
+    ASSERT_EQ(api::sv_hint(a.get(), sparse_plain, &lower, 5), sparse_ok);
+    EXPECT_LE(magnitude(build()[1] * a.full(1, 1) - T{1}), epsilon<T>);
+    ASSERT_EQ(api::set_value(a.get(), 2, 2, T{4}), sparse_ok);
+    EXPECT_FALSE(a.get()->sv_hints);
+    EXPECT_EQ(build()[1], T{.25f});
+  });
+}
+
+// Whatever stays behind goes with the handles.
+TEST(BsrHandles, SurviveEveryRefusedRequest) {
+  using api = entries_of<float, int64_t>;
+  const sparse_matrix_descr lower{sparse_triangular, sparse_lower, sparse_non_unit},
+      symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
+  for (const bool multiplies : {true, false})
+    for (int64_t nth = 1, reached = nth; reached >= nth; ++nth) {
+      const int64_t blocks = core::qor_test_blocks_in_use();
+      {
+        inputs in(93);
+        const solvable<float, int64_t> a(in, 3, true), b(in, 3, false);
+        std::vector<float> c(27 * 27);
+        if (!multiplies) {
+          ASSERT_EQ(api::sv_hint(a.get(), sparse_plain, &lower, 5), sparse_ok);
+          ASSERT_EQ(api::sv_hint(a.get(), sparse_transposed, &lower, 5), sparse_ok);
+          ASSERT_EQ(api::smoother_hint(a.get(), sparse_plain, &general, 5), sparse_ok);
+        }
+        const int64_t requests = core::qor_test_allocations();
+        core::qor_test_fail_allocation(nth);
+        if (multiplies) {
+          sparse_matrix_handle<int64_t>*product = nullptr, *triple = nullptr;
+          api::sp2m(sparse_transposed, &general, a.get(), sparse_plain, &general, b.get(), 90, &product);
+          api::sypr(sparse_plain, a.get(), b.get(), &symmetric, &triple, 90);
+          for (auto* result : {product, triple})
+            if (result) destroy_handle()(result);
+        } else api::optimize(a.get());
+        core::qor_test_fail_allocation(0);
+        reached = core::qor_test_allocations() - requests;
+      }
+      EXPECT_EQ(core::qor_test_blocks_in_use(), blocks) << "request " << nth;
+      ASSERT_LT(nth, 200);
+    }
+}
+
 TEST(BsrHandles, SolveWithWhatWasBuilt) {
 #define CHECK(p, T, w, Int)                                                             \
   check_solves<T, Int>(qor_sparse_set_sv_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4, \

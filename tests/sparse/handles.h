@@ -9,28 +9,30 @@
 namespace qor::test {
 
 template<class T, class Int> struct entries_of;
-#define ENTRIES(p, T, w, Int)                                                       \
-  template<> struct entries_of<T, Int> {                                            \
-    static constexpr auto create_coo = qor_sparse_##p##_create_coo_##w##_ry4;       \
-    static constexpr auto create_csr = qor_sparse_##p##_create_csr_##w##_ry4;       \
-    static constexpr auto create_csc = qor_sparse_##p##_create_csc_##w##_ry4;       \
-    static constexpr auto create_bsr = qor_sparse_##p##_create_bsr_##w##_ry4;       \
-    static constexpr auto set_value = qor_sparse_##p##_set_value_##w##_ry4;         \
-    static constexpr auto update_values = qor_sparse_##p##_update_values_##w##_ry4; \
-    static constexpr auto into_dense = qor_sparse_##p##_spmmd_##w##_ry4;            \
-    static constexpr auto mv = qor_sparse_##p##_mv_##w;                             \
-    static constexpr auto destroy = qor_sparse_destroy_##w##_ry4;                   \
-    static constexpr auto copy = qor_sparse_copy_##w##_ry4;                         \
-    static constexpr auto convert_csr = qor_sparse_convert_csr_##w##_ry4;           \
-    static constexpr auto convert_bsr = qor_sparse_convert_bsr_##w##_ry4;           \
-    static constexpr auto mv_hint = qor_sparse_set_mv_hint_##w##_ry4;               \
-    static constexpr auto symgs_hint = qor_sparse_set_symgs_hint_##w##_ry4;         \
-    static constexpr auto qr_hint = qor_sparse_set_qr_hint_##w##_ry4;               \
-    static constexpr auto optimize = qor_sparse_optimize_##w##_ry4;                 \
-    static constexpr auto transpose = qor_sparse_transposeMatrix_##w;               \
-    static constexpr auto sp2m = qor_sparse_sp2m_##w##_ry4;                         \
-    static constexpr auto sypr = qor_sparse_sypr_##w##_ry4;                         \
-    static constexpr auto syrk = qor_sparse_syrk_##w##_ry4;                         \
+#define ENTRIES(p, T, w, Int)                                                        \
+  template<> struct entries_of<T, Int> {                                             \
+    static constexpr auto create_coo = qor_sparse_##p##_create_coo_##w##_ry4;        \
+    static constexpr auto create_csr = qor_sparse_##p##_create_csr_##w##_ry4;        \
+    static constexpr auto create_csc = qor_sparse_##p##_create_csc_##w##_ry4;        \
+    static constexpr auto create_bsr = qor_sparse_##p##_create_bsr_##w##_ry4;        \
+    static constexpr auto set_value = qor_sparse_##p##_set_value_##w##_ry4;          \
+    static constexpr auto update_values = qor_sparse_##p##_update_values_##w##_ry4;  \
+    static constexpr auto into_dense = qor_sparse_##p##_spmmd_##w##_ry4;             \
+    static constexpr auto mv = qor_sparse_##p##_mv_##w;                              \
+    static constexpr auto destroy = qor_sparse_destroy_##w##_ry4;                    \
+    static constexpr auto copy = qor_sparse_copy_##w##_ry4;                          \
+    static constexpr auto convert_csr = qor_sparse_convert_csr_##w##_ry4;            \
+    static constexpr auto convert_bsr = qor_sparse_convert_bsr_##w##_ry4;            \
+    static constexpr auto mv_hint = qor_sparse_set_mv_hint_##w##_ry4;                \
+    static constexpr auto symgs_hint = qor_sparse_set_symgs_hint_##w##_ry4;          \
+    static constexpr auto sv_hint = qor_sparse_set_sv_hint_##w##_ry4;                \
+    static constexpr auto smoother_hint = qor_sparse_set_lu_smoother_hint_##w##_ry4; \
+    static constexpr auto qr_hint = qor_sparse_set_qr_hint_##w##_ry4;                \
+    static constexpr auto optimize = qor_sparse_optimize_##w##_ry4;                  \
+    static constexpr auto transpose = qor_sparse_transposeMatrix_##w;                \
+    static constexpr auto sp2m = qor_sparse_sp2m_##w##_ry4;                          \
+    static constexpr auto sypr = qor_sparse_sypr_##w##_ry4;                          \
+    static constexpr auto syrk = qor_sparse_syrk_##w##_ry4;                          \
   };
 FOR_SPARSE(ENTRIES)
 #undef ENTRIES
