@@ -72,12 +72,12 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
       (Int start, Int end, const T* inverse, Int size, int64_t, Int base, QOR_SPARSE_BLOCK_LIST(T, Int), T* y, T* x,       \
        const sparse_jit_solve_data<Int>* record),                                                                          \
       (start, end, size, listed_blocks<T, Int>{values, counts, columns, size, base}, y, x,                                 \
-       inverse_by_object<T>(inverse, size, record->gemm)))                                                                 \
+       inverse_by_object<T>(inverse, record->gemm)))                                                                 \
   KERNEL(int64_t, qor_sparse_##p##_bsr_ng_fused_upper_solve_##w##_ry4, sweep_upper_blocks,                                 \
       (Int start, Int end, const T* inverse, Int size, int64_t, Int base, QOR_SPARSE_BLOCK_LIST(T, Int), T* x, T* sum,     \
        T* work, const sparse_jit_solve_data<Int>* record),                                                                 \
       (start, end, size, listed_blocks<T, Int>{values, counts, columns, size, base}, x, sum, work,                         \
-       inverse_by_object<T>(inverse, size, record->gemm)))
+       inverse_by_object<T>(inverse, record->gemm)))
 #define QOR_SPARSE_FUSED_COMPLEX(KERNEL, p, T, w, Int)                                                                     \
   KERNEL(int64_t, qor_sparse_##p##_bsr_ng_fused_lower_solve_##w##_ry4, sweep_lower_blocks,                                 \
       (Int start, Int end, const T*, Int size, int64_t, Int base, QOR_SPARSE_BLOCK_LIST(T, Int), T* y, T* x),              \
@@ -86,7 +86,7 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
       (Int start, Int end, const T* inverse, Int size, int64_t, Int base, QOR_SPARSE_BLOCK_LIST(T, Int), T* x, T* sum,     \
        T* work),                                                                                                           \
       (start, end, size, listed_blocks<T, Int>{values, counts, columns, size, base}, x, sum, work,                         \
-       inverse_by_rows<T, true>{inverse, size}))
+       inverse_by_rows<T, true>{inverse}))
 #define QOR_SPARSE_BLOCK_SWEEPS(KERNEL, p, T, w, Int) \
   QOR_SPARSE_BLOCK_SMOOTHER(KERNEL, p, T, w, Int) QOR_SPARSE_FUSED_##p(KERNEL, p, T, w, Int)
 #define QOR_SPARSE_FUSED_s QOR_SPARSE_FUSED_REAL

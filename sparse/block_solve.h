@@ -27,34 +27,42 @@ template<class T> constexpr block_rule solve_rule(int size, bool by_columns, boo
   return {is_complex<T> ? in_turn : in_pairs, alpha_at::x, false};
 }
 
-// own := own - the blocks first .. last-1 that are kept, each times its part of y. Some rows go through all blocks with
-// their sums in registers.
-template<bool Derived, class T, class Int, class Kept>
-void take_solved_blocks(
-    const block_rows<T, Int>& a, int64_t first, int64_t last, const T* y, T* own, const Kept& kept) {
-  const auto take = [&]<int Size, bool ByColumns>() {
-    constexpr block_rule rule = solve_rule<T>(Size, ByColumns, Derived);
-    const int64_t n = Size > 0 ? Size : a.size;
-    each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
-      using joined = joined_rows<rule, W, ByColumns, T, false, real_of<T>>;
-      T rest[joined::room] = {};
-      std::copy_n(own + r, W, rest);
-      auto all = load<typename joined::value>(rest);
-      for (int64_t p = first; p < last; ++p)
-        if (const int64_t column = a.column(p); kept(column))
-          all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n, -1);
-      store(rest, all);
-      std::copy_n(rest, W, own + r);
-    });
-  };
-  const auto by_layout = [&](auto size) {
-    a.by_columns ? take.template operator()<size, true>() : take.template operator()<size, false>();
-  };
-  if constexpr (Derived) by_size<2, 3, 5>(a.size, by_layout);
-  else by_size<5>(a.size, by_layout);
+// body<Size, ByColumns>(); size 0 for all that aren't compiled on their own.
+template<int... Sizes, class T, class Int, class Body>
+void by_size_and_layout(const block_rows<T, Int>& a, const Body& body) {
+  by_size<Sizes...>(a.size, [&](auto size) {
+    a.by_columns ? body.template operator()<size, true>() : body.template operator()<size, false>();
+  });
 }
 
-template<class T> void scale(int64_t n, const T& alpha, const T* x, T* y) {
+// W sums as a joined_rows has them.
+template<class Joined, int W, class T> inline typename Joined::value load_rows(const T* at) {
+  if constexpr (Joined::in_registers) return short_line<T, W>::template load_from<false>(at, 1);
+  else return load<typename Joined::value>(at);
+}
+template<class Joined, int W, class T> inline void store_rows(T* at, const typename Joined::value& sums) {
+  if constexpr (Joined::in_registers) short_line<T, W>::store_to(at, sums);
+  else store(at, sums);
+}
+
+// own := own - the blocks first .. last-1 that are kept, each times its part of y. Some rows go through all blocks with
+// their sums in registers.
+template<int Size, bool ByColumns, bool Derived, class T, class Int, class Kept>
+void take_solved_blocks(
+    const block_rows<T, Int>& a, int64_t first, int64_t last, const T* y, T* own, const Kept& kept) {
+  constexpr block_rule rule = solve_rule<T>(Size, ByColumns, Derived);
+  const int64_t n = Size > 0 ? Size : a.size;
+  each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
+    using joined = joined_rows<rule, W, ByColumns, T, false, real_of<T>>;
+    auto all = load_rows<joined, W>(own + r);
+    for (int64_t p = first; p < last; ++p)
+      if (const int64_t column = a.column(p); kept(column))
+        all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n, -1);
+    store_rows<joined, W>(own + r, all);
+  });
+}
+
+template<class T> inline void scale(int64_t n, const T& alpha, const T* x, T* y) {
   for (int64_t k = 0; k < n; ++k) y[k] = alpha * x[k];
 }
 
@@ -75,9 +83,9 @@ template<class T> struct derived_block {
 };
 
 // A triangle of one block; without reciprocals its diagonal is unit.
-template<bool Lower, class T>
-void solve_triangle_in_block(int64_t n, const T* block, bool by_columns, const T* reciprocals, T* y) {
-  const int64_t down = by_columns ? 1 : n, across = by_columns ? n : 1;
+template<bool Lower, bool ByColumns, class T>
+inline void solve_triangle_in_block(int64_t n, const T* block, const T* reciprocals, T* y) {
+  const int64_t down = ByColumns ? 1 : n, across = ByColumns ? n : 1;
   for (int64_t i = 0; i < n; ++i) {
     const int64_t r = Lower ? i : n - 1 - i;
     T rest = y[r];
@@ -93,16 +101,23 @@ int64_t solve_block_row(bool unit, int64_t row, int64_t size, bool by_columns, c
     const sparse_diagonal_record<T, Int>& record, int32_t type, bool transposed) {
   const block_rows<T, Int> a{values, columns, nullptr, nullptr, size, base, by_columns};
   const int64_t diagonal = diag_pos[row], bound = int64_t(bounds[row]) - base;
-  const bool stored = !Lower && diagonal < bound && a.column(diagonal) == row;
-  T* const own = y + row * size;
-  scale(size, alpha, x + row * size, own);
-  take_solved_blocks<true>(
-      a, Lower ? bound : diagonal + stored, Lower ? diagonal : bound, y, own, [](int64_t) { return true; });
-  if (type != sparse_block_triangular && type != sparse_block_diagonal) {
-    const T* const reciprocals = unit ? nullptr : derived_block<T>(record, row, size).reciprocals;
-    solve_triangle_in_block<Lower>(
-        size, a.block(Lower ? diagonal : diagonal + stored - 1), by_columns, reciprocals, own);
-  } else if (!unit) derived_block<T>(record, row, size).solve(by_columns == transposed ? 'T' : 'N', size, 1, own, size);
+  const bool stored = !Lower && diagonal < bound && a.column(diagonal) == row,
+             whole = type == sparse_block_triangular || type == sparse_block_diagonal;
+  by_size_and_layout<1, 2, 3, 4, 5>(a, [&]<int Size, bool ByColumns>() {
+    const int64_t n = Size > 0 ? Size : size;
+    T few[std::max(Size, 1)];  // stored at once: the next row waits for them
+    T* const own = Size > 0 ? few : y + row * n;
+    scale(n, alpha, x + row * n, own);
+    take_solved_blocks<Size, ByColumns, true>(
+        a, Lower ? bound : diagonal + stored, Lower ? diagonal : bound, y, own, [](int64_t) { return true; });
+    if (!whole) {
+      const T* const reciprocals = unit ? nullptr : derived_block<T>(record, row, n).reciprocals;
+      solve_triangle_in_block<Lower, ByColumns>(n, a.block(Lower ? diagonal : diagonal + stored - 1), reciprocals, own);
+    }
+    if constexpr (Size > 0) std::copy_n(few, Size, y + row * n);
+  });
+  if (whole && !unit)
+    derived_block<T>(record, row, size).solve(by_columns == transposed ? 'T' : 'N', size, 1, y + row * size, size);
   return 0;
 }
 
@@ -143,8 +158,10 @@ int32_t solve_triangle_of_blocks(
     const auto [first, last] = a.row(row);
     T* const own = y + row * n;
     scale(n, alpha, x + row * n, own);
-    take_solved_blocks<false>(a, first, last, y, own,
-        [&](int64_t column) { return (uplo == 'L' && column < row) || (uplo == 'U' && column > row); });
+    by_size_and_layout<5>(a, [&, first = first, last = last]<int Size, bool ByColumns>() {
+      take_solved_blocks<Size, ByColumns, false>(a, first, last, y, own,
+          [&](int64_t column) { return (uplo == 'L' && column < row) || (uplo == 'U' && column > row); });
+    });
     const T* diagonal = nullptr;
     a.each(row, [&](const T* block, int64_t column) {
       if (column == row) diagonal = block;

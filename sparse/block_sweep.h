@@ -16,7 +16,7 @@ template<class T> struct aligned_products : products<T> {
 // use(r, row r of the block times x) for all rows. Fused sweeps have orders of their own in single precision; double
 // complex rows that stand alone are summed in turn.
 template<bool Fused, bool EachAlone = false, class T, class Use>
-inline void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
+__attribute__((always_inline)) inline void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
   constexpr bool single = std::is_same_v<T, float>;
   const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
     use(r, ordered_sum<O, T>(n, aligned_products<T>{{x, block + r * n}}));
@@ -93,72 +93,76 @@ template<class T, class Int> struct listed_blocks {
   }
 };
 
-// What inverse diagonal blocks do: set(i, x, y) is y := inverse x, `correct` is y := y - inverse x.
+// What inverse diagonal blocks of size n do: set(n, i, x, y) is y := inverse x, `correct` is y := y - inverse x.
 template<class T, bool Fused> struct inverse_by_rows {
   const T* blocks;
-  int64_t size;
-  void set(int64_t i, const T* x, T* y) const {
-    each_row_times<Fused>(size, blocks + i * size * size, x, [&](int64_t r, T product) { y[r] = product; });
+  void set(int64_t n, int64_t i, const T* x, T* y) const {
+    each_row_times<Fused>(n, blocks + i * n * n, x, [&](int64_t r, T product) { y[r] = product; });
   }
-  void correct(int64_t i, const T* x, T* y) const {
-    each_row_times<Fused, !Fused>(
-        size, blocks + i * size * size, x, [&](int64_t r, T product) { y[r] = y[r] - product; });
+  void correct(int64_t n, int64_t i, const T* x, T* y) const {
+    each_row_times<Fused, !Fused>(n, blocks + i * n * n, x, [&](int64_t r, T product) { y[r] = y[r] - product; });
   }
 };
 template<class T> struct inverse_by_object {
   const T* blocks;
-  int64_t size;
   const gemm_jit_object<T>* object;
   gemm_jit_kernel<T>* kernel;
-  inverse_by_object(const T* blocks, int64_t size, const void* gemm)
-      : blocks(blocks), size(size), object(static_cast<const gemm_jit_object<T>*>(gemm)) {
+  inverse_by_object(const T* blocks, const void* gemm)
+      : blocks(blocks), object(static_cast<const gemm_jit_object<T>*>(gemm)) {
     if constexpr (std::is_same_v<T, float>) kernel = qor_blas_ry4_qor_jit_get_sgemm_ptr(object);
     else kernel = qor_blas_ry4_qor_jit_get_dgemm_ptr(object);
   }
-  void set(int64_t i, const T* x, T* y) const { kernel(object, blocks + i * size * size, x, y); }
-  void correct(int64_t i, T* x, T* y) const {        // x has a second block for the product
-    set(i, x, x + size);
-    for (int64_t r = 0; r < size; ++r) y[r] = y[r] - x[size + r];
+  void set(int64_t n, int64_t i, const T* x, T* y) const { kernel(object, blocks + i * n * n, x, y); }
+  void correct(int64_t n, int64_t i, T* x, T* y) const {  // x has a second block for the product
+    set(n, i, x, x + n);
+    for (int64_t r = 0; r < n; ++r) y[r] = y[r] - x[n + r];
   }
 };
 struct no_inverse {
-  void set(int64_t, const void*, const void*) const {}
+  void set(int64_t, int64_t, const void*, const void*) const {}
 };
 
-// Every call begins with block row 0, so calls can't run side by side.
+// Every call begins with block row 0, so calls can't run side by side. Short blocks are compiled on their own.
 template<class T, class Blocks, class Inverse>
-int64_t sweep_lower_blocks(int64_t start, int64_t end, int64_t n, Blocks blocks, T* y, T* x, const Inverse& inverse) {
+int64_t sweep_lower_blocks(
+    int64_t start, int64_t end, int64_t size, Blocks blocks, T* y, T* x, const Inverse& inverse) {
   constexpr bool fused = !requires { blocks.limit; };
-  inverse.set(0, y, x);
-  for (int64_t i = start; i < end; ++i) {
-    T* const own = y + i * n;
-    blocks.each(i, [&](const T* block, int64_t column) {
-      each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { own[r] = own[r] - product; });
-    });
-    inverse.set(i, own, x + i * n);
-  }
+  by_size<1, 2, 3, 4>(size, [&](auto known) {
+    const int64_t n = known > 0 ? known : size;
+    inverse.set(n, 0, y, x);
+    for (int64_t i = start; i < end; ++i) {
+      T* const own = y + i * n;
+      blocks.each(i, [&](const T* block, int64_t column) {
+        each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { own[r] = own[r] - product; });
+      });
+      inverse.set(n, i, own, x + i * n);
+    }
+  });
   return 0;
 }
 
 // `work` gathers a row; it is zero before and after.
 template<class T, class Blocks, class Inverse>
 int64_t sweep_upper_blocks(
-    int64_t start, int64_t end, int64_t n, Blocks blocks, T* x, T* sum, T* work, const Inverse& inverse) {
+    int64_t start, int64_t end, int64_t size, Blocks blocks, T* x, T* sum, T* work, const Inverse& inverse) {
   constexpr bool fused = !requires { blocks.limit; };
-  for (int64_t i = end - 1; i >= start; --i) {
-    const bool any = blocks.each(i, [&](const T* block, int64_t column) {
-      each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { work[r] = work[r] + product; });
-    });
-    if (any) inverse.correct(i, work, x + i * n);
-    for (int64_t r = 0; r < n; ++r) sum[i * n + r] = sum[i * n + r] + x[i * n + r], work[r] = T{};
-  }
+  by_size<1, 2, 3, 4>(size, [&](auto known) {
+    const int64_t n = known > 0 ? known : size;
+    for (int64_t i = end - 1; i >= start; --i) {
+      const bool any = blocks.each(i, [&](const T* block, int64_t column) {
+        each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { work[r] = work[r] + product; });
+      });
+      if (any) inverse.correct(n, i, work, x + i * n);
+      for (int64_t r = 0; r < n; ++r) sum[i * n + r] = sum[i * n + r] + x[i * n + r], work[r] = T{};
+    }
+  });
   return 0;
 }
 
 template<class T, class Int>
 int64_t smooth_lower_blocks(int64_t start, int64_t end, const T* inverse, const block_rows<T, Int>& a, T* y, T* x) {
   return sweep_lower_blocks(
-      start, end, a.size, blocks_beside<T, Int>{a, true, 0}, y, x, inverse_by_rows<T, false>{inverse, a.size});
+      start, end, a.size, blocks_beside<T, Int>{a, true, 0}, y, x, inverse_by_rows<T, false>{inverse});
 }
 
 template<class T, class Int>
@@ -171,7 +175,7 @@ int32_t smooth_upper_blocks(
     std::fill_n(many.get(), a.size, T{});
   }
   sweep_upper_blocks(start, end, a.size, blocks_beside<T, Int>{a, false, limit}, x, sum, many ? many.get() : few,
-      inverse_by_rows<T, false>{inverse, a.size});
+      inverse_by_rows<T, false>{inverse});
   return sparse_ok;
 }
 

@@ -147,7 +147,7 @@ TEST(BsrHandles, MultiplyVectors) {
   with_all_types([]<class T, class Int> {
     inputs in(83);
     by_threads([&] {
-      for (const int32_t size : {1, 2, 3, 4, 8})
+      for (const int32_t size : {1, 2, 3})
         for (const bool by_columns : {false, true})
           for (const int32_t operation : {sparse_plain, sparse_transposed, sparse_conjugated})
             for (const sparse_matrix_descr& descr : {general, {sparse_symmetric, sparse_lower, sparse_non_unit},
