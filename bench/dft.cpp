@@ -82,7 +82,7 @@ BENCH(dft_short) {
 
 // What the descriptor costs beside a bare transform.
 BENCH(dft_vectors) {
-  for (const int64_t n : {64, 256, 1000, 4096, 65536}) {
+  for (const int64_t n : {4, 16, 64, 256, 1000, 4096, 65536}) {
     dft_descriptor* d;
     qor_dft_dfticreatedescriptor_d_1d(&d, dft_complex, n);
     qor_dft_dfticommitdescriptor(d);
@@ -92,7 +92,8 @@ BENCH(dft_vectors) {
     const auto [through, direct] = bench::side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); },
         [&] { pum_dft_z_fwd(x.data(), x.data(), bare, work.data()); });
     char remark[64];
-    std::snprintf(remark, sizeof remark, "%.0f %% of the bare transform", 100 * direct / through);
+    std::snprintf(remark, sizeof remark, "%.1f ns (%.0f %%) more than the bare transform", 1e9 * (through - direct),
+        100 * (through / direct - 1));
     bench::row("dft z, one vector", "n = " + std::to_string(n), through, 5 * double(n) * std::log2(double(n)),
         bench::unit::flops, bench::machine().flops_double, remark);
     pum_dft_z_free(bare), qor_dft_dftifreedescriptor(&d);

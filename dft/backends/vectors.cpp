@@ -5,13 +5,6 @@
 #include "threads.h"
 
 namespace qor {
-namespace {
-
-int32_t scaling_for(const dft_descriptor* desc) {
-  return qor::scaling_for(desc->user_dims.items[0].length, desc->user_forward_scale, desc->user_backward_scale);
-}
-
-}  // namespace
 
 // E: what the transformed side holds, complex values or reals.
 template<class E> struct vectors {
@@ -25,14 +18,17 @@ template<class E> struct vectors {
                                  : desc->forward_domain == dft_real && desc->packed_format != dft_pack &&
                                        desc->packed_format != dft_perm;
     return storage && desc->internal_dims.count == 1 && uint64_t(desc->internal_dims.items[0].length) <= longest &&
-           has_unit_strides(desc) && !desc->input_offset && !desc->output_offset && is_free(desc) &&
-           scaling_for(desc) &&
+           has_unit_strides(desc) && !desc->input_offset && !desc->output_offset && is_free(desc) && scaling(desc) &&
            (complex || uint64_t(desc->internal_batch.items[0].length) <= 1 || desc->thread_count <= 1);
+  }
+
+  static int32_t scaling(const dft_descriptor* desc) {
+    return scaling_for(desc->internal_dims.items[0].length, desc->user_forward_scale, desc->user_backward_scale);
   }
 
   int32_t build(dft_descriptor* desc) {
     const int64_t n = desc->internal_dims.items[0].length, howmany = desc->internal_batch.items[0].length;
-    if (const int32_t status = plan.make(complex ? pum<R>::complex : pum<R>::real, n, scaling_for(desc))) return status;
+    if (const int32_t status = plan.make(complex ? pum<R>::complex : pum<R>::real, n, scaling(desc))) return status;
     desc->thread_count =
         complex && howmany > 1 ? int32_t(std::min<int64_t>(desc->thread_count, threads(desc, howmany * n))) : 1;
     return dft_ok;
@@ -50,14 +46,11 @@ template<class E> struct vectors {
     int64_t in, out;
   };
   static distances distances_of(const dft_descriptor* desc, direction way, bool here) {
+    const bool as_reals = !complex && desc->conjugate_even_storage != dft_as_complex;
+    const int64_t whole = sizeof(E), half = complex || (as_reals && desc->packed_format == dft_ccs) ? whole : 2 * whole;
     const dft_dim& batch = desc->internal_batch.items[0];
-    const bool as_reals = desc->conjugate_even_storage != dft_as_complex;
-    const int64_t half = as_reals && desc->packed_format == dft_ccs ? sizeof(R) : 2 * sizeof(R);
-    const int64_t in = batch.input_stride * (complex ? sizeof(E) : way ? sizeof(R) : half);
-    return {in, !complex && here && as_reals ? in
-                                             : batch.output_stride * int64_t(complex ? sizeof(E)
-                                                                             : way   ? half
-                                                                                     : sizeof(R))};
+    const int64_t in = batch.input_stride * (way ? whole : half), out = batch.output_stride * (way ? half : whole);
+    return {in, here && as_reals ? in : out};
   }
 
   template<direction Way>
@@ -94,13 +87,13 @@ private:
   }
   template<direction Way>
   int32_t run_share(char* in, char* out, distances apart, int64_t count, void* workspace) const {
-    const int64_t bytes = workspace ? plan.work_bytes : with_room(plan.work_bytes);
+    const int64_t bytes = with_room(plan.work_bytes);  // a caller's workspace has none to spare
     const work_area area(bytes, workspace);
     if (area.missing) return dft_no_memory;
     int32_t status = pum_ok;
     for (int64_t t = 0; t < count && status == pum_ok; ++t, in += apart.in, out += apart.out)
-      status = routine<Way>(
-          reinterpret_cast<const E*>(in), reinterpret_cast<E*>(out), plan.spec, apart_from(out, bytes, area.get()));
+      status = routine<Way>(reinterpret_cast<const E*>(in), reinterpret_cast<E*>(out), plan.spec,
+          workspace ? workspace : apart_from(out, bytes, area.get()));
     return dft_status_from_pum(status);
   }
 };

@@ -4,6 +4,7 @@
 #include "backend_case.h"
 #include "dft/backends/threads.h"
 #include "dft/dim_list.h"
+#include "primitives/pum_dft.h"
 
 namespace qor {
 namespace {
@@ -118,6 +119,27 @@ TEST(Vectors, AgreeWithDirectSums) {
   check_vectors<cdouble>(), check_vectors<cfloat>();
   test::check<cdouble>(
       transform_case{.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
+}
+
+// A caller's workspace holds what the primitive layer asks for, and not a byte more.
+TEST(Vectors, KeepWithinTheCallersWorkspace) {
+  test::descriptor d;
+  const test::layout l = test::filled({}, {4096});
+  ASSERT_EQ(test::make<cdouble>(d, {.lengths = {4096}, .howmany = 2}, dft_complex, l, l), 0);
+  pum_dft_spec* spec;
+  int32_t bytes;
+  ASSERT_EQ(pum_dft_z_init(&spec, 4096, pum_unscaled, 0) | pum_dft_z_get_buffer_size(spec, &bytes), 0);
+  pum_dft_z_free(spec);
+  test::inputs random;
+  const auto x = random.vector<cdouble>(8192);
+  std::vector<cdouble> own = x, given = x;
+  std::vector<char> workspace(bytes + 8192, 7);
+  const int64_t requests = core::qor_test_allocations();
+  ASSERT_EQ(d->compute_forward(d.handle, given.data(), nullptr, nullptr, nullptr, workspace.data()), 0);
+  EXPECT_EQ(core::qor_test_allocations(), requests);
+  ASSERT_EQ(d->compute_forward(d.handle, own.data(), nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_TRUE(test::same(given, own));
+  EXPECT_TRUE(std::all_of(workspace.begin() + bytes + 64, workspace.end(), [](char c) { return c == 7; }));
 }
 
 // Parts apart, any strides, scales and threads.
