@@ -161,7 +161,7 @@ struct block_row_product {
   CutRow cut_row;
 
   // W rows of block row i, from its row r on.
-  template<int W> void rows(int64_t i, int64_t r) const {
+  template<int W> __attribute__((always_inline)) void rows(int64_t i, int64_t r) const {
     using joined = joined_rows<R, W, ByColumns, T>;
     using sums = typename joined::value;
     const int64_t n = Size > 0 ? Size : a.size;

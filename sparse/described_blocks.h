@@ -149,7 +149,7 @@ template<class T, class Int> struct described_blocks {
       else with.template operator()<false>(size);
     };
     if constexpr (std::is_same_v<T, float>) by_size<2, 3, 4, 5, 6, 7>(a.size, multiply);
-    else by_size<2, 3, 4>(a.size, multiply);
+    else by_size<2, 3, 4, 5, 6>(a.size, multiply);
   }
 
   // y += op(A) x, where blocks meet their own rows (Own), the rows that their columns name (Other), or both.
