@@ -75,6 +75,15 @@ BENCH(backend_grids) {
     }
 }
 
+// Where threads begin to pay.
+BENCH(backend_threads) {
+  for (const int64_t howmany : {50, 100, 200, 400, 1000, 10000})
+    for (const int32_t threads : {1, 8}) {
+      beside_engine<cdouble>("vectors z", {{100}, howmany, threads});
+      beside_engine<cdouble>("grids z", {{8, 8}, howmany, threads});
+    }
+}
+
 // Split storage beside interleaved values.
 BENCH(backend_split) {
   for (const task& t : {task{{100}, 1000}, task{{256, 256}}, task{{1000}, 100}, task{{64, 64, 64}}}) {

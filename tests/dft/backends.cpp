@@ -28,6 +28,8 @@ TEST(Backends, WaitForTheirThreads) {
       for (int64_t other = 0; other < t.count; ++other) wrong += counted[other] != round;
       t.wait();
     }
+    // Whoever is busy with this has no threads for more.
+    together(d.handle, 1 << 20, [&](const team& inside) { return wrong += inside.count != 1, dft_ok; });
     return t.index == t.count - 1 ? dft_not_served : dft_ok;
   });
   EXPECT_EQ(status, dft_not_served);
