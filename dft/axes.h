@@ -24,10 +24,16 @@ inline auto kernel_call(dft_node_kernel kernel, dft_descriptor* node, void* work
   return [=](void* from, void* to) { return kernel(from, to, node, work); };
 }
 
-// Rows for transforms along any axis.
+// Rows for transforms along axis d, or along any. The first one has no batch plan, and may lie as kernels need it.
+template<class T> int64_t rows_bytes(const axes& a, int d) {
+  if (d == 0 && a.at[0].in == 1 && a.at[0].out == 1) return 0;
+  int64_t vectors = 1;
+  for (int k = 0; k < a.rank; ++k) vectors *= k == d ? 1 : a.at[k].length;
+  return rows_bytes<T>(a.at[d].length, vectors);
+}
 template<class T> int64_t rows_bytes(const axes& a) {
   int64_t most = 0;
-  for (int k = 0; k < a.rank; ++k) most = std::max(most, rows_bytes<T>(a.at[k].length));
+  for (int k = 0; k < a.rank; ++k) most = std::max(most, rows_bytes<T>(a, k));
   return most;
 }
 

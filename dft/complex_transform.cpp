@@ -34,9 +34,12 @@ int32_t transform_one(dft_descriptor* root, T* in, T* out, const axes& a, direct
 // Transforms whose elements are interleaved: along each axis they are the adjacent vectors.
 template<class T>
 int32_t transform_interleaved(
-    dft_descriptor* root, T* in, T* out, const axes& a, int64_t howmany, direction way, void* rows, void* work) {
+    dft_descriptor* root, T* in, T* out, const axes& a, int64_t howmany, direction way, void* work) {
   axes with_batch{a.rank + 1, {{howmany, 1, 1}}};
   std::copy_n(a.at, a.rank, with_batch.at + 1);
+  const work_area buffer(rows_bytes<T>(with_batch));
+  if (buffer.missing) return dft_no_memory;
+  void* const rows = buffer.get();
   dft_descriptor* node = root;
   int32_t status =
       transform_along(in, out, with_batch, 1, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
@@ -76,18 +79,18 @@ int32_t transform(
     return transform_split(root, static_cast<real_of<T>* const*>(in), static_cast<real_of<T>* const*>(out), a,
         in_distance, out_distance, howmany, way, work);
 
-  const work_area buffer(rows_bytes<T>(a));
-  if (buffer.missing) return dft_no_memory;
   T *const from = static_cast<T*>(in), *const to = static_cast<T*>(out);
-  void* const rows = buffer.get();
   if (a.rank == 1)
     return run_lines<T, T>({from, a.at[0].length, a.at[0].in, in_distance},
-        {to, a.at[0].length, a.at[0].out, out_distance}, howmany, rows,
+        {to, a.at[0].length, a.at[0].out, out_distance}, howmany,
         kernel_call(slots<real_of<T>>::complex_kernel(root, way), root, work));
   if (in_distance == 1 && out_distance == 1 && howmany > 1)
-    return transform_interleaved(root, from, to, a, howmany, way, rows, work);
+    return transform_interleaved(root, from, to, a, howmany, way, work);
+  const work_area rows(rows_bytes<T>(a));
+  if (rows.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status = transform_one(root, from + t * in_distance, to + t * out_distance, a, way, rows, work))
+    if (const int32_t status =
+            transform_one(root, from + t * in_distance, to + t * out_distance, a, way, rows.get(), work))
       return status;
   return dft_ok;
 }
@@ -97,7 +100,8 @@ int32_t transform(
 template<class T>
 int32_t share_of_lines(
     const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
-  const work_area buffer(rows_bytes<T>(in.length));
+  const work_area buffer(
+      batch_plan_marker<T>::plan_of(node) ? rows_bytes<T>(in.length, count) : rows_bytes(in, out, count));
   return buffer.missing ? int32_t(dft_no_memory) : transform_vectors(in, out, count, kernel, node, buffer.get(), work);
 }
 
@@ -111,7 +115,7 @@ int32_t share_of_planes(void* in, void* out, const axes& a, dft_node_kernel kern
 
 template<class T>
 int32_t share_of_axis(void* data, const axes& a, int64_t d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
-  const work_area buffer(rows_bytes<T>(a.at[d].length));
+  const work_area buffer(rows_bytes<T>(a, int(d)));
   if (buffer.missing) return dft_no_memory;
   return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(d), kernel, node, buffer.get(), work);
 }

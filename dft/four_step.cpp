@@ -142,17 +142,18 @@ template<class T, direction Way> int32_t through(const lines<T>& columns, T* bet
   const int64_t n1 = plan->len1, n2 = plan->len2;
   constexpr int64_t at_once =
       2 * bytes_together;  // memory likes longer pieces better than the second cache likes fewer rows
-  const work_area rows(at_once / bytes_together * rows_bytes<T>(n2)),
+  const lines<T> to{between, n1, 1, n1}, matrix_rows{between, n2, n1, 1}, results{out, n2, n1, 1};
+  const work_area rows(std::max(rows_bytes(columns, to, n2, at_once), rows_bytes(matrix_rows, results, n1, at_once))),
       work(std::max(plan->inner1->workspace_bytes, plan->inner2->workspace_bytes));
   if (rows.missing || work.missing) return dft_no_memory;
   const dft_node_kernel kernel1 = slots<R>::complex_kernel(plan->inner1, Way),
                         kernel2 = slots<R>::complex_kernel(plan->inner2, Way);
-  const int32_t status = run_lines<T, T>(
-      columns, {between, n1, 1, n1}, n2, rows.get(),
-      [&](void* from, void* to) { return kernel1(from, to, plan->inner1, work.get()); }, at_once);
+  const int32_t status = run_lines(
+      columns, to, n2, rows.get(),
+      [&](void* row, void* result) { return kernel1(row, result, plan->inner1, work.get()); }, at_once);
   return status ? status
-                : transform_rows<T>({between, n2, n1, 1}, {out, n2, n1, 1}, n1, slots<R>::scale(node, Way), kernel2,
-                      plan->inner2, rows.get(), work.get(), at_once, turned<T>(plan, Way));
+                : transform_rows<T>(matrix_rows, results, n1, slots<R>::scale(node, Way), kernel2, plan->inner2,
+                      rows.get(), work.get(), at_once, turned<T>(plan, Way));
 }
 
 // Transposes n rows of q n elements within their array: first the q squares side by side are stacked, n elements at a
@@ -188,23 +189,22 @@ template<class T, direction Way> int32_t four_step(void* in_array, void* out_arr
 template<class T>
 int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride, T* in, T* out, dft_node_kernel kernel,
     int64_t count, void* work, const dft_four_step_plan* plan, int64_t first, int64_t direction) {
-  const work_area rows(rows_bytes<T>(n1));
-  if (rows.missing) return dft_no_memory;
   const lines<T> strided{in, n1, in_stride, 1}, gathered{in, n1, 1, n1};
   const bool buffered = plan->workspace_mode == 0,
              out_of_place = plan->workspace_mode == 1 && node->placement != dft_in_place;
-  return transform_columns(buffered || out_of_place ? strided : gathered,
-      buffered       ? lines<T>{out, n1, plan->ld2, 1}
-      : out_of_place ? lines<T>{out, n1, 1, n1}
-                     : gathered,
-      count, plan, first, direction == 1, kernel, rows.get(), work);
+  const lines<T> from = buffered || out_of_place ? strided : gathered, to = buffered ? lines<T>{out, n1, plan->ld2, 1}
+                                                                            : out_of_place ? lines<T>{out, n1, 1, n1}
+                                                                                           : gathered;
+  const work_area rows(rows_bytes(from, to, count));
+  if (rows.missing) return dft_no_memory;
+  return transform_columns(from, to, count, plan, first, direction == 1, kernel, rows.get(), work);
 }
 
 template<class T>
 int32_t rows_piece(T* data, int64_t stride, int64_t length, dft_node_kernel kernel, int64_t count, void* inner,
     void* work, real_of<T> scale) {
-  const work_area rows(rows_bytes<T>(length));
   const lines<T> strided{data, length, stride, 1};
+  const work_area rows(rows_bytes(strided, strided, count));
   return rows.missing ? int32_t(dft_no_memory)
                       : transform_rows(strided, strided, count, scale, kernel, static_cast<dft_descriptor*>(inner),
                             rows.get(), work);

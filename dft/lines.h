@@ -20,10 +20,19 @@ constexpr int64_t bytes_together = 256;
 // Rows lie an odd number of cache lines apart, so that they don't meet in one set of the cache.
 constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64; }
 
-// What run_lines may need for vectors of this many elements, and batch plans, some of which take twice as much.
-template<class E> constexpr int64_t rows_bytes(int64_t length) {
-  const int64_t rows = row_pitch(length * int64_t(sizeof(E))) * bytes_together / int64_t(sizeof(E));
+// What run_lines may need for so many vectors, and batch plans, some of which take twice as much.
+template<class E> constexpr int64_t rows_bytes(int64_t length, int64_t count = INT64_MAX) {
+  const int64_t rows = row_pitch(length * int64_t(sizeof(E))) * std::min(count, bytes_together / int64_t(sizeof(E)));
   return length > 64 && length <= 256 ? 2 * rows : rows;
+}
+
+// The same to the byte, for vectors that no plan takes: nothing where they lie as kernels need them.
+template<class In, class Out>
+int64_t rows_bytes(const lines<In>& in, const lines<Out>& out, int64_t count, int64_t bytes_at_once = bytes_together) {
+  constexpr int64_t in_size = sizeof(In), out_size = sizeof(Out);
+  if (in.stride == 1 && out.stride == 1) return 0;
+  return row_pitch(std::max(in.length * in_size, out.length * out_size)) *
+         std::min(count, bytes_at_once / std::max(in_size, out_size));
 }
 
 // Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and
@@ -60,6 +69,13 @@ int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, voi
           out.length, now, static_cast<const Out*>(rows), pitch / int64_t(sizeof(Out)), to, out.stride, out.distance);
   }
   return dft_ok;
+}
+
+// The same with rows of its own.
+template<class In, class Out, class Kernel>
+int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, const Kernel& kernel) {
+  const work_area rows(rows_bytes(in, out, count));
+  return rows.missing ? int32_t(dft_no_memory) : run_lines(in, out, count, rows.get(), kernel);
 }
 
 // The same for real and imaginary parts that stand in arrays of their own: a kernel gets pairs of addresses.

@@ -77,15 +77,15 @@ template<class R, class Kernel> auto from_ccs(const Kernel& kernel, int64_t n, R
   };
 }
 
-// Rows for both passes over a plane. Twice as many vectors of reals move together as of complex values.
-template<class R> int64_t plane_bytes(int64_t n0, int64_t n1) {
-  return std::max(
-      rows_bytes<R>(2 * half_length(std::max(n0, n1))), rows_bytes<complex_of<R>>(std::max(half_length(n0), n1)));
-}
-
 struct plane_strides {
   int64_t in_a, in_b, out_a, out_b;
 };
+
+// Rows for both passes over a plane: the first axis, the real columns of the second one, and its complex ones.
+template<class R> int64_t plane_bytes(int64_t n0, int64_t n1, const plane_strides& s) {
+  return std::max({s.in_a == 1 && s.out_a == 1 ? 0 : rows_bytes<R>(2 * half_length(n0), n1),
+      rows_bytes<R>(2 * half_length(n1), 1), rows_bytes<complex_of<R>>(n1, half_length(n0))});
+}
 
 template<class R>
 int32_t forward_packed(R* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
@@ -217,19 +217,20 @@ int32_t backward_any(
   });
 }
 
-template<class R> int64_t any_bytes(const axes& a) {
-  return std::max(plane_bytes<R>(a.at[0].length, a.rank > 1 ? a.at[1].length : 1), rows_bytes<complex_of<R>>(a));
+template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root) {
+  return std::max(
+      plane_bytes<R>(root->length, a.at[1].length, strides_of(a)), rows_bytes<complex_of<R>>(with_half(a, root)));
 }
 
 template<class R>
 int32_t forward_batch(
     dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
-  const work_area buffer(any_bytes<R>(a));
-  if (buffer.missing) return dft_no_memory;
   if (a.rank == 1)
     return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance},
-        {out, half_length(root->length), a.at[0].out, root->output_distance}, howmany, buffer.get(),
+        {out, half_length(root->length), a.at[0].out, root->output_distance}, howmany,
         real_call<R>(root, forward, work));
+  const work_area buffer(any_bytes<R>(a, root));
+  if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t)
     if (const int32_t status =
             forward_any(in + t * in_distance, out + t * root->output_distance, a, root, buffer.get(), work))
@@ -240,12 +241,11 @@ int32_t forward_batch(
 template<class R>
 int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare,
     int64_t howmany, void* work) {
-  const work_area buffer(any_bytes<R>(a));
-  if (buffer.missing) return dft_no_memory;
   if (a.rank == 1)
     return run_lines<complex_of<R>, R>({in, half_length(root->length), a.at[0].in, in_distance},
-        {out, root->length, a.at[0].out, root->output_distance}, howmany, buffer.get(),
-        real_call<R>(root, backward, work));
+        {out, root->length, a.at[0].out, root->output_distance}, howmany, real_call<R>(root, backward, work));
+  const work_area buffer(any_bytes<R>(a, root));
+  if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t)
     if (const int32_t status =
             backward_any(in + t * in_distance, out + t * root->output_distance, a, spare, root, buffer.get(), work))
@@ -305,12 +305,12 @@ int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, d
   if (a.rank > 2 && howmany > 0) return dft_not_served;
   const int64_t in_distance = root->input_distance, out_distance = in == out ? in_distance : root->output_distance;
   if (in == out) a = on_one_array(a, &axis::in);
-  const work_area buffer(plane_bytes<R>(root->length, a.rank > 1 ? a.at[1].length : 1));
-  if (buffer.missing) return dft_no_memory;
   const int64_t n = root->length, half = half_row_of(root->packed_format, n).length;
   if (a.rank == 1)
     return run_lines<R, R>({in, way ? n : half, a.at[0].in, in_distance},
-        {out, way ? half : n, a.at[0].out, out_distance}, howmany, buffer.get(), real_call<R>(root, way, work));
+        {out, way ? half : n, a.at[0].out, out_distance}, howmany, real_call<R>(root, way, work));
+  const work_area buffer(plane_bytes<R>(n, a.at[1].length, strides_of(a)));
+  if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t) {
     R *const from = in + t * in_distance, *const to = out + t * out_distance;
     const int32_t status = way ? forward_packed(from, to, strides_of(a), root, buffer.get(), work)
@@ -333,17 +333,15 @@ int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, 
   const int64_t n = node->length, half = half_row_of(format, n).length,
                 spectrum = !way && format_read_by(node) != format ? n : half;
   const lines<R> reals{data, n, stride, distance}, halves{data, spectrum, stride, distance};
-  return with_buffer(rows_bytes<R>(half), [&](void* rows) {
-    const auto call = kernel_call(kernel, node, work);
-    return way ? run_lines(reals, halves, count, rows, call) : run_lines(halves, reals, count, rows, call);
-  });
+  const auto call = kernel_call(kernel, node, work);
+  return way ? run_lines(reals, halves, count, call) : run_lines(halves, reals, count, call);
 }
 
 template<class R>
 int32_t share_of_columns(const columns<R>& in, const columns<R>& out, int64_t count, dft_node_kernel kernel,
     dft_descriptor* root, void* work) {
   dft_descriptor* const next = root->next_node;
-  return with_buffer(rows_bytes<complex_of<R>>(next->length),
+  return with_buffer(rows_bytes<complex_of<R>>(next->length, count),
       [&](void* rows) { return run_columns(in, out, count, next->length, rows, kernel_call(kernel, next, work)); });
 }
 
@@ -358,13 +356,12 @@ axes between_of(const dft_descriptor* root) {
 
 }  // namespace
 
-#define PLANE(name, In, Out, transform)                                                                           \
-  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a, \
-      const int64_t* out_b, dft_descriptor* root, void* work) {                                                   \
-    return with_buffer(plane_bytes<real_of<In>>(root->length, root->next_node->length), [&](void* rows) {         \
-      return transform(                                                                                           \
-          static_cast<In*>(in), static_cast<Out*>(out), {*in_a, *in_b, *out_a, *out_b}, root, rows, work);        \
-    });                                                                                                           \
+#define PLANE(name, In, Out, transform)                                                                            \
+  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,  \
+      const int64_t* out_b, dft_descriptor* root, void* work) {                                                    \
+    const plane_strides s{*in_a, *in_b, *out_a, *out_b};                                                           \
+    return with_buffer(plane_bytes<real_of<In>>(root->length, root->next_node->length, s),                         \
+        [&](void* rows) { return transform(static_cast<In*>(in), static_cast<Out*>(out), s, root, rows, work); }); \
   }
 #define ROWS(name, R, way, format)                                                                               \
   void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,      \
@@ -422,11 +419,8 @@ axes between_of(const dft_descriptor* root) {
       const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,            \
       dft_descriptor* root, int32_t* status, void* work) {                                                             \
     const int64_t n = root->length;                                                                                    \
-    *status = with_buffer(rows_bytes<T>(half_length(n)), [&](void* rows) {                                             \
-      return run_lines<R, T>({static_cast<R*>(in), n, *in_stride, *in_distance},                                       \
-          {static_cast<T*>(out), half_length(n), *out_stride, *out_distance}, *count, rows,                            \
-          kernel_call(kernel, root, work));                                                                            \
-    });                                                                                                                \
+    *status = run_lines<R, T>({static_cast<R*>(in), n, *in_stride, *in_distance},                                      \
+        {static_cast<T*>(out), half_length(n), *out_stride, *out_distance}, *count, kernel_call(kernel, root, work));  \
   }                                                                                                                    \
   COLUMNS(c##r##2_r_dft, R)                                                                                            \
   COLUMNS(r##c##2_r_dft, R)                                                                                            \
@@ -435,7 +429,7 @@ axes between_of(const dft_descriptor* root) {
   int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(                                                                         \
       void* in, void* out, const int64_t* count, dft_node_kernel, dft_node_kernel, dft_descriptor* root, void* work) { \
     const axes a = share_of(axes_of(root), -1, *count);                                                                \
-    return with_buffer(any_bytes<R>(a), [&](void* rows) {                                                              \
+    return with_buffer(any_bytes<R>(a, root), [&](void* rows) {                                                        \
       return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
         return forward_complex(static_cast<R*>(in) + i, static_cast<T*>(out) + o, strides_of(a), root, rows, work);    \
       });                                                                                                              \
@@ -444,14 +438,14 @@ axes between_of(const dft_descriptor* root) {
   int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d,                      \
       dft_descriptor* root, dft_node_kernel kernel, dft_descriptor* node, void* work) {                                \
     const axes a = share_of(on_one_array(with_half(axes_of(root), root), &axis::out), *d, *count);                     \
-    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                             \
+    return with_buffer(rows_bytes<T>(a, int(*d)), [&](void* rows) {                                                    \
       return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(*d), kernel, node, rows, work);      \
     });                                                                                                                \
   }                                                                                                                    \
   int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(                                                                         \
       void* in, void* out, const int64_t* count, dft_descriptor* root, dft_descriptor*, void* work) {                  \
     const axes a = share_of(between_of(root), -1, *count);                                                             \
-    return with_buffer(std::max(any_bytes<R>(a), plane_bytes<R>(root->length, a.at[1].length)), [&](void* rows) {      \
+    return with_buffer(any_bytes<R>(a, root), [&](void* rows) {                                                        \
       return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
         return backward_plane<R, T>(                                                                                   \
             static_cast<T*>(in) + i, static_cast<R*>(out) + o, strides_of(a), root, rows, work);                       \
@@ -464,7 +458,7 @@ axes between_of(const dft_descriptor* root) {
     const axes to = between_of(root);                                                                                  \
     for (int k = 0; k < a.rank; ++k) a.at[k].out = to.at[k].in;                                                        \
     a = share_of(a, *d, *count);                                                                                       \
-    return with_buffer(rows_bytes<T>(a), [&](void* rows) {                                                             \
+    return with_buffer(rows_bytes<T>(a, int(*d)), [&](void* rows) {                                                    \
       return transform_along(static_cast<T*>(in), static_cast<T*>(out), a, int(*d), kernel, node, rows, work);         \
     });                                                                                                                \
   }

@@ -49,7 +49,8 @@ template<class T, int Rank> struct complex_box {
     const axes all = axes_with_batch(desc);
     const axis batch = all.at[Rank];
     int64_t bytes = batch.length * int64_t(sizeof(T)), rows = 0;
-    for (int k = 0; k < Rank; ++k) bytes *= all.at[k].length, rows = std::max(rows, rows_bytes<T>(all.at[k].length));
+    for (int k = 0; k < Rank; ++k) bytes *= all.at[k].length;
+    for (int k = 1; k < Rank; ++k) rows = std::max(rows, rows_bytes<T>(all.at[k].length));
 
     // Whole transforms as far as they go round; the rest are shared.
     return together(desc, bytes, [&](const team& t) -> int32_t {

@@ -1,0 +1,67 @@
+// What compute calls ask of memory: rows for the vectors that move, and nothing for those that lie as kernels need
+// them.
+#include "dft/backends/lists.h"
+#include "dft/memory.h"
+#include "transform_case.h"
+
+namespace qor {
+namespace {
+
+using test::transform_case;
+
+// The largest request of computations while it lives.
+class largest_request {
+public:
+  largest_request() : own(dft_memory.allocate) {
+    bytes = 0, allocate = own;
+    dft_memory.allocate = [](uint64_t size, int32_t alignment, dft_arena* arena) {
+      bytes = std::max(bytes, size);
+      return allocate(size, alignment, arena);
+    };
+  }
+  ~largest_request() { dft_memory.allocate = own; }
+  static inline uint64_t bytes;
+
+private:
+  static inline decltype(dft_memory.allocate) allocate;
+  const decltype(dft_memory.allocate) own;
+};
+
+TEST(WorkAreas, HoldOnlyTheVectorsThatMove) {
+  constexpr int64_t n = 1 << 15, row = n * 16 + 64;  // bytes of a row
+  static dft_backend* const complex[] = {&dft_default_backend_d_c2c_1d, &dft_default_backend_d_c2c_md, nullptr};
+  static dft_backend* const real[] = {&dft_default_backend_d_r2c_1d, &dft_default_backend_d_r2c_md, nullptr};
+  const struct {
+    transform_case c;
+    int32_t domain;
+    uint64_t most;  // beside what the kernels work in
+  } cases[] = {
+      {{.lengths = {n}, .howmany = 2}, dft_complex, 0},
+      {{.lengths = {n}, .howmany = 2, .in_place = false}, dft_complex, 0},
+      {{.lengths = {n}, .howmany = 2, .in = {{2}, 1}}, dft_complex, 2 * row},
+      {{.lengths = {n}, .howmany = 2, .in = {{2}, 2 * n}, .out = {{1}, n}, .in_place = false}, dft_complex, 2 * row},
+      {{.lengths = {n, 2}}, dft_complex, 0},
+      {{.lengths = {2, n}}, dft_complex, 2 * row},
+      {{.lengths = {n}, .howmany = 2, .in_place = false}, dft_real, 0},
+      {{.lengths = {n}, .howmany = 2, .in = {{1}, n + 2}}, dft_real, 0},
+      {{.lengths = {n, 2}, .in = {{1, n + 2}}, .in_place = false, .conjugate_even = dft_as_complex}, dft_real, 0},
+      {{.lengths = {2, n}, .in_place = false, .conjugate_even = dft_as_complex}, dft_real, 2 * row},
+  };
+  for (const auto& [c, domain, most] : cases) {
+    test::descriptor d;
+    transform_case with = c;
+    with.backends = domain == dft_complex ? complex : real;
+    const test::layout in = test::filled(c.in, c.lengths), out = c.in_place ? in : test::filled(c.out, c.lengths);
+    ASSERT_EQ(test::make<cdouble>(d, with, domain, in, out), 0);
+    std::vector<cdouble> x(test::extent(in, c.lengths, c.howmany) + n), y(test::extent(out, c.lengths, c.howmany) + n);
+    for (const auto compute : {d->compute_forward, d->compute_backward}) {
+      const largest_request request;
+      ASSERT_EQ(compute(d.handle, x.data(), y.data(), nullptr, nullptr, nullptr), 0);
+      EXPECT_LE(request.bytes, std::max<uint64_t>(most, d->max_workspace_bytes))
+          << c.lengths[0] << " * " << c.howmany << " at " << in.strides[0];
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qor
