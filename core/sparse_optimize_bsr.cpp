@@ -54,17 +54,16 @@ template<class T, class Int> int32_t factor_diagonal(sparse_matrix_handle<Int>& 
   return sparse_ok;
 }
 
-// An object that multiplies a block by rows and a vector.
-int32_t create_object(gemm_jit_object<double>*& object, int64_t n) {
-  const int64_t one = 1;
-  const double alpha = 1, beta = 0;
-  return KERNEL(qor_blas_ry4_jit_create_xdgemm)(&object, "C", "T", "N", &n, &one, &n, &alpha, &n, &n, &beta, &n);
-}
-int32_t create_object(gemm_jit_object<float>*& object, int64_t n) {
-  const int64_t one = 1;
-  const float alpha = 1, beta = 0;
-  return KERNEL(qor_blas_ry4_jit_create_xsgemm)(&object, "C", "T", "N", &n, &one, &n, &alpha, &n, &n, &beta, &n);
-}
+// An object that multiplies a block by rows and a vector; null without memory.
+#define CREATE_OBJECT(p, R)                                                                                      \
+  gemm_jit_object<R>* create_object(R alpha, int64_t n) {                                                        \
+    gemm_jit_object<R>* object = nullptr;                                                                        \
+    const int64_t one = 1;                                                                                       \
+    const R beta = 0;                                                                                            \
+    KERNEL(qor_blas_ry4_jit_create_x##p##gemm)(&object, "C", "T", "N", &n, &one, &n, &alpha, &n, &n, &beta, &n); \
+    return object;                                                                                               \
+  }
+FOR_REAL(CREATE_OBJECT)
 
 // Arrays: inverse blocks, the values of the lower and of the upper list, the lists themselves.
 template<class T, class Int> int32_t invert_diagonal(sparse_matrix_handle<Int>& matrix, sparse_hint<Int>& hint) {
@@ -77,11 +76,8 @@ template<class T, class Int> int32_t invert_diagonal(sparse_matrix_handle<Int>& 
   if (const int32_t status = smoother.form(block_reader<T, Int>(a)); status != sparse_ok || !smoother.inverse)
     return status;
   if constexpr (!is_complex<T>)
-    if (void*& gemm = a.opt_data->slot3->gemm; !gemm) {
-      gemm_jit_object<T>* object = nullptr;
-      create_object(object, a.block_size);
-      if (!(gemm = object)) return sparse_no_memory;
-    }
+    if (void*& gemm = a.opt_data->slot3->gemm; !gemm && !(gemm = create_object(T{1}, a.block_size)))
+      return sparse_no_memory;
   if (!(slot = executor::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
   *slot = {{smoother.inverse.release(), smoother.values[0].release(), smoother.values[1].release(),
                smoother.lists[0].release(), smoother.lists[1].release()},

@@ -29,7 +29,7 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
        const Int* row_order, const Int* diag_pos, const T* x, T* y, Int base,                                              \
        const sparse_diagonal_record<T, Int>* diagonal, int32_t type, Int transposed),                                      \
       (unit != 0, row_order[position], size, layout != 0, alpha, values, columns, bounds, diag_pos, x, y, base,            \
-       *diagonal, type, transposed != 0))
+       diagonal, type, transposed != 0))
 #define QOR_SPARSE_BLOCK_SOLVES(KERNEL, p, T, w, Int)                                                                      \
   QOR_SPARSE_SOLVE_BLOCK_ROW(KERNEL, l, true, p, T, w, Int)                                                                \
   QOR_SPARSE_SOLVE_BLOCK_ROW(KERNEL, u, false, p, T, w, Int)                                                               \
@@ -37,12 +37,12 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
   KERNEL(int64_t, qor_sparse_##p##_bsr_ntd_sv_ker_##w##_ry4, solve_diagonal_block,                                         \
       (char trans, Int row, Int size, T alpha, int64_t, const T* x, T* y,                                                  \
        const sparse_diagonal_record<T, Int>* diagonal),                                                                    \
-      (trans, row, size, alpha, x, y, *diagonal))                                                                          \
+      (trans, row, size, alpha, x, y, diagonal))                                                                          \
   /* the same for dense operands; columns are ld_blocks blocks long, rows (layout 101) as long as there are columns */     \
   KERNEL(int64_t, qor_sparse_##p##_bsr_ntd_sm_ker_##w##_ry4, solve_diagonal_block_with_columns,                            \
       (Int row, Int ld_blocks, Int size, int32_t layout, Int columns, T alpha, const T* x, T* y,                           \
        const sparse_diagonal_record<T, Int>* diagonal),                                                                    \
-      (row, ld_blocks, size, layout, columns, alpha, x, y, *diagonal))                                                     \
+      (row, ld_blocks, size, layout, columns, alpha, x, y, diagonal))                                                     \
   /* the whole triangle without anything derived; 2: no memory */                                                          \
   KERNEL(int32_t, qor_sparse_##p##_bsr_nt_sv_noopt_##w##_ry4, solve_triangle_of_blocks,                                    \
       (Int rows, Int size, Int layout, T alpha, const T* values, const Int* columns, const Int* begin, const Int* end,     \

@@ -70,8 +70,8 @@ template<class T> inline void scale(int64_t n, const T& alpha, const T* x, T* y)
 template<class T> struct derived_block {
   const T *reciprocals, *factors;
   const int64_t* pivots;
-  template<class Record> derived_block(const Record& record, int64_t row, int64_t size) {
-    void* const* const arrays = diagonal_arrays(record);
+  template<class Record> derived_block(const Record* record, int64_t row, int64_t size) {
+    void* const* const arrays = diagonal_arrays(*record);
     reciprocals = static_cast<const T*>(arrays[0]) + row * size;
     factors = static_cast<const T*>(arrays[1]) + row * size * size;
     pivots = static_cast<const int64_t*>(arrays[2]) + row * size;
@@ -98,7 +98,7 @@ inline void solve_triangle_in_block(int64_t n, const T* block, const T* reciproc
 template<bool Lower, class T, class Int>
 int64_t solve_block_row(bool unit, int64_t row, int64_t size, bool by_columns, const T& alpha, const T* values,
     const Int* columns, const Int* bounds, const Int* diag_pos, const T* x, T* y, int64_t base,
-    const sparse_diagonal_record<T, Int>& record, int32_t type, bool transposed) {
+    const sparse_diagonal_record<T, Int>* record, int32_t type, bool transposed) {
   const block_rows<T, Int> a{values, columns, nullptr, nullptr, size, base, by_columns};
   const int64_t diagonal = diag_pos[row], bound = int64_t(bounds[row]) - base;
   const bool stored = !Lower && diagonal < bound && a.column(diagonal) == row,
@@ -123,7 +123,7 @@ int64_t solve_block_row(bool unit, int64_t row, int64_t size, bool by_columns, c
 
 template<class T, class Record>
 int64_t solve_diagonal_block(
-    char trans, int64_t row, int64_t size, const T& alpha, const T* x, T* y, const Record& record) {
+    char trans, int64_t row, int64_t size, const T& alpha, const T* x, T* y, const Record* record) {
   scale(size, alpha, x + row * size, y + row * size);
   derived_block<T>(record, row, size).solve(trans, size, 1, y + row * size, size);
   return 0;
@@ -131,7 +131,7 @@ int64_t solve_diagonal_block(
 
 template<class T, class Record>
 int64_t solve_diagonal_block_with_columns(int64_t row, int64_t ld_blocks, int64_t size, int32_t layout, int64_t columns,
-    const T& alpha, const T* x, T* y, const Record& record) {
+    const T& alpha, const T* x, T* y, const Record* record) {
   const derived_block<T> diagonal(record, row, size);
   if (layout == sparse_by_rows) {
     const int64_t first = row * size * columns;

@@ -25,14 +25,7 @@ __attribute__((always_inline)) inline void each_row_times(int64_t n, const T* bl
   if constexpr (single && Fused) {
     if (n == 4)
       for (; r < n; ++r) row(std::integral_constant<sum_order, sum_order{1, 4, 4}>(), r);
-    if (n >= 8) {
-      using orders = residual_orders<T>;
-      for (; r + 2 <= n; r += 2) {
-        row(std::integral_constant<sum_order, orders::first>(), r);
-        row(std::integral_constant<sum_order, orders::second>(), r + 1);
-      }
-      if (r < n) row(std::integral_constant<sum_order, orders::last>(), r++);
-    }
+    if (n >= 8) residual_orders<T>::each(n, row), r = n;
   }
   if constexpr (!is_complex<T>) {
     if (n < 8) {                                     // too short for anything but themselves

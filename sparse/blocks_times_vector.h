@@ -265,6 +265,15 @@ template<class T> struct residual_orders {
   static constexpr sum_order first = single ? aligned(4, 2) : aligned(2, 2);
   static constexpr sum_order second = single ? aligned(4, 1) : aligned(2, 1);
   static constexpr sum_order last = single ? first : aligned(2, 3, join::in_order);
+
+  template<class Row> static void each(int64_t n, const Row& row) {  // row(its order as a constant, r)
+    int64_t r = 0;
+    for (; r + 2 <= n; r += 2) {
+      row(std::integral_constant<sum_order, first>(), r);
+      row(std::integral_constant<sum_order, second>(), r + 1);
+    }
+    if (r < n) row(std::integral_constant<sum_order, last>(), r);
+  }
 };
 template<class T> struct subtracted_products : products<T> {
   int64_t terms_to_alignment() const { return lead_of(this->x); }
@@ -282,14 +291,7 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t n, const T* diag,
     };
     int64_t r = 0;
     if constexpr (!is_complex<T>)
-      if (n >= 8) {
-        using orders = residual_orders<T>;
-        for (; r + 2 <= n; r += 2) {
-          row(std::integral_constant<sum_order, orders::first>(), r);
-          row(std::integral_constant<sum_order, orders::second>(), r + 1);
-        }
-        if (r < n) row(std::integral_constant<sum_order, orders::last>(), r++);
-      }
+      if (n >= 8) residual_orders<T>::each(n, row), r = n;
     const auto abreast_rows = [&]<int W>() {
       abreast<T, W> rest = load<abreast<T, W>>(b + i * n + r);
       for (int64_t k = 0; k < n; ++k)

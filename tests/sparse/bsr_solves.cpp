@@ -115,8 +115,8 @@ void check_triangles(const Lower& lower_kernel, const Upper& upper_kernel, const
               data.diagonal.pivots.get() + i * n, {own, 1, n, 1});
         const Int* const bounds = a.row_ptr.data() + upper;
         EXPECT_EQ(0, (upper ? upper_kernel : lower_kernel)(unit, Int(s), n, by_columns, alpha, a.values.data(),
-                         a.columns.data(), bounds, order.data(), diag_pos, x.data(), y.data(), a.base, &record,
-                         triangle ? 23 : 25 + (s & 1), turned));
+                         a.columns.data(), bounds, order.data(), diag_pos, x.data(), y.data(), a.base,
+                         unit ? nullptr : &record, triangle ? 23 : 25 + (s & 1), turned));
         ASSERT_TRUE(agree(y, want, !is_free<T>(n, by_columns)));
       }
 
