@@ -126,8 +126,130 @@ template<class T, class Int, class Kernel> void check_all(const Kernel& kernel) 
   }
 }
 
+// What meets one element of y: a stored entry, and x.
+template<class T> struct term {
+  T entry, x;
+  bool conjugated;
+  bool in_double() const { return conjugated && sizeof(real_of<T>) == 4; }
+  wider<T> exact() const { return widen(conj(entry)) * widen(x); }
+  T plain() const { return (conjugated ? conj(entry) : entry) * x; }
+};
+template<class T> T rounded(const wider<T>& x) {
+  if constexpr (is_complex<T>) return {real_of<T>(x.re), real_of<T>(x.im)};
+  else return T(x);
+}
+template<class T> T join_one_by_one(T sum, const std::vector<term<T>>& terms) {
+  for (const auto& t : terms) sum = t.in_double() ? rounded<T>(widen(sum) + t.exact()) : sum + t.plain();
+  return sum;
+}
+template<class T> T join_at_once(T sum, const std::vector<term<T>>& terms) {
+  std::size_t k = 0;
+  T lead{};
+  for (; k < terms.size() && !terms[k].in_double(); ++k) lead = k == 0 ? terms[k].plain() : lead + terms[k].plain();
+  if (k == terms.size()) return sum + lead;
+  auto all = widen(sum);
+  if (k > 0) all = all + widen(lead);
+  for (; k < terms.size(); ++k) all = all + (terms[k].in_double() ? terms[k].exact() : widen(terms[k].plain()));
+  return rounded<T>(all);
+}
+
+// Blocks of 2 and 3 are summed before they join, but where a unit diagonal is among their elements.
+template<class T, class Int, class Kernel>
+void check_order(const Kernel& kernel, const description& what, int64_t n, bool by_columns) {
+  inputs in(9);
+  constexpr int64_t rows = 5;
+  constexpr bool single = std::is_same_v<T, float>;
+  awkward_blocks<T, Int> a(in, rows, rows, n, 1);
+  a.store(by_columns);
+  const auto x = in.vector<T>(rows * n);
+  const T alpha = in.next<T>(), beta = in.next<T>();
+  const auto y = in.vector<T>(rows * n);
+  auto want = what.adds() ? y : std::vector<T>(rows * n);
+
+  const bool small = n == 2 || n == 3, lower = what.mode == 40, c = what.conjugates();
+  const bool conj_own = c, conj_other = what.type == 22 && what.half() ? !c : c;
+  const bool whole = what.type == 20 || (!what.half() && what.type < 23 && !what.unit());
+  const auto add_block = [&](const auto& block, int64_t from, int64_t to, bool transposed, bool conjugated) {
+    for (int64_t r = 0; r < n; ++r) {
+      std::vector<term<T>> terms;
+      for (int64_t k = 0; k < n; ++k)
+        terms.push_back({block.at[transposed ? k * n + r : r * n + k], x[from * n + k], conjugated});
+      if (single && sizeof(Int) == 4 && n == 3 && r == 0 && whole && !what.adds())
+        std::rotate(terms.begin(), terms.begin() + 1, terms.end());
+      T& sum = want[to * n + r];
+      sum = small ? join_at_once(sum, terms) : join_one_by_one(sum, terms);
+    }
+  };
+  const auto add_triangle = [&](const auto& block, int64_t i) {
+    const bool left = what.half() || lower != what.transposes(), right = what.half() || !left;
+    const bool conj_left = lower ? conj_own : conj_other, conj_right = lower ? conj_other : conj_own;
+    for (int64_t r = 0; r < n; ++r) {
+      std::vector<term<T>> before, on, behind;
+      for (int64_t k = 0; k < n; ++k) {
+        const int64_t row = lower ? std::max(r, k) : std::min(r, k);
+        const term<T> t{block.at[row * n + (r + k - row)], x[i * n + k],
+            k < r   ? conj_left
+            : k > r ? conj_right
+                    : conj_own && conj_other};
+        if (k == r) on.push_back(t);
+        else if (k < r ? left : right) (k < r ? before : behind).push_back(t);
+      }
+      T& sum = want[i * n + r];
+      if (small && !what.unit()) {
+        before.insert(before.end(), on.begin(), on.end()), before.insert(before.end(), behind.begin(), behind.end());
+        if (r == 2 && left && (what.type == 23 || !conj_left)) std::swap(before[1], before[2]);
+        sum = join_at_once(sum, before);
+      } else {
+        sum = join_one_by_one(sum, before);
+        sum = what.unit() ? sum + x[i * n + r] : join_one_by_one(sum, on);
+        if (behind.empty()) continue;
+        const bool at_once = !left || behind[0].in_double() || (what.type == 22 && single);
+        sum = at_once ? join_one_by_one(sum, behind) : sum + join_one_by_one(T{}, behind);
+      }
+    }
+  };
+  for (int64_t i = 0; i < rows; ++i) {
+    bool met = false;
+    for (const auto& block : a.row[i]) {
+      const int64_t j = block.column;
+      if (what.triangle() && i == j) add_triangle(block, i), met = true;
+      else if (!what.reads(i, j, 0, 0)) continue;
+      else {
+        if (!what.transposes()) add_block(block, j, i, false, conj_own);
+        if (what.transposes() || what.half()) add_block(block, i, j, true, conj_other);
+      }
+    }
+    if (what.unit() && !met)
+      for (int64_t r = 0; r < n; ++r) want[i * n + r] = want[i * n + r] + x[i * n + r];
+  }
+  if (!what.adds())
+    for (int64_t e = 0; e < rows * n; ++e) want[e] = beta * y[e] + alpha * want[e];
+
+  auto got = y;
+  const sparse_matrix_descr descr{what.type, what.mode, what.diag};
+  kernel(0, rows, 1, a.row_ptr.data(), a.row_ptr.data() + 1, a.columns.data(), a.values.data(), as_scalar(alpha),
+      as_scalar(beta), x.data(), got.data(), what.operation, &descr, by_columns, Int(n));
+  EXPECT_TRUE(same(got, want)) << "type " << what.type << ", operation " << what.operation << ", mode " << what.mode
+                               << ", diagonal " << what.diag << ", size " << n << ", columns " << by_columns;
+}
+template<class T, class Int, class Kernel> void check_orders(const Kernel& kernel) {
+  if (std::is_same_v<T, double>) return;  // adds as it likes
+  for (const int32_t type : {20, 21, 22, 23, 25})
+    for (int32_t operation = 10; operation <= 12; ++operation)
+      for (int32_t mode = 40; mode <= 42; ++mode)
+        for (const int32_t diag : {50, 51})
+          for (const int64_t n : {1, 2, 3, 4, 5, 7})
+            for (const bool by_columns : {false, true})
+              check_order<T, Int>(kernel, {type, operation, mode, diag}, n, by_columns);
+}
+
 TEST(DescribedBlocks, EveryCode) {
 #define CHECK(p, T, w, Int) check_all<T, Int>(qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4);
+  FOR_SPARSE(CHECK)
+#undef CHECK
+}
+TEST(DescribedBlocks, OrdersOfAdditions) {
+#define CHECK(p, T, w, Int) check_orders<T, Int>(qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4);
   FOR_SPARSE(CHECK)
 #undef CHECK
 }
