@@ -236,6 +236,11 @@ TEST(BsrHandles, BuildAnewForNewValues) {
     ASSERT_EQ(api::set_value(a.get(), 2, 2, T{4}), sparse_ok);
     EXPECT_FALSE(a.get()->sv_hints);
     EXPECT_EQ(build()[1], T{.25f});
+    // Values that don't fit are refused, but what came from the old ones is gone.
+    ASSERT_EQ(api::update_values(a.get(), 1, nullptr, nullptr, const_cast<T*>(a.values.data())), sparse_invalid);
+    ASSERT_EQ(api::sm_hint(a.get(), sparse_plain, &lower, sparse_by_rows, 3, 5), sparse_ok);
+    EXPECT_EQ(build()[1], T{.25f});
+    EXPECT_EQ(a.get()->sm_hints->result, a.get()->sv_hints->result);
   });
 }
 

@@ -26,6 +26,7 @@ template<class T, class Int> struct entries_of;
     static constexpr auto mv_hint = qor_sparse_set_mv_hint_##w##_ry4;                \
     static constexpr auto symgs_hint = qor_sparse_set_symgs_hint_##w##_ry4;          \
     static constexpr auto sv_hint = qor_sparse_set_sv_hint_##w##_ry4;                \
+    static constexpr auto sm_hint = qor_sparse_set_sm_hint_##w##_ry4;                \
     static constexpr auto smoother_hint = qor_sparse_set_lu_smoother_hint_##w##_ry4; \
     static constexpr auto qr_hint = qor_sparse_set_qr_hint_##w##_ry4;                \
     static constexpr auto optimize = qor_sparse_optimize_##w##_ry4;                  \
