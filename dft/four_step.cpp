@@ -156,31 +156,15 @@ template<class T, direction Way> int32_t through(const lines<T>& columns, T* bet
                       rows.get(), work.get(), at_once, turned<T>(plan, Way));
 }
 
-// Transposes n rows of q n elements within their array: first the q squares side by side are stacked, n elements at a
-// time, then each is transposed.
-template<class T> bool transpose_squares(T* a, int64_t n, int64_t q) {
-  const work_area held(n * sizeof(T));
-  if (held.missing) return false;
-  const auto source = [=](int64_t run) { return run % n * q + run / n; };
-  for (int64_t first = 1; first < n * q - 1; ++first) {  // the first of a cycle of runs moves them all
-    int64_t at = source(first);
-    while (at > first) at = source(at);
-    if (at < first || at == source(at)) continue;
-    std::copy_n(a + first * n, n, held.get<T>());
-    for (int64_t from; (from = source(at)) != first; at = from) std::copy_n(a + from * n, n, a + at * n);
-    std::copy_n(held.get<T>(), n, a + at * n);
-  }
-  for (int64_t k = 0; k < q; ++k) square_in_place(n, a + k * n * n, n).transpose(unchanged<T>{});
-  return true;
-}
-
 template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
   const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
   T *const in = static_cast<T*>(in_array), *const out = static_cast<T*>(out_array);
   const int64_t n1 = plan->len1, n2 = plan->len2;
   if (in != out) return through<T, Way>({in, n1, n2, 1}, out, out, node);
-  if (plan->workspace_mode && n2 % n1 == 0)  // as with every power of two: no work matrix
-    return transpose_squares(in, n1, n2 / n1) ? through<T, Way>({in, n1, 1, n1}, in, in, node) : int32_t(dft_no_memory);
+  if (plan->workspace_mode) {
+    transpose_in_place(n1, n2, unchanged<T>{}, in, n2, n1);  // needs no memory, but likes some
+    return through<T, Way>({in, n1, 1, n1}, in, in, node);
+  }
   const work_matrix matrix(plan, n1 * plan->ld2 * int64_t(sizeof(T)));
   return matrix.data ? through<T, Way>({in, n1, n2, 1}, static_cast<T*>(matrix.data), out, node)
                      : int32_t(dft_no_memory);

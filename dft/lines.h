@@ -22,7 +22,8 @@ constexpr int64_t row_pitch(int64_t bytes) { return ((bytes + 63) / 64 | 1) * 64
 
 // What run_lines may need for so many vectors, and batch plans, some of which take twice as much.
 template<class E> constexpr int64_t rows_bytes(int64_t length, int64_t count = INT64_MAX) {
-  const int64_t rows = row_pitch(length * int64_t(sizeof(E))) * std::min(count, bytes_together / int64_t(sizeof(E)));
+  const int64_t rows =
+      row_pitch(length * int64_t(sizeof(E))) * std::clamp<int64_t>(count, 0, bytes_together / sizeof(E));
   return length > 64 && length <= 256 ? 2 * rows : rows;
 }
 
@@ -32,7 +33,7 @@ int64_t rows_bytes(const lines<In>& in, const lines<Out>& out, int64_t count, in
   constexpr int64_t in_size = sizeof(In), out_size = sizeof(Out);
   if (in.stride == 1 && out.stride == 1) return 0;
   return row_pitch(std::max(in.length * in_size, out.length * out_size)) *
-         std::min(count, bytes_at_once / std::max(in_size, out_size));
+         std::clamp<int64_t>(count, 0, bytes_at_once / std::max(in_size, out_size));
 }
 
 // Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and

@@ -37,7 +37,7 @@ template<class Real> int32_t node_create_spec(const pum_kind& kind, dft_descript
     if (status == pum_ok) {
       dft_memory.malloc(spec_bytes, 0, arena_of(root->create_config, 0));
       dft_memory.malloc(setup_bytes, 0, arena_of(root->create_config, 1));
-      dft_memory.malloc(work_bytes, 0, arena_of(root->create_config, 2));
+      dft_memory.malloc(with_room(work_bytes), 0, arena_of(root->create_config, 2));
     }
   } else {
     pum_dft_spec* spec = nullptr;
@@ -78,19 +78,20 @@ template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_des
   return dft_ok;
 }
 
-// Complex kernels of both directions: straight-line ones for short vectors, else those of a specification.
+// Complex kernels of both directions: straight-line ones for short vectors, else those of a specification. Double
+// precision makes one in any case.
 template<class T> int32_t set_complex_kernels(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
   const int64_t n = node->length;
   dft_node_kernel &fwd = slots<R>::complex_kernel(node, forward), &bwd = slots<R>::complex_kernel(node, backward);
+  fwd = kernel_pum<T, forward>, bwd = kernel_pum<T, backward>;
   node->uses_pum_spec = 0;
   if constexpr (std::is_same_v<R, double>) {
-    if (has_small_kernel(n)) return fwd = dft_z_small_fwd_table[n - 2], bwd = dft_z_small_bwd_table[n - 2], dft_ok;
+    if (has_small_kernel(n)) fwd = dft_z_small_fwd_table[n - 2], bwd = dft_z_small_bwd_table[n - 2];
   } else if (root->input_stride == 1 && root->output_stride == 1) {
     if (n == 2) return fwd = dft_s_c2c_codelet_fwd_n2, bwd = dft_s_c2c_codelet_bwd_n2, dft_ok;
     if (n == 4) return fwd = dft_s_c2c_codelet_fwd_n4, bwd = dft_s_c2c_codelet_bwd_n4, dft_ok;
   }
-  fwd = kernel_pum<T, forward>, bwd = kernel_pum<T, backward>;
   node->uses_pum_spec = 1;
   return node_create_spec<R>(pum<R>::complex, node, root);
 }

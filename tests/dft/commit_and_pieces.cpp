@@ -61,6 +61,16 @@ TEST(Commit, TellsTooLongFromUnservable) {
   EXPECT_EQ(status((int64_t(1) << 28), 2, dft_single), dft_invalid);
 }
 
+TEST(Commit, MakesASpecificationForEveryLengthInDouble) {
+  static dft_backend* const engine[] = {&dft_default_backend_d_c2c_1d, nullptr};
+  for (const int64_t n : {3, 8, 12, 47, 63, 65}) {
+    test::descriptor d;
+    ASSERT_EQ(test::make<cdouble>(d, {.lengths = {n}, .backends = engine}, dft_complex, {{1}, n}, {{1}, n}), 0);
+    EXPECT_EQ(d->uses_pum_spec, 1) << n;
+    EXPECT_NE(d->spec_z, nullptr) << n;
+  }
+}
+
 std::string described(const transform_case& c, int32_t domain, const test::layout& in, const test::layout& out) {
   test::descriptor d;
   test::make<cdouble>(d, c, domain, in, out);

@@ -1,7 +1,7 @@
 // What compute calls ask of memory: rows for the vectors that move, and nothing for those that lie as kernels need
 // them.
 #include "dft/backends/lists.h"
-#include "dft/memory.h"
+#include "dft/node_setup.h"
 #include "transform_case.h"
 
 namespace qor {
@@ -60,6 +60,40 @@ TEST(WorkAreas, HoldOnlyTheVectorsThatMove) {
       EXPECT_LE(request.bytes, std::max<uint64_t>(most, d->max_workspace_bytes))
           << c.lengths[0] << " * " << c.howmany << " at " << in.strides[0];
     }
+  }
+}
+
+// Without workspace a long vector is transposed where it lies, be it a square or not, and memory only makes that quick.
+TEST(WorkAreas, AreNotNeededToTransposeLongVectors) {
+  for (const int64_t n : {65538, 100000, 131072}) {
+    test::descriptor d;
+    const test::layout l{{1}, n};
+    ASSERT_EQ(test::make<cdouble>(d, {.lengths = {n}}, dft_complex, l, l), 0);
+    d->workspace = dft_avoid;
+    ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+    ASSERT_NE(d->four_step_plan, nullptr);
+    test::inputs random;
+    const auto x = random.vector<cdouble>(n);
+    std::vector<cdouble> want = x, got = x;
+    ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, want.data()), 0);
+    core::qor_test_fail_allocation(1);
+    ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, got.data()), 0) << n;
+    EXPECT_TRUE(test::same(got, want)) << n;
+  }
+}
+
+TEST(WorkAreas, AreCountedAsTheyAreNeeded) {
+  for (const int64_t n : {12, 100, 5000, 1 << 14}) {
+    test::descriptor d;
+    ASSERT_EQ(test::make<cdouble>(d, {.lengths = {n}}, dft_complex, {{1}, n}, {{1}, n}), 0);
+    char from[1];
+    dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
+    dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
+    const dft_memory_hooks own = dft_memory;
+    dft_memory.malloc = dft_arena_malloc, d->create_config = &count;
+    EXPECT_EQ(node_create_spec<double>(pum<double>::complex, d.handle, d.handle), 0);
+    dft_memory = own, d->create_config = nullptr;
+    EXPECT_EQ(arenas[2].cursor - from, d->workspace_bytes) << n;
   }
 }
 
