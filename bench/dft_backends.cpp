@@ -108,3 +108,17 @@ BENCH(backend_split) {
     compare("split z", cdouble{}), compare("split c", cfloat{});
   }
 }
+
+BENCH(backend_boxes) {
+  const std::vector<int64_t> planes[] = {{64, 64}, {100, 100}, {256, 256}, {1000, 1000}, {1024, 1024}},
+                             boxes[] = {{32, 32, 32}, {64, 64, 64}, {100, 100, 100}, {128, 128, 128}, {20, 20, 20, 20}};
+  for (const int32_t threads : {1, 8}) {
+    for (const auto& lengths : planes)
+      beside_engine<double>("plane d", {lengths, 1, threads}), beside_engine<float>("plane s", {lengths, 1, threads});
+    for (const auto& lengths : boxes) {
+      beside_engine<cdouble>("box z", {lengths, 1, threads}), beside_engine<cfloat>("box c", {lengths, 1, threads});
+      if (lengths.size() == 3)
+        beside_engine<double>("box d", {lengths, 1, threads}), beside_engine<float>("box s", {lengths, 1, threads});
+    }
+  }
+}

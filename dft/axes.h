@@ -72,21 +72,29 @@ int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_ke
   return transform_vectors(columns, columns, a.length, kernel_b, node_b, rows, work);
 }
 
+// Axes before d that follow each other without a gap are one long row of adjacent vectors.
+struct neighbours {
+  int64_t count;
+  int axes;
+};
+inline neighbours adjacent_below(const axes& a, int d) {
+  const auto [first, in, out] = a.at[0];
+  neighbours v{first, 1};
+  for (; v.axes < d && a.at[v.axes].in == in * v.count && a.at[v.axes].out == out * v.count; ++v.axes)
+    v.count *= a.at[v.axes].length;
+  return v;
+}
+
 // All vectors along axis d, from `in` to `out`; in place with the same array and strides.
 template<class T>
 int32_t transform_along(
     T* in, T* out, const axes& a, int d, dft_node_kernel kernel, dft_descriptor* node, void* rows, void* work) {
   const axis& along = a.at[d];
   if (along.length == 1 && in == out) return dft_ok;
-  // Axes that follow each other without a gap are one long row of adjacent vectors.
-  const auto [first, in_apart, out_apart] = a.at[0];
-  int64_t adjacent = first;
-  int dense = 1;
-  for (; dense < d && a.at[dense].in == in_apart * adjacent && a.at[dense].out == out_apart * adjacent; ++dense)
-    adjacent *= a.at[dense].length;
+  const auto [adjacent, dense] = adjacent_below(a, d);
   return for_each_index(a, dense, a.rank, d, [&](int64_t i, int64_t o) {
-    return transform_vectors<T>({in + i, along.length, along.in, in_apart},
-        {out + o, along.length, along.out, out_apart}, adjacent, kernel, node, rows, work);
+    return transform_vectors<T>({in + i, along.length, along.in, a.at[0].in},
+        {out + o, along.length, along.out, a.at[0].out}, adjacent, kernel, node, rows, work);
   });
 }
 

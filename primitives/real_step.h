@@ -26,10 +26,13 @@ template<class T> void fill_turns(turn<T>* turns, int64_t n) {
 
 // Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: the difference of Z_k and conj Z_(h-k) meets
 // the multiplier, and the product is added to the one and taken from the other. Backwards both change places before the
-// step and meet twice the scale after it, so that a forward transform leads back. `out` may be `in`, or begin up to
-// half an element earlier: mirrors are read one turn ahead for that.
-template<bool Forward, class T>
-void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1) {
+// step and meet twice the scale after it, so that a forward transform leads back; or an inverse one, if they change
+// places again. `out` may be `in`, or begin up to half an element earlier: mirrors are read one turn ahead for that.
+// Threads take the turns from `first` to `end` each; whoever has the last one does the bins in the middle too.
+template<class T> constexpr int64_t turns_between_halves(int64_t h) { return (h - 1) / (2 * lanes_per_register<T>); }
+template<bool Forward, class T, bool ThenInverse = false>
+void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1, int64_t first = 0,
+    int64_t end = INT64_MAX) {
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
   const auto exchanged = [](V v) {
@@ -37,20 +40,24 @@ void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, r
     else return v;
   };
   const real_of<T> twice = scale + scale;
-  V ahead = exchanged(load<V>(in + h - W));
+  const int64_t all = turns_between_halves<T>(h), after = 1 + std::min(end, all) * W;
+  int64_t k = 1 + first * W;
+  turns += first;
+  V ahead = exchanged(load<V>(in + h - k - W + 1));
   const auto step = [&](V low, auto put) {
     const V a = Forward ? low : ahead, b = Forward ? ahead : low, product = factor<T>(*turns++) * subtract_add(a, b);
     const V x = a + product, y = subtract_add(b, product);
     if constexpr (Forward) put(x, exchanged(y));
+    else if constexpr (ThenInverse) put(twice * y, exchanged(twice * x));
     else put(twice * x, exchanged(twice * y));
   };
-  int64_t k = 1;
 #pragma GCC unroll 4  // alone in a loop, a step takes half as long again
-  for (; 2 * (k + W - 1) < h; k += W)
+  for (; k < after; k += W)
     step(load<V>(in + k), [&](V low, V high) {
       ahead = exchanged(load<V>(in + h - k - 2 * W + 1));
       store(out + k, low), store(out + h - k - W + 1, high);
     });
+  if (end < all) return;
   T rest[W];
   store(rest, ahead);
   if constexpr (W == 2)

@@ -40,8 +40,6 @@ inline axes axes_with_batch(const dft_descriptor* desc) {
   return a;
 }
 
-inline constexpr team alone{nullptr, 0, 1};
-
 // Where index `i` of the axes first .. rank-1 but `skip` lies on both sides, the lowest axis fastest.
 struct place_of {
   int64_t in = 0, out = 0;
@@ -54,42 +52,73 @@ struct place_of {
   }
 };
 
-// One thread's share of all vectors along axis d: at(place in the input, place in the output, count) for adjacent ones.
-// The first axis has stride 1 on both sides.
-template<class T, class At> int32_t share_along(const team& t, const axes& a, int d, const At& at) {
-  constexpr int64_t block = bytes_together / int64_t(sizeof(T));
-  int64_t adjacent = a.at[0].length, sets = 1;
-  int dense = 1;
-  for (; dense < d && a.at[dense].in == adjacent && a.at[dense].out == adjacent; ++dense)
-    adjacent *= a.at[dense].length;
-  for (int k = dense; k < a.rank; ++k)
-    if (k != d) sets *= a.at[k].length;
-  const int64_t blocks = (adjacent + block - 1) / block, end = share_begin(sets * blocks, t.index + 1, t.count);
-  for (int64_t i = share_begin(sets * blocks, t.index, t.count), now; i < end; i += now) {
-    const int64_t first = i % blocks;
-    now = std::min(blocks - first, end - i);
-    const place_of set(a, dense, i / blocks, d);
-    const int64_t count = std::min(now * block, adjacent - first * block);
-    if (const int32_t status = at(set.in + first * block, set.out + first * block, count)) return status;
+// Items first .. end-1 of many sets of `each`: at(set, first item, count).
+template<class At> int32_t for_each_set(int64_t first, int64_t end, int64_t each, const At& at) {
+  for (int64_t now; first < end; first += now) {
+    now = std::min(each - first % each, end - first);
+    if (const int32_t status = at(first / each, first % each, now)) return status;
   }
   return dft_ok;
 }
 
-// Both steps for each plane. As far as planes go round, every thread takes its own; the rest are shared by all, who
-// wait between the steps. first(plane, team) and second(plane, team) do a thread's share; after a failure nothing is
-// done, but waited for.
-template<class First, class Second>
-int32_t share_planes(const team& t, int64_t planes, int32_t status, const First& first, const Second& second) {
-  const int64_t each = planes / t.count, shared = each * t.count;
-  for (int64_t p = t.index * each; p < (t.index + 1) * each && !status; ++p) {
-    status = first(p, alone);
-    if (!status) status = second(p, alone);
+// Who does a piece of work: all threads that it is worth, or one of those that have such pieces each.
+struct workers {
+  const dft_descriptor* desc;
+  int64_t bytes, rows_bytes;  // of the data; of a buffer for each thread
+  bool alone = false;
+
+  int64_t count() const { return alone ? 1 : threads_worth(desc, bytes); }
+
+  // step(first item, end, buffer) for a share each.
+  template<class Step> int32_t run(int64_t items, const Step& step) const {
+    return in_threads(desc, std::min(items, count()), bytes, [&](int64_t index, int64_t n) -> int32_t {
+      const work_area rows(rows_bytes);
+      return rows.missing ? int32_t(dft_no_memory)
+                          : step(share_begin(items, index, n), share_begin(items, index + 1, n), rows.get());
+    });
   }
-  if (shared == planes) return status;
-  for (int64_t p = shared; p < planes && !status; ++p) status = first(p, t);
-  t.wait();
-  for (int64_t p = shared; p < planes && !status; ++p) status = second(p, t);
-  return status;
-}
+
+  // Two steps on planes of so many items: one plane after another, while it is in the cache, where they go round; else
+  // all of the first step before the second.
+  template<class First, class Second>
+  int32_t run_planes(
+      int64_t planes, int64_t items, const First& first, int64_t more_items, const Second& second) const {
+    if (const int64_t threads = count(); threads > 1 && planes < 4 * threads) {
+      const int32_t status = run(planes * items, first);
+      return status ? status : run(planes * more_items, second);
+    }
+    return run(planes, [&](int64_t p, int64_t end, void* rows) {
+      int32_t status = dft_ok;
+      for (; p < end && !status; ++p) {
+        status = first(p * items, (p + 1) * items, rows);
+        if (!status) status = second(p * more_items, (p + 1) * more_items, rows);
+      }
+      return status;
+    });
+  }
+};
+
+// All vectors along an axis, dealt out in blocks of adjacent ones. The first axis has stride 1 on both sides.
+template<class T> struct vectors_along {
+  axes a;
+  int d;
+  neighbours adjacent = adjacent_below(a, d);
+  static constexpr int64_t block = bytes_together / int64_t(sizeof(T));
+  int64_t blocks = (adjacent.count + block - 1) / block;
+
+  int64_t items() const {
+    int64_t n = blocks;
+    for (int k = adjacent.axes; k < a.rank; ++k) n *= k == d ? 1 : a.at[k].length;
+    return n;
+  }
+  // at(place in the input, in the output, count)
+  template<class At> int32_t run(int64_t first, int64_t end, const At& at) const {
+    return for_each_set(first, end, blocks, [&](int64_t set, int64_t begin, int64_t count) {
+      const place_of start(a, adjacent.axes, set, d);
+      const int64_t from = begin * block;
+      return at(start.in + from, start.out + from, std::min(count * block, adjacent.count - from));
+    });
+  }
+};
 
 }  // namespace qor

@@ -46,54 +46,53 @@ template<class T, int Rank> struct complex_box {
   template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
     T* const in = static_cast<T*>(a0) + desc->input_offset;
     T* const out = a1 && a1 != a0 ? static_cast<T*>(a1) + desc->output_offset : in;
-    const axes all = axes_with_batch(desc);
-    const axis batch = all.at[Rank];
+    axes a = axes_with_batch(desc);
+    const axis batch = a.at[Rank];
     int64_t bytes = batch.length * int64_t(sizeof(T)), rows = 0;
-    for (int k = 0; k < Rank; ++k) bytes *= all.at[k].length;
-    for (int k = 1; k < Rank; ++k) rows = std::max(rows, rows_bytes<T>(all.at[k].length));
+    for (int k = 0; k < Rank; ++k) bytes *= a.at[k].length;
+    for (int k = 1; k < Rank; ++k) rows = std::max(rows, rows_bytes<T>(a.at[k].length));
+    const workers all{desc, bytes, rows}, one{desc, bytes, rows, true};
 
     // Whole transforms as far as they go round; the rest are shared.
-    return together(desc, bytes, [&](const team& t) -> int32_t {
-      const work_area buffer(rows);
-      int32_t status = buffer.missing ? dft_no_memory : dft_ok;
-      const auto transform = [&](int64_t first, int64_t count, const team& by) {
-        axes a = all;
-        a.at[Rank].length = count;
-        status = share<Way>(in + first * batch.in, out + first * batch.out, a, by, buffer.get(), status);
-      };
-      const int64_t each = batch.length / t.count, shared = each * t.count;
-      for (int64_t k = t.index * each; k < (t.index + 1) * each && !status; ++k) transform(k, 1, alone);
-      if (shared < batch.length) transform(shared, batch.length - shared, t);
-      return status;
+    const int64_t threads = all.count(), shared = batch.length / threads * threads;
+    a.at[Rank].length = 1;
+    const int32_t status = in_threads(desc, shared, bytes, [&](int64_t index, int64_t count) {
+      int32_t failed = dft_ok;
+      for (int64_t k = share_begin(shared, index, count); k < share_begin(shared, index + 1, count) && !failed; ++k)
+        failed = transform<Way>(in + k * batch.in, out + k * batch.out, a, one);
+      return failed;
     });
+    a.at[Rank].length = batch.length - shared;
+    return status || shared >= batch.length ? status
+                                            : transform<Way>(in + shared * batch.in, out + shared * batch.out, a, all);
   }
 
 private:
-  // Transforms that these threads do together: each of them comes to every wait.
-  template<direction Way> int32_t share(T* in, T* out, const axes& a, const team& t, void* rows, int32_t status) const {
-    const axes results = on_one_array(a, &axis::out), plane{2, {results.at[0], results.at[1]}};
-    const auto vectors = [&](const axes& of, int d, T* data, const team& by) {
-      return share_along<T>(by, of, d, [&](int64_t at, int64_t, int64_t count) {
-        const lines<T> v{data + at, of.at[d].length, of.at[d].in, 1};
-        return along[d].template run<Way>(v, v, count, rows);
-      });
-    };
+  template<direction Way> int32_t transform(T* in, T* out, const axes& a, const workers& by) const {
+    const axes results = on_one_array(a, &axis::out);
+    const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);
     int64_t planes = 1;
     for (int k = 2; k < a.rank; ++k) planes *= a.at[k].length;
-    const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);
-    status = share_planes(
-        t, planes, status,
-        [&](int64_t p, const team& by) {
-          const place_of at(a, 2, p);
-          const int64_t first = share_begin(n1.length, by.index, by.count);
-          return along[0].template run<Way>({in + at.in + first * n1.in, n0, 1, n1.in},
-              {out + at.out + first * n1.out, n0, 1, n1.out}, share_begin(n1.length, by.index + 1, by.count) - first,
-              rows);
-        },
-        [&](int64_t p, const team& by) { return vectors(plane, 1, out + place_of(a, 2, p).out, by); });
-    for (int d = 2; d < Rank; ++d) {
-      t.wait();
-      if (!status) status = vectors(results, d, out, t);
+    const auto rows = [&](int64_t first, int64_t end, void* buffer) {
+      return for_each_set(first, end, n1.length, [&](int64_t plane, int64_t row, int64_t count) {
+        const place_of at(a, 2, plane);
+        return along[0].template run<Way>(
+            {in + at.in + row * n1.in, n0, 1, n1.in}, {out + at.out + row * n1.out, n0, 1, n1.out}, count, buffer);
+      });
+    };
+    const auto vectors = [&](const vectors_along<T>& all) {
+      return [&](int64_t first, int64_t end, void* buffer) {
+        return all.run(first, end, [&](int64_t, int64_t at, int64_t count) {
+          const lines<T> v{out + at, all.a.at[all.d].length, all.a.at[all.d].out, 1};
+          return along[all.d].template run<Way>(v, v, count, buffer);
+        });
+      };
+    };
+    const vectors_along<T> columns{results, 1};
+    int32_t status = by.run_planes(planes, n1.length, rows, columns.blocks, vectors(columns));
+    for (int d = 2; d < Rank && !status; ++d) {
+      const vectors_along<T> further{results, d};
+      status = by.run(further.items(), vectors(further));
     }
     return status;
   }

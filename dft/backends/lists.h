@@ -34,8 +34,13 @@ extern template struct backend<split_axes>;
 extern template struct backend<split_vectors<double>>;
 extern template struct backend<split_vectors<float>>;
 
+// half_length.cpp; chirp.cpp, where E tells the list that the record stands in.
+template<class R> struct half_length;
+template<class E> struct chirp;
+
 #define DFT_BACKENDS(p, E)                        \
   extern template struct backend<vectors<E>>;     \
+  extern template struct backend<chirp<E>>;       \
   extern template struct backend<small_plane<E>>; \
   extern template struct backend<small_cube<E>>;
 FOR_ALL(DFT_BACKENDS)
@@ -46,6 +51,7 @@ FOR_ALL(DFT_BACKENDS)
 FOR_COMPLEX(DFT_BACKENDS)
 #undef DFT_BACKENDS
 #define DFT_BACKENDS(p, R)                        \
+  extern template struct backend<half_length<R>>; \
   extern template struct backend<real_box<R, 2>>; \
   extern template struct backend<real_box<R, 3>>;
 FOR_REAL(DFT_BACKENDS)

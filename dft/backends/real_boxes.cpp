@@ -108,90 +108,79 @@ private:
     return bytes <= region * cache / 2 ? std::min(most, region) : most;
   }
 
-  // A thread's share of the vectors along axis d, from one array to the other.
-  template<direction Way> int32_t vectors(const team& t, const axes& a, int d, T* in, T* out, void* rows) const {
-    return share_along<T>(t, a, d, [&](int64_t i, int64_t o, int64_t count) {
-      return along[d].template run<Way>(
-          {in + i, a.at[d].length, a.at[d].in, 1}, {out + o, a.at[d].length, a.at[d].out, 1}, count, rows);
-    });
+  static workers all_threads(const dft_descriptor* desc, const axes& a) {
+    const int64_t n1 = a.at[1].length, n2 = a.at[2].length;
+    return {desc, a.at[0].length * n1 * n2 * int64_t(sizeof(R)), rows_bytes<T>(std::max(n1, n2))};
   }
-  static int64_t bytes_of(const axes& a) {
-    return a.at[0].length * a.at[1].length * a.at[2].length * int64_t(sizeof(R));
-  }
-  static int64_t buffer_bytes(const axes& a) { return rows_bytes<T>(std::max(a.at[1].length, a.at[2].length)); }
-  template<class Row> static int32_t share_rows(const team& t, int64_t count, const Row& row) {
-    int32_t status = dft_ok;
-    for (int64_t i = share_begin(count, t.index, t.count); i < share_begin(count, t.index + 1, t.count) && !status; ++i)
-      status = row(i);
-    return status;
+  // row(number, place in the input, in the output) for items that are rows.
+  template<class Row> static auto each_row(const axes& a, const Row& row) {
+    return [=](int64_t first, int64_t end, void*) {
+      int32_t status = dft_ok;
+      for (; first < end && !status; ++first) {
+        const int64_t p = first / a.at[1].length, i = first % a.at[1].length;
+        status = row(first, p * a.at[2].in + i * a.at[1].in, p * a.at[2].out + i * a.at[1].out);
+      }
+      return status;
+    };
   }
 
   int32_t transform(const dft_descriptor* desc, R* in, T* out, const axes& a) const {
-    const axis n1 = a.at[1], n2 = a.at[2];
     axes half = on_one_array(a, &axis::out);
     half.at[0].length = half_row(desc);
-    const axes half_plane{2, {half.at[0], half.at[1]}};
-    return together(desc, bytes_of(a), [&](const team& t) -> int32_t {
-      const work_area rows(buffer_bytes(a));
-      int32_t status = share_planes(
-          t, n2.length, rows.missing ? dft_no_memory : dft_ok,
-          [&](int64_t p, const team& by) {
-            return share_rows(by, n1.length, [&](int64_t i) {
-              return inner_kernel<forward>(
-                  in + p * n2.in + i * n1.in, out + p * n2.out + i * n1.out, row_forward, nullptr);
-            });
-          },
-          [&](int64_t p, const team& by) {
-            T* const at = out + p * n2.out;
-            return vectors<forward>(by, half_plane, 1, at, at, rows.get());
-          });
-      if (plane) return status;
-      t.wait();
-      return status ? status : vectors<forward>(t, half, 2, out, out, rows.get());
-    });
+    const auto vectors = [&](const vectors_along<T>& all) {
+      return [&](int64_t first, int64_t end, void* rows) {
+        return all.run(first, end, [&](int64_t, int64_t at, int64_t count) {
+          const lines<T> v{out + at, half.at[all.d].length, half.at[all.d].out, 1};
+          return along[all.d].template run<forward>(v, v, count, rows);
+        });
+      };
+    };
+    const workers all = all_threads(desc, a);
+    const vectors_along<T> columns{half, 1};
+    const int32_t status = all.run_planes(a.at[2].length, a.at[1].length,
+        each_row(a, [&](int64_t, int64_t i,
+                        int64_t o) { return inner_kernel<forward>(in + i, out + o, row_forward, nullptr); }),
+        columns.blocks, vectors(columns));
+    if (status || plane) return status;
+    const vectors_along<T> further{half, 2};
+    return all.run(further.items(), vectors(further));
   }
 
   int32_t transform(const dft_descriptor* desc, T* in, R* out, const axes& a) const {
-    const axis n1 = a.at[1], n2 = a.at[2];
-    const int64_t columns = half_row(desc) - 1;
-    T* const half = reinterpret_cast<T*>(out);
-    axes to_half = a;
+    const int64_t n1 = a.at[1].length, n2 = a.at[2].length, columns = half_row(desc) - 1;
+    const work_area waiting(n1 * n2 * int64_t(sizeof(T)));
+    if (waiting.missing) return dft_no_memory;
+    T *const half = reinterpret_cast<T*>(out), *const nyquist = waiting.get<T>();
+    axes to_half = a, to_nyquist{3, {{1, 0, 0}, {n1, a.at[1].in, 1}, {n2, a.at[2].in, n1}}};
     to_half.at[0].length = columns, to_half.at[1].out /= 2, to_half.at[2].out /= 2;
-    axes half_plane = plane ? to_half : on_one_array(to_half, &axis::out);
-    half_plane.rank = 2;
-    const work_area last_column(n1.length * n2.length * int64_t(sizeof(T)));
-    if (last_column.missing) return dft_no_memory;
-    T* const nyquist = last_column.get<T>();
 
-    return together(desc, bytes_of(a), [&](const team& t) -> int32_t {
-      const work_area rows(buffer_bytes(a));
-      int32_t status = rows.missing ? dft_no_memory : dft_ok;
-      if constexpr (!plane) {
-        if (!status) status = vectors<backward>(t, to_half, 2, in, half, rows.get());
-        const int64_t first = share_begin(n1.length, t.index, t.count);
-        if (!status)
-          status = along[2].template run<backward>({in + columns + first * n1.in, n2.length, n2.in, n1.in},
-              {nyquist + first, n2.length, n1.length, 1}, share_begin(n1.length, t.index + 1, t.count) - first,
-              rows.get());
-        t.wait();
-      }
-      return share_planes(
-          t, n2.length, status,
-          [&](int64_t p, const team& by) {
-            T *const at = half + p * to_half.at[2].out, *const last = nyquist + p * n1.length;
-            const int32_t failed = vectors<backward>(by, half_plane, 1, plane ? in : at, at, rows.get());
-            if (failed || by.index != by.count - 1) return failed;
-            return along[1].template run<backward>(
-                {plane ? in + columns : last, n1.length, plane ? n1.in : 1, 0}, {last, n1.length, 1, 0}, 1, rows.get());
-          },
-          [&](int64_t p, const team& by) {
-            return share_rows(by, n1.length, [&](int64_t i) {
-              R* const row = out + p * n2.out + i * n1.out;
-              row[1] = nyquist[p * n1.length + i].re;
-              return inner_kernel<backward>(row, row, row_backward, nullptr);
-            });
-          });
+    // The last item of each set is a vector in the Nyquist column.
+    const auto vectors = [&](int d, const axes& box, T* from, const axes& column, T* column_from) {
+      return [=, this, all = vectors_along<T>{box, d}](int64_t first, int64_t end, void* rows) {
+        return for_each_set(first, end, all.blocks + 1, [&](int64_t set, int64_t begin, int64_t count) {
+          const int64_t before = set * all.blocks;
+          const int32_t status = all.run(before + begin, before + std::min(begin + count, all.blocks),
+              [&](int64_t i, int64_t o, int64_t adjacent) {
+                return along[d].template run<backward>({from + i, box.at[d].length, box.at[d].in, 1},
+                    {half + o, box.at[d].length, box.at[d].out, 1}, adjacent, rows);
+              });
+          if (status || begin + count <= all.blocks) return status;
+          const place_of at(column, 1, set, d);
+          return along[d].template run<backward>({column_from + at.in, box.at[d].length, column.at[d].in, 0},
+              {nyquist + at.out, box.at[d].length, column.at[d].out, 0}, 1, rows);
+        });
+      };
+    };
+    const workers all = all_threads(desc, a);
+    const int64_t items = vectors_along<T>{to_half, 1}.blocks + 1;
+    const auto reals = each_row(a, [&](int64_t row, int64_t, int64_t o) {
+      out[o + 1] = nyquist[row].re;
+      return inner_kernel<backward>(out + o, out + o, row_backward, nullptr);
     });
+    if constexpr (plane) return all.run_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
+    if (const int32_t status = all.run(n1 * items, vectors(2, to_half, in, to_nyquist, in + columns))) return status;
+    return all.run_planes(n2, items,
+        vectors(1, on_one_array(to_half, &axis::out), half, on_one_array(to_nyquist, &axis::out), nyquist), n1, reals);
   }
 };
 
