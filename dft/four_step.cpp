@@ -162,7 +162,7 @@ template<class T, direction Way> int32_t four_step(void* in_array, void* out_arr
   const int64_t n1 = plan->len1, n2 = plan->len2;
   if (in != out) return through<T, Way>({in, n1, n2, 1}, out, out, node);
   if (plan->workspace_mode) {
-    transpose_in_place(n1, n2, unchanged<T>{}, in, n2, n1);  // needs no memory, but likes some
+    transpose_in_place(n1, n2, unchanged<T>{}, in, n2, n1);  // needs no memory, but is several times as quick with some
     return through<T, Way>({in, n1, 1, n1}, in, in, node);
   }
   const work_matrix matrix(plan, n1 * plan->ld2 * int64_t(sizeof(T)));

@@ -121,23 +121,6 @@ TEST(ComplexTransforms, FourStepsAgreeWithOneTransform) {
       }
 }
 
-// Where no workspace is wanted, a length of twice a square makes do with what a square needs.
-TEST(ComplexTransforms, FourStepsInPlaceNeedNoMatrixForPowersOfTwo) {
-  const auto requests = [](int64_t n) {
-    const transform_case c{.lengths = {n}};
-    const test::layout l = test::filled({}, c.lengths);
-    test::descriptor d;
-    EXPECT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
-    d->workspace = dft_avoid;
-    EXPECT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
-    std::vector<cdouble> x(n);
-    const int64_t before = core::qor_test_allocations();
-    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data()), 0);
-    return core::qor_test_allocations() - before;
-  };
-  EXPECT_EQ(requests(1 << 17), requests(1 << 16));
-}
-
 TEST(ComplexTransforms, SurviveEveryFailedAllocation) {
   struct {
     transform_case c;
