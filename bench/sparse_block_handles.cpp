@@ -86,6 +86,25 @@ void beside_plain(
   row(what, size, t[0], flops, unit::flops, limit, text);
 }
 
+template<class T, class Kernel> void residual(const std::string& p, const Kernel& kernel) {
+  for (const int64_t size : {2, 3, 4, 5, 7, 8, 9, 16}) {
+    const int64_t rows = (1 << 14) / (size * size);
+    const std::vector<T> diag(rows * size * size, T{1}), x(rows * size, T{1});
+    std::vector<T> z = x;
+    beside_plain(p + " residual of diagonal blocks", std::to_string(size),
+        (is_complex<T> ? 8. : 2.) * double(diag.size()), peak<T>(),
+        side_by_side([&] { kernel(0, rows, size, diag.data(), x.data(), x.data(), z.data()); },
+            [&] {
+              for (int64_t i = 0; i < rows; ++i)
+                for (int64_t r = 0; r < size; ++r) {
+                  T rest = x[i * size + r];
+                  for (int64_t k = 0; k < size; ++k) rest = rest - diag[(i * size + r) * size + k] * x[i * size + k];
+                  z[i * size + r] = z[i * size + r] + rest;
+                }
+            }));
+  }
+}
+
 template<class T, class Kernel, class Direct>
 void described(const std::string& p, const Kernel& kernel, const Direct& direct, bool by_columns) {
   const std::string layout = by_columns ? " blocks by columns" : " blocks by rows";
@@ -183,6 +202,9 @@ BENCH(sparse_block_handles) { FOR_ALL(EACH) }
   described<T>(#p, qor_sparse_##p##_bsr_mv_def_ker_i8_ry4, qor_sparse_##p##_bsr0ng_n_mv_ker_i8_ry4, false); \
   described<T>(#p, qor_sparse_##p##_bsr_mv_def_ker_i8_ry4, qor_sparse_##p##_bsr1ng_n_mv_ker_i8_ry4, true);
 BENCH(described_blocks) { FOR_ALL(EACH) }
+#undef EACH
+#define EACH(p, T) residual<T>(#p, qor_sparse_##p##_block_diag_mv_ker_i8_ry4);
+BENCH(block_residuals) { FOR_ALL(EACH) }
 #undef EACH
 #define EACH(p, T) \
   with_dense<T>(#p, qor_sparse_##p##_bsr_ng_n_mm_rows_i8_ry4, qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_i8_ry4);

@@ -35,16 +35,6 @@ void by_size_and_layout(const block_rows<T, Int>& a, const Body& body) {
   });
 }
 
-// W sums as a joined_rows has them.
-template<class Joined, int W, class T> inline typename Joined::value load_rows(const T* at) {
-  if constexpr (Joined::in_registers) return short_line<T, W>::template load_from<false>(at, 1);
-  else return load<typename Joined::value>(at);
-}
-template<class Joined, int W, class T> inline void store_rows(T* at, const typename Joined::value& sums) {
-  if constexpr (Joined::in_registers) short_line<T, W>::store_to(at, sums);
-  else store(at, sums);
-}
-
 // own := own - the blocks first .. last-1 that are kept, each times its part of y. Some rows go through all blocks with
 // their sums in registers.
 template<int Size, bool ByColumns, bool Derived, class T, class Int, class Kept>
@@ -54,11 +44,11 @@ void take_solved_blocks(
   const int64_t n = Size > 0 ? Size : a.size;
   each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
     using joined = joined_rows<rule, W, ByColumns, T, false, real_of<T>>;
-    auto all = load_rows<joined, W>(own + r);
+    auto all = joined::load_from(own + r);
     for (int64_t p = first; p < last; ++p)
       if (const int64_t column = a.column(p); kept(column))
         all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n, -1);
-    store_rows<joined, W>(own + r, all);
+    joined::store_to(own + r, all);
   });
 }
 

@@ -18,8 +18,8 @@ enum class alpha_at {
 struct block_rule {
   sum_order order;  // within a block
   alpha_at alpha;
-  bool apart;       // a block's products are summed first
-  bool first_row_turned = false;  // of size 3, then: (1+2)+0
+  bool apart;                     // a block's products are summed first
+  bool first_row_turned = false;  // row 0 of a block of 3 sums (1+2)+0 then
 };
 
 // Size 0 stands for all sizes that aren't compiled on their own.
@@ -101,8 +101,15 @@ template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, c
   using terms = std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate, Alpha>,
       terms_of_rows<T, W, scaled>>;
   using value = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<terms>().one(0))>;
-  static constexpr int room = sizeof(value) / sizeof(T);  // the last register may be filled in part
 
+  static value load_from(const T* at) {
+    if constexpr (in_registers) return short_line<T, W>::template load_from<false>(at, 1);
+    else return load<value>(at);
+  }
+  static void store_to(T* at, const value& sums) {
+    if constexpr (in_registers) short_line<T, W>::store_to(at, sums);
+    else store(at, sums);
+  }
   static __attribute__((always_inline)) value add(
       const value& sums, const T* a, int64_t n, const T* x, const Alpha& alpha) {
     const terms given{a, n, x, alpha};
@@ -163,13 +170,12 @@ struct block_row_product {
   // W rows of block row i, from its row r on.
   template<int W> __attribute__((always_inline)) void rows(int64_t i, int64_t r) const {
     using joined = joined_rows<R, W, ByColumns, T>;
-    using sums = typename joined::value;
     const int64_t n = Size > 0 ? Size : a.size;
     T* const out = y + i * n + r;
-    T sum[joined::room] = {};
+    T sum[W] = {};
     if (R.alpha != alpha_at::row_sum && !is_zero(beta))
       for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
-    sums all = load<sums>(sum);
+    auto all = joined::load_from(sum);
     bool met = false;
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
@@ -177,9 +183,9 @@ struct block_row_product {
       if constexpr (!General) {
         if (!kept(column, i)) continue;
         if (kept.cut && column == i) {
-          store(sum, all);
+          joined::store_to(sum, all);
           for (int q = 0; q < W; ++q) sum[q] = cut_row(sum[q], block, r + q, from);
-          all = load<sums>(sum), met = true;
+          all = joined::load_from(sum), met = true;
           continue;
         }
       }
@@ -187,7 +193,7 @@ struct block_row_product {
         for (int64_t k = 0; k < n * n; k += 64 / sizeof(T)) __builtin_prefetch(block + n * n + k);
       all = joined::add(all, block + (ByColumns ? r : r * n), n, from, alpha);
     }
-    store(sum, all);
+    joined::store_to(sum, all);
     if (!General && kept.unit && !met)
       for (int q = 0; q < W; ++q) sum[q] = sum[q] + x[i * n + r + q];
     if constexpr (R.alpha == alpha_at::row_sum)
@@ -282,28 +288,35 @@ template<class T> struct subtracted_products : products<T> {
 };
 
 template<class T>
-int64_t add_block_residual(int64_t start, int64_t end, int64_t n, const T* diag, const T* x, const T* b, T* z) {
-  for (int64_t i = start; i < end; ++i) {
-    const T *const block = diag + i * n * n, *const own = x + i * n;
-    const auto add = [&](int64_t r, const T& rest) { z[i * n + r] = rest + z[i * n + r]; };
-    const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
-      add(r, ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, b[i * n + r]));
-    };
-    int64_t r = 0;
-    if constexpr (!is_complex<T>)
-      if (n >= 8) residual_orders<T>::each(n, row), r = n;
-    const auto abreast_rows = [&]<int W>() {
-      abreast<T, W> rest = load<abreast<T, W>>(b + i * n + r);
-      for (int64_t k = 0; k < n; ++k)
-        for (int q = 0; q < W; ++q) rest.each[q] = rest.each[q] - block[(r + q) * n + k] * own[k];
-      for (int q = 0; q < W; ++q) add(r + q, rest.each[q]);
-      r += W;
-    };
-    const int64_t in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;
-    while (r + 4 <= n - in_turn) abreast_rows.template operator()<4>();
-    while (r < n - in_turn) abreast_rows.template operator()<1>();
-    if (r < n) row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), r);
-  }
+int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* diag, const T* x, const T* b, T* z) {
+  constexpr block_rule one_by_one{{}, alpha_at::x, false};
+  constexpr real_of<T> subtracted = -1;
+  by_size<2, 3, 4, 5>(size, [&](auto known) {
+    const int64_t n = known > 0 ? int64_t(known) : size;
+    const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;  // the last row
+    for (int64_t i = start; i < end; ++i) {
+      const T *const block = diag + i * n * n, *const own = x + i * n, *const from = b + i * n;
+      T* const to = z + i * n;
+      const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
+        to[r] = ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, from[r]) + to[r];
+      };
+      if constexpr (!is_complex<T> && known == 0)
+        if (n - 8 >= lead_of(own)) {  // there is a whole round
+          residual_orders<T>::each(n, row);
+          continue;
+        }
+      const T last = to[n - 1];
+      each_rows<known, false, T>(n, [&]<int W>(int64_t r) {
+        using joined = joined_rows<one_by_one, W, false, T, false, real_of<T>>;
+        const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own, subtracted);
+        joined::store_to(to + r, rest + joined::load_from(to + r));
+      });
+      if (in_turn) {
+        to[n - 1] = last;
+        row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), n - 1);
+      }
+    }
+  });
   return 0;
 }
 

@@ -116,10 +116,7 @@ template<int Size, bool ByColumns, bool Conjugate, class T> void add_block(const
     } else {
       constexpr block_rule rule{{}, alpha_at::row_sum, small};
       using joined = joined_rows<rule, W, ByColumns, T, Conjugate>;
-      T sums[joined::room] = {};
-      std::copy_n(to, W, sums);
-      store(sums, joined::add(load<typename joined::value>(sums), first, n, x, T{}));
-      std::copy_n(sums, W, to);
+      joined::store_to(to, joined::add(joined::load_from(to), first, n, x, T{}));
     }
   });
 }
