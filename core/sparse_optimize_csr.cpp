@@ -95,17 +95,16 @@ int32_t slice_for_gauss_seidel(sparse_csr_data<Int>& a, const sparse_hint<Int>& 
   const auto entries = entries_of(rows);
   if (!a.index_data && (a.index_data = executor::take_record<sparse_index_data<Int>>())) a.index_data->owns_arrays = 1;
   if (!a.index_data) return sparse_no_memory;
-  if (void** diagonal = a.index_data->arrays; !diagonal[0] || !diagonal[1]) {
-    auto values = take_scratch<T>(n), reciprocals = take_scratch<T>(n);
-    if (!values || !reciprocals) return sparse_no_memory;
-    for (int64_t r = 0; r < n; ++r) {
-      values[r] = {};
-      entries(r, [&](int64_t c, const T& v) { values[r] = c == r ? v : values[r]; });
-      reciprocals[r] = quotient(T{1}, values[r]);
-    }
-    executor::release_array(diagonal[0]), executor::release_array(diagonal[1]);
-    diagonal[0] = values.release(), diagonal[1] = reciprocals.release();
+  auto values = take_scratch<T>(n), reciprocals = take_scratch<T>(n);
+  if (!values || !reciprocals) return sparse_no_memory;
+  for (int64_t r = 0; r < n; ++r) {
+    values[r] = {};
+    entries(r, [&](int64_t c, const T& v) { values[r] = c == r ? v : values[r]; });
+    reciprocals[r] = quotient(T{1}, values[r]);
   }
+  void** const diagonal = a.index_data->arrays;
+  executor::release_array(diagonal[0]), executor::release_array(diagonal[1]);
+  diagonal[0] = values.release(), diagonal[1] = reciprocals.release();
 
   own_slices<T, Int> sides[2];
   for (const bool upper : {false, true})

@@ -95,10 +95,10 @@
 #define QOR_SPARSE_GAUSS_SEIDEL_PRODUCTS(KERNEL, p, T, w, Int)                                                         \
   KERNEL(void, qor_sparse_##p##_mv_symgs_ker_##w##_ry4, multiply_gauss_seidel,                                         \
          (QOR_SPARSE_GAUSS_SEIDEL_MATRIX(Int), const T* x, T* y, Int thread),                                          \
-         (*index_data, *slices, *descr, x, y, thread, static_cast<T*>(nullptr)))                                       \
+         (index_data, *slices, *descr, x, y, thread, static_cast<T*>(nullptr)))                                       \
   KERNEL(void, qor_sparse_##p##_dotmv_symgs_ker_##w##_ry4, multiply_gauss_seidel,                                      \
          (QOR_SPARSE_GAUSS_SEIDEL_MATRIX(Int), const T* x, T* y, Int thread, T* dot),                                  \
-         (*index_data, *slices, *descr, x, y, thread, dot))                                                            \
+         (index_data, *slices, *descr, x, y, thread, dot))                                                            \
   KERNEL(void, qor_sparse_##p##_mv_symgs_ker_1thr_##w##_ry4, multiply_dense_triangle,                                  \
          (const void*, const sparse_opt_slot2_data<Int>* dense, const sparse_matrix_descr* descr, const T* x, T* y),   \
          (*dense, *descr, x, y))                                                                                       \

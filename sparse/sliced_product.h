@@ -114,11 +114,14 @@ void multiply_slices_and_dot(
   dot = sum + dot;
 }
 
+// The product with the upper triangle needs no diagonal: index_data may be null there.
 template<class T, class Int>
-void multiply_gauss_seidel(const sparse_index_data<Int>& index_data, const sparse_opt_slot2_data<Int>& matrix,
+void multiply_gauss_seidel(const sparse_index_data<Int>* index_data, const sparse_opt_slot2_data<Int>& matrix,
     const sparse_matrix_descr& descr, const T* x, T* y, int64_t thread, T* dot) {
-  const bool triangular = descr.type == sparse_triangular, lower = descr.mode == sparse_lower;
-  if (triangular && !lower && descr.mode != sparse_upper) return;
+  const bool triangular = descr.type == sparse_triangular, lower = descr.mode == sparse_lower,
+             upper = triangular && descr.mode == sparse_upper;
+  if (triangular && !lower && !upper) return;
+  const T* const diagonal = upper ? nullptr : static_cast<const T*>(index_data->arrays[0]);
   const int64_t height = matrix.slice_height;
   int64_t slice = 0;
   const auto part = [&](const sparse_slices<Int>& all) {
@@ -131,15 +134,13 @@ void multiply_gauss_seidel(const sparse_index_data<Int>& index_data, const spars
     const int64_t block = matrix.block_order[p], first = matrix.block_start[block];
     const int64_t rows = matrix.block_start[block + 1] - first, tail = rows % height;
     const slice_run run{height, rows / height + (tail > 0), tail};
-    const T* const diag = static_cast<const T*>(index_data.arrays[0]) + first;
-    if (rows > 0) {
-      if (triangular && lower) multiply_slices(run, {part(matrix.lower)}, x, y + first, x + first, diag, true);
-      else if (triangular) multiply_slices(run, {part(matrix.upper)}, x, y + first);
-    }
+    if (rows > 0 && upper) multiply_slices(run, {part(matrix.upper)}, x, y + first);
+    else if (rows > 0 && triangular)
+      multiply_slices(run, {part(matrix.lower)}, x, y + first, x + first, diagonal + first, true);
     if (!triangular) {
       T sum{};
       if (rows > 0)
-        multiply_slices(run, {part(matrix.upper), part(matrix.lower)}, x, y + first, x + first, diag, false,
+        multiply_slices(run, {part(matrix.upper), part(matrix.lower)}, x, y + first, x + first, diagonal + first, false,
             [&](int64_t rows, const T* y, const T* own_x) {
               const products<T> terms{own_x, y};
               if (!dot) return;

@@ -12,7 +12,7 @@ namespace {
 
 using namespace test;
 
-constexpr sparse_matrix_descr general{20, 40, 50}, symmetric{21, 40, 50}, lower{23, 40, 50};
+constexpr sparse_matrix_descr general{20, 40, 50}, symmetric{21, 40, 50}, unit_symmetric{21, 40, 51}, lower{23, 40, 50};
 
 // A matrix behind a handle, with a diagonal that outweighs its rows.
 template<class T, class Int> struct handled {
@@ -133,7 +133,7 @@ TEST(SparseOptimizers, Solves) {
 template<class T, class Int, class Hint, class Optimize, class Product, class Dense, class SetValue>
 void check_gauss_seidel(const Hint& set_hint, const Optimize& optimize, const Product& product, const Dense& dense,
     const SetValue& set_value) {
-  for (const int64_t n : {8, 30, 64}) {
+  for (const auto& [n, descr] : {std::pair{8, symmetric}, {30, symmetric}, {30, unit_symmetric}, {64, symmetric}}) {
     core::qor_test_set_threads(3);
     inputs in(n);
     handled<T, Int> a(in, n);
@@ -142,7 +142,7 @@ void check_gauss_seidel(const Hint& set_hint, const Optimize& optimize, const Pr
     for (const bool changed : {false, true}) {
       if (changed) {
         EXPECT_EQ(0, set_value(a.matrix, 3, 3, T{5}));
-      } else EXPECT_EQ(0, set_hint(a.matrix, 10, &symmetric, 9));
+      } else EXPECT_EQ(0, set_hint(a.matrix, 10, &descr, 9));
       EXPECT_EQ(0, optimize(a.matrix));
       const auto& record = *a.matrix->lines();
       ASSERT_TRUE(a.matrix->symgs_hints);
@@ -152,10 +152,10 @@ void check_gauss_seidel(const Hint& set_hint, const Optimize& optimize, const Pr
       std::vector<T> y(n, not_a_number<T>()), in_two = y;
       for (int thread = 0; thread < 3; ++thread) {
         product(record.index_data, &built, &symmetric, x.data(), y.data(), thread);
-        product(record.index_data, &built, &upper, x.data(), in_two.data(), thread);
+        product(nullptr, &built, &upper, x.data(), in_two.data(), thread);
         product(record.index_data, &built, &lower, x.data(), in_two.data(), thread);
       }
-      const auto want = a.times(10, symmetric, x);
+      const auto want = a.times(10, descr, x);
       EXPECT_TRUE(all_near(y, want)) << n << " rows";
       EXPECT_TRUE(all_near(in_two, want)) << n << " rows";
       EXPECT_EQ(n == 30 ? 0 : n, built.dense_order);
