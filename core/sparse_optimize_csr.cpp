@@ -19,11 +19,12 @@ int32_t write_out(
   const bool hermitian = d.type == sparse_hermitian, whole = d.type == sparse_symmetric || hermitian,
              general = d.type == sparse_general, half = whole && d.mode != sparse_full,
              unit = !general && d.diag != sparse_non_unit, mirrored = half && d.type == sparse_symmetric;
-  const bool turned = operation != sparse_plain && !(hermitian && operation == sparse_conjugated) &&
-                      !(d.type == sparse_symmetric && operation == sparse_transposed);
+  const bool changed = operation != sparse_plain &&
+                       !(whole && operation == (hermitian ? sparse_conjugated : sparse_transposed)),
+             turned = changed && !half, conjugated = changed && (half || operation == sparse_conjugated);
   const auto visit = [&](const auto& use) {
     const auto put = [&](int64_t r, int64_t c, const T& v) {
-      const T value = turned && operation == sparse_conjugated ? conj(v) : v;
+      const T value = conjugated ? conj(v) : v;
       turned ? use(c, r, [=](T* to) { *to = value; }) : use(r, c, [=](T* to) { *to = value; });
     };
     line_reader<T, Int>(a).each(a.rows, [&](int64_t r, int64_t c, const T* v) {
