@@ -66,7 +66,8 @@ void check_products(const Hint& set_hint, const Optimize& optimize) {
   for (const int32_t threads : {1, 3})
     for (const int64_t n : {5, 47})
       for (const int32_t operation : {10, 11, 12})
-        for (const sparse_matrix_descr& descr : {general, symmetric, {21, 42, 51}, {22, 41, 51}, lower, {23, 41, 51}}) {
+        for (const sparse_matrix_descr& descr :
+            {general, symmetric, {21, 42, 51}, {22, 41, 51}, {22, 40, 50}, lower, {23, 41, 51}}) {
           core::qor_test_set_threads(threads);
           inputs in(n);
           handled<T, Int> a(in, n);
