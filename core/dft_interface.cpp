@@ -50,7 +50,7 @@ int32_t finished(int32_t status, dft_descriptor** handle) {
 
 template<class Compute>
 int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* data, va_list more) {
-  if (!(desc->*entry)) return dft_invalid;
+  if (!desc || !(desc->*entry)) return dft_invalid;
   void* arrays[4] = {data};
   for (int32_t i = 1; i < desc->data_arg_count; ++i) arrays[i] = va_arg(more, void*);
   return (desc->*entry)(desc, arrays[0], arrays[1], arrays[2], arrays[3], nullptr);

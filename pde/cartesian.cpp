@@ -142,6 +142,8 @@ template<class R, scheme S> struct commitment : solver<R> {
     }
     lay_out();
     for (int t = 0; t < transforms<S>; ++t)
+      clear_ends(table(t), intervals(direction<S>[t]), sides_of(ipar, direction<S>[t]).periodic());
+    for (int t = 0; t < transforms<S>; ++t)
       if (!make_transforms(t)) return false;
     for (int t = 0; t < transforms<S>; ++t)
       if (!make_table(t)) return false;
@@ -186,7 +188,6 @@ template<class R, scheme S> struct commitment : solver<R> {
     const side_pair sides = sides_of(ipar, d);
     const int64_t n = intervals(d);
     nested_transform<R> first{*this, t, handles[t]}, second{*this, t + 2, handles[t]};
-    clear_ends(table(t), n, sides.periodic());
     if (!sides.periodic()) {
       const int64_t kind = !sides.same_ends() ? tt_staggered_cosine : sides.lower == pde_neumann ? tt_cosine : tt_sine;
       return first.make(n, kind, begin, table(t)) || fail(24, transform_failed);

@@ -130,8 +130,8 @@ template<class R> void commit(QOR_TT_RUN(R)) {
 }
 
 void release(QOR_TT_FREE) {
-  float no_reals[1] = {};
-  const call<float> c{ipar, no_reals, stat};
+  double no_reals[1] = {};
+  const call<double> c{ipar, no_reals, stat};
   c.finish(releasing);
   if (const int32_t failed = qor_dft_dfti_free_descriptor_external(handle)) return c.dft_failure(failed);
   c.finish(0);

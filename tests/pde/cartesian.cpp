@@ -305,6 +305,41 @@ TEST(Commit, SkipsTheStepsOfItsStage) {
   }
 }
 
+// Derivatives that differ from point to point: each goes to its own, the ones at the ends of a row take the mean with
+// their neighbours, and values that lie on several sides are halved for each.
+TEST(Commit, PutsDerivativesWhereTheyBelong) {
+  for (const scheme what : {scheme::rectangle, scheme::box})
+    for (int side = 0; side < (what == scheme::rectangle ? 4 : 6); ++side) {
+      linear_problem<double> p(what, "NNNNNN", {5, 4, 3}, 0);
+      p.fill();
+      std::fill(p.f.begin(), p.f.end(), 0.);
+      for (auto& each : p.sides) std::fill(each.begin(), each.end(), 0.);
+      const int d = side / 2, along = p.D == 2 ? 1 - d : d == 2 ? -1 : 2;
+      const auto value_at = [](const auto& at) {
+        return 1. + at[0] * at[0] + 10 * at[1] * at[1] + 100 * at[2] * at[2];
+      };
+      auto place = p.sides[side].begin();
+      p.each_point([&](const auto& at, int64_t) {
+        if (at[d] == 0) *place++ = value_at(at);
+      });
+      ASSERT_EQ(p.commit(), 0);
+      const double h = p.dpar[p.D - 1];
+      p.each_point([&](std::array<int64_t, 3> at, int64_t i) {
+        double want = 0;
+        if (at[d] == (side % 2 ? p.n[d] : 0)) {
+          want = 2 * h * h / p.dpar[d];
+          for (int each = 0; each < p.D; ++each) want *= at[each] == 0 || at[each] == p.n[each] ? 0.5 : 1;
+          at[d] = 0;
+          auto beside = at;
+          if (along >= 0 && at[along] == 0) beside[along] = 1;
+          if (along >= 0 && at[along] == p.n[along]) --beside[along];
+          want *= (value_at(at) + value_at(beside)) / 2;
+        }
+        EXPECT_NEAR(p.f[i], want, 1e-13 * want) << side << ' ' << i;
+      });
+    }
+}
+
 TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   linear_problem<double> p(scheme::box, "DDNNPP", {8, 6, 4}, 0.7);
   p.ipar[pde_ipar::errors] = 0;
@@ -321,6 +356,9 @@ TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   p.ipar[8] = p.ipar[9] = 2, p.ipar[8] = 1;          // a pair that no commit lets through
   EXPECT_EQ(p.solve(), -100);
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
+  qor_pdepl_ry4_free_helmholtz_3d(p.handles, p.handles + 1, p.ipar, &p.stat);
+  p.ipar[8] = p.ipar[9] = 1;
+  EXPECT_EQ(p.solve(), -100);                        // nothing is left to transform with
 }
 
 // The layout of unknowns only is served with uneven steps alone.
