@@ -26,10 +26,10 @@ public:
   bool choose(int64_t n) {
     const bool too_long = n >= int64_t(1) << (in_double ? 25 : 26);
     length = n;
-    const bool own_kernel = has_codelet(n) || quick_kernel(n) || find_grid_kernel<T>(n);
+    const bool own_kernel = has_codelet(n) || quick_kernel(n) || grid_for(n);
     chirped = !own_kernel && !plan.factor(n, too_long ? 150 : largest_prime(n));
     if (chirped) plan.factor(convolution_length(n), 7);
-    grid = find_grid_kernel<T>(chirped ? plan.length : n);
+    grid = grid_for(chirped ? plan.length : n);
     planned = !own_kernel && !grid;
     spread = !in_double && chirped && plan.length <= 1024;
     return !too_long || passes_serve(n);
@@ -92,6 +92,7 @@ private:
   using V = register_of<T>;
   static constexpr int W = lanes_per_register<T>;
   static constexpr bool quick_kernel(int64_t n) { return in_double && has_quick_kernel(n); }
+  static grid_kernel grid_for(int64_t n) { return in_double ? nullptr : find_grid_kernel(n); }
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
@@ -139,7 +140,9 @@ private:
 
   // Of the length itself, or of the convolution.
   void transform(const T* in, T* out, T* buffer, bool inverse) const {
-    grid ? grid(in, out, inverse ? backward : forward) : plan.run(in, out, buffer, inverse);
+    if constexpr (!in_double)
+      if (grid) return grid(in, out, inverse ? backward : forward);
+    plan.run(in, out, buffer, inverse);
   }
 
   // The next length without larger factors than 7 that passes are quick for.
@@ -154,7 +157,7 @@ private:
   int64_t length;
   bool chirped, planned;           // neither: the length has a kernel of its own
   bool spread;                     // the multipliers lie as registers need them
-  grid_kernel<T> grid;
+  grid_kernel grid;
   complex_plan<T> plan;
   const T* chirp;
 };

@@ -1,14 +1,14 @@
-// Short complex transforms as grids of compile-time size, whose columns and then rows are transformed: up to a quarter
-// faster than passes. In single precision two columns, and then two rows, share each register.
+// Short complex transforms in single precision as grids of compile-time size, whose columns and then rows are
+// transformed, two sharing each register: up to a quarter faster than passes. In double precision they gain nothing.
 #pragma once
 #include "dft/direction.h"
 #include "numeric/complex.h"
 
 namespace qor {
 
-template<class T> using grid_kernel = void (*)(const T* in, T* out, direction way);
+using grid_kernel = void (*)(const cfloat* in, cfloat* out, direction way);
 
 // Null for the lengths that have none. In may equal out.
-template<class T> grid_kernel<T> find_grid_kernel(int64_t n);
+grid_kernel find_grid_kernel(int64_t n);
 
 }  // namespace qor

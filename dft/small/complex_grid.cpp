@@ -1,51 +1,47 @@
-// Bodies of the complex grids; each precision instantiates them in a file of its own.
-#pragma once
 #include "complex_grid.h"
+
 #include "dft/fft/small_dft.h"
 #include "groups.h"
 
 namespace qor {
 namespace {
 
+constexpr int W = lanes_per_register<cfloat>;
+
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
-template<class T, int A, int B> struct grid_turns {
-  using R = real_of<T>;
-  static constexpr int W = lanes_per_register<T>;
-  R cosine[groups(B, W)][A][16 / sizeof(R)], sine[groups(B, W)][A][16 / sizeof(R)];
+template<int A, int B> struct grid_turns {
+  float cosine[groups(B, W)][A][2 * W], sine[groups(B, W)][A][2 * W];
   constexpr grid_turns() : cosine{}, sine{} {
     for (int j = 0; j < groups(B, W); ++j)
       for (int a = 0; a < A; ++a)
         for (int lane = 0; lane < W; ++lane) {
           const root_of_unity r = root(a * (group_start(j, B, W) + lane), A * B);
-          R *const c = cosine[j][a] + 2 * lane, *const s = sine[j][a] + 2 * lane;
-          c[0] = c[1] = R(r.cosine), s[0] = R(r.sine), s[1] = -R(r.sine);
+          float *const c = cosine[j][a] + 2 * lane, *const s = sine[j][a] + 2 * lane;
+          c[0] = c[1] = float(r.cosine), s[0] = float(r.sine), s[1] = -float(r.sine);
         }
   }
 };
 
-template<class T, int A, int B, direction D> FLATTEN void transform(const T* in, T* out) {
-  using V = register_of<T>;
-  constexpr int W = lanes_per_register<T>;
-  alignas(16) static constexpr grid_turns<T, A, B> turns;
-  V columns[A][groups(B, W)];
+template<int A, int B, direction D> FLATTEN void transform(const cfloat* in, cfloat* out) {
+  alignas(16) static constexpr grid_turns<A, B> turns;
+  f32x4 columns[A][groups(B, W)];
   for (int j = 0; j < groups(B, W); ++j) {
-    const T* const from = in + group_start(j, B, W);
-    packed<T, D> x[A], y[A];
+    const cfloat* const from = in + group_start(j, B, W);
+    packed<cfloat, D> x[A], y[A];
     each<A>([&](auto a) { x[a] = load_packed<D>(from + B * a); });
     quick_dft<A>(x, y);
     columns[0][j] = y[0].v;
     each<A - 1>([&](auto i) {
       constexpr int a = i + 1;
-      const V c = load<V>(turns.cosine[j][a]) * y[a].v, s = load<V>(turns.sine[j][a]) * swap_parts(y[a].v);
+      const f32x4 c = load<f32x4>(turns.cosine[j][a]) * y[a].v, s = load<f32x4>(turns.sine[j][a]) * swap_parts(y[a].v);
       columns[a][j] = D == forward ? c + s : c - s;
     });
   }
   for (int group = 0; group < groups(A, W); ++group) {
     const int i = group_start(group, A, W);
-    packed<T, D> x[B], y[B];
+    packed<cfloat, D> x[B], y[B];
     each<B>([&](auto b) {
-      if constexpr (W == 1) x[b].v = columns[i][b];
-      else if constexpr (b % 2 == 0 && b + 1 < B) x[b].v = _mm_movelh_ps(columns[i][b / 2], columns[i + 1][b / 2]);
+      if constexpr (b % 2 == 0 && b + 1 < B) x[b].v = _mm_movelh_ps(columns[i][b / 2], columns[i + 1][b / 2]);
       else x[b].v = _mm_movehl_ps(columns[i + 1][b / 2], columns[i][b / 2]);
     });
     quick_dft<B>(x, y);
@@ -53,8 +49,8 @@ template<class T, int A, int B, direction D> FLATTEN void transform(const T* in,
   }
 }
 
-template<class T, int A, int B> void both_ways(const T* in, T* out, direction way) {
-  way == forward ? transform<T, A, B, forward>(in, out) : transform<T, A, B, backward>(in, out);
+template<int A, int B> void both_ways(const cfloat* in, cfloat* out, direction way) {
+  way == forward ? transform<A, B, forward>(in, out) : transform<A, B, backward>(in, out);
 }
 
 }  // namespace
@@ -71,9 +67,9 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
   X(30, 18) X(25, 25) X(27, 27)
 // clang-format on
 
-template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
+grid_kernel find_grid_kernel(int64_t n) {
 #define GRID(a, b) \
-  if (n == a * b) return both_ways<T, a, b>;
+  if (n == a * b) return both_ways<a, b>;
   FOR_GRIDS(GRID)
 #undef GRID
   return nullptr;
