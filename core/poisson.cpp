@@ -149,6 +149,7 @@ public:
 
 private:
   bool run(R* x, int which) {
+    if (ipar_[which][pde_tt_ipar::intervals] != (pair_ == pp ? n_ / 2 : n_)) return false;  // not what was committed
     int64_t stat;
     (inverse_ ? transform_entries<R>::backward() : transform_entries<R>::forward())(
         x, &handle_, ipar_[which], tables_[which], &stat);

@@ -361,6 +361,18 @@ TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   EXPECT_EQ(p.solve(), -100);                        // nothing is left to transform with
 }
 
+// Periodic lines take transforms of half their length.
+TEST(Solve, RefusesConditionsForWhichNothingIsCommitted) {
+  for (const char* committed : {"DDNN", "PPNN"}) {
+    linear_problem<double> p(scheme::rectangle, committed, {8, 6, 0}, 0.7);
+    p.ipar[pde_ipar::errors] = 0;
+    p.fill();
+    ASSERT_EQ(p.commit(), 0);
+    p.ipar[6] = p.ipar[7] = committed[0] == 'P' ? pde_neumann : pde_periodic;
+    EXPECT_EQ(p.solve(), -100) << committed;
+  }
+}
+
 // The layout of unknowns only is served with uneven steps alone.
 TEST(Commit, RefusesTheCompactLayoutForEvenSteps) {
   linear_problem<float> p(scheme::box, "DDDDDD", {8, 8, 8}, 0, true);
