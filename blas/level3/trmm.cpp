@@ -66,11 +66,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   const panel<double> grouped = b.columns({0, columns});
   const range first = e.lower ? range{e.order - fours, e.order} : range{0, fours};
   const range rest = e.lower ? range{0, e.order - fours} : range{fours, e.order};
-  if (transposes && columns > 0 && columns <= most_for_strips && rest.size() > 0 && e.order <= 16) {
-    turned_over(e, grouped, [&](const panel<double>& rows) {
-      by_strips_of_rows<task::multiply>(e, rows, [](auto& strip) { strip.multiply_in_fours(); });
-    });
-  } else if (columns > 0) {
+  if (columns > 0) {
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
@@ -110,12 +106,6 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
   if (!transposes)
     return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
   by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, by_position);
-}
-
-// Few columns on the left side. In single precision two of them share a register.
-template<class T> __attribute__((noinline)) void left_strips(const triangular<T>& e, const panel<T>& b) {
-  if constexpr (std::is_same_v<T, cdouble>) by_strips_of_rows<task::multiply, true>(e, b);
-  else turned_over(e, b, [&](const panel<T>& rows) { by_strips_of_rows<task::multiply, true>(e, rows); });
 }
 
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
@@ -160,12 +150,6 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
                                             : fine_blocks;
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && n > 4 && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
-  if constexpr (is_complex<T>)
-    if (left && m > 8 && m <= most_for_strips && n >= 4 && n <= most_for_strips && is_one(alpha)) {
-      const bool even =
-          std::is_same_v<T, cfloat> && transposes && n % 4 == 0 && blocks_add_up(e, all, 8);     // suits the leaves
-      if (!even) return left_strips(e, all);
-    }
   if (few(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);

@@ -62,18 +62,6 @@ template<class T> bool troubles(const triangular<T>& e) {
   return false;
 }
 
-// Few columns on the left side. The last ones fill no group of four and have orders of their own: groups(rows) and
-// others(rows).
-template<class T, class Groups, class Others>
-__attribute__((noinline)) void left_strips(
-    const triangular<T>& e, const panel<T>& b, const Groups& groups, const Others& others) {
-  turned_over(e, b, [&](const panel<T>& rows) {
-    const int64_t fours = b.free / 4 * 4;
-    if (fours < b.free) by_strips_of_rows<task::solve, is_complex<T>>(e, rows.columns({fours, b.free}), others);
-    if (fours > 0) by_strips_of_rows<task::solve, is_complex<T>>(e, rows.columns({0, fours}), groups);
-  });
-}
-
 // Double precision solves in groups of four and leaves the rest to the plain solver.
 void solve_few_on_the_right(const triangular<double>& e, const panel<double>& b, bool transposes) {
   const few_values<side_by_side, double> few(e, b);
@@ -117,10 +105,6 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     else few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<false>(); });
     return;
   }
-  if (!transposes && e.order <= 16 && b.free <= most_for_strips && (b.free < 20 || (e.order | b.free) % 4 != 0))
-    return left_strips(
-        e, b, [](auto& rows) { rows.template solve_real<true>(true, true, false); },
-        [](auto& rows) { rows.solve_real(false, false, false); });
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};  // in the order of the solution
   const range rest = e.lower ? range{fours, e.order} : range{0, e.order - fours};
   if (columns > 0) {
@@ -146,11 +130,6 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
   constexpr int64_t fine = std::is_same_v<T, cfloat> ? 8 : 16, limit = 4 * fine;
   constexpr sum_order in_register{L, 1, L}, plain{};
   const bool troubled = troubles(e), blocks = !troubled && blocks_add_up(e, b, fine);
-  if constexpr (std::is_same_v<T, cfloat>)
-    if (e.order > fine && b.free >= 4 && b.free <= most_for_strips && !troubled && (b.free < 16 || !blocks)) {
-      const auto run = [](auto& rows) { rows.run(); };
-      return left_strips(e, b, run, run);
-    }
   if (e.order > fine && !blocks) {
     constexpr int blocks[] = {fine, 0};
     return walk<task::solve>(
