@@ -407,67 +407,6 @@ int64_t multiply_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, 
   return count;
 }
 
-// B(rest) += E(rest, r) B(r), or less it after a solution, for blocks of eight rows of a complex triangle on the right
-// side. Sums are those of a general product, but nothing is copied. Only where they aren't finite, infinite values of B
-// must spread to both of their parts, as they do on their way to that one.
-template<task What, class T> void give(const triangular<T>& e, range rest, range r, const panel<T>& b) {
-  using V = register_of<T>;
-  using R = real_of<T>;
-  using leaf = leaf_triangle<T, 8>;
-  constexpr int64_t fine = 8, L = lanes_per_register<T>, width = 4 * L;
-  typename leaf::kept numbers[fine][fine];
-  for (int64_t i = 0; i < fine; ++i)
-    for (int64_t k = 0; k < fine; ++k) numbers[i][k] = leaf::keep(e(rest.begin + i, r.begin + k));
-  for (int64_t j = 0; j < b.free; j += width) {
-    alignas(16) R spread[fine * width * 2];
-    const R* from = reinterpret_cast<const R*>(b.rows(r).b + j);
-    int64_t step = 2 * b.ld;
-    for (int64_t i = 0; i < fine; ++i) {
-      pair_of_rows<V> sum;
-      const auto add_up = [&]() __attribute__((always_inline)) {
-#pragma GCC unroll 8
-        for (int64_t k = 0; k < fine; ++k) {
-          const char* const re = reinterpret_cast<const char*>(&numbers[i][k]);
-          What == task::solve ? take_from_pair(re, re + 8, from + k * step, sum)
-                              : add_to_pair(re, re + 8, from + k * step, sum);
-        }
-      };
-      add_up();
-      if (const V all = (sum.s0 + sum.s1) + (sum.s2 + sum.s3);
-          i == 0 && _mm_movemask_ps(f32x4(all - all == V{})) != 15) {
-        for (int64_t k = 0; k < fine; ++k)
-          for (int64_t q = 0; q < width; ++q)
-            store(spread + 2 * (k * width + q), T{1} * load<T>(from + k * step + 2 * q));
-        from = spread, step = 2 * width, sum = {};
-        add_up();
-      }
-      T* const to = b.b + j + (rest.begin + i) * b.ld;
-      if (What == task::solve)
-        __builtin_prefetch(to + b.free), __builtin_prefetch(to + b.free + (r.begin - rest.begin) * b.ld);
-      const auto put = [&](int q, const V& s, const V& t) {
-        store(to + q * L, subtract_add(s, swap_parts(t)) + load<V>(to + q * L));
-      };
-      put(0, sum.s0, sum.t0), put(1, sum.s1, sum.t1), put(2, sum.s2, sum.t2), put(3, sum.s3, sum.t3);
-    }
-  }
-}
-// A triangle of two such blocks and all rows of B that fill strips; returns how many they are.
-template<task What, class T, class Leaf>
-int64_t two_blocks(const triangular<T>& e, const panel<T>& b, const Leaf& leaf) {
-  constexpr int64_t width = 4 * lanes_per_register<T>, few = 16;  // fewer rows would add up in another order
-  const int64_t whole = b.free % width == 0 ? b.free : b.free - few;
-  if (b.free < few || whole < width) return 0;
-  const panel<T> done = b.columns({0, whole / width * width});
-  by_pieces(done, 2048 / sizeof(T), [&](const panel<T>& piece) {
-    for_each_block<What>(e, 8, [&](range r, range rest) {
-      if (What == task::solve) leaf(e.block(r), piece.rows(r));
-      if (rest.size() > 0) give<What>(e, rest, r, piece);
-      if (What == task::multiply) leaf(e.block(r), piece.rows(r));
-    });
-  });
-  return done.free;
-}
-
 // The triangle of a call, from its letters.
 template<class T>
 triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int64_t order, const T* a, int64_t lda) {

@@ -118,13 +118,8 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   }
   if (is_double && left && m <= 8) return multiply<in_place>(leaf_triangle<T, 8>(e, alpha), all);
   if (!left && !is_complex<T> && n <= 16) return right_leaf(e, alpha, all);
-  int64_t done = 0;
-  if constexpr (is_complex<T>)
-    if (!left && n == 16 && is_one(alpha))
-      done = two_blocks<task::multiply>(
-          e, all, [](const triangular<T>& block, const panel<T>& rows) { right_leaf(block, T{1}, rows); });
   if (!left)
-    return by_pieces(all.columns({done, m}), rows_at_once(n, m), [&](const panel<T>& piece) {
+    return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {
       walk<task::multiply>(e, piece, alpha, letter, blocks,
           [](const triangular<T>& block, const panel<T>& rows, const T& f) { right_leaf(block, f, rows); });
     });

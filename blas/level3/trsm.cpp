@@ -230,13 +230,8 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const auto leaf = [&](const triangular<T>& block, const panel<T>& rows, const T&) {
     solve_leaf(block, rows, transposes, letter);
   };
-  int64_t done = 0;
-  if constexpr (std::is_same_v<T, cfloat>)  // the quotients of double precision take too long for it to matter
-    if (!left && n == 16)
-      done = two_blocks<task::solve>(
-          e, all, [&](const triangular<T>& block, const panel<T>& rows) { leaf(block, rows, T{1}); });
   if (!left && !std::is_same_v<T, double>)
-    return by_pieces(all.columns({done, m}), rows_at_once(n, m),
+    return by_pieces(all, rows_at_once(n, m),
         [&](const panel<T>& piece) { walk<task::solve>(e, piece, T{1}, letter, blocks, leaf); });
   const int64_t width = left ? 1000 : 512;
   for (int64_t j = 0; j < all.free; j += width)
