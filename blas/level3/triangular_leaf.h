@@ -200,33 +200,6 @@ PAIR_STEP(take_from_pair, double, f64x2, "sub", "d")
 #undef PAIR_STEP
 #undef PAIR_PART
 
-// Complex numbers of E: a product crosses a register's parts, which it shares with the other row.
-#define PAIR_COPIES "movaps %[e], %[x]\n movaps %[f], %[y]\n"
-#define PAIR_PART(p, swap, i, e, f)                                                                            \
-  "movup" p " 16*" #i "(%[b]), %[u]\n" swap ", %[u], %[v]\n mulp" p " %[u], %[" #e "]\n mulp" p " %[v], %[" #f \
-  "]\n"                                                                                                        \
-  "mulp" p " %[g], %[u]\n mulp" p " %[h], %[v]\n addsubp" p " %[" #f "], %[" #e "]\n addsubp" p                \
-  " %[v], %[u]\n"                                                                                              \
-  "addp" p " %[" #e "], %[s" #i "]\n addp" p " %[u], %[t" #i "]\n"
-#define PAIR_STEP(R, V, p, swap)                                                                                                      \
-  inline void add_to_pair(                                                                                                            \
-      const void* of_first, const void* of_second, const complex_value<R>* row, pair_of_rows<V>& sum) {                               \
-    V e, f, g, h, u, v, x, y;                                                                                                         \
-    asm("movddup (%[first]), %[e]\n movddup 8(%[first]), %[f]\n movddup (%[second]), %[g]\n movddup 8(%[second]), %[h]\n" PAIR_COPIES \
-            PAIR_PART(p, swap, 0, x, y) PAIR_COPIES PAIR_PART(p, swap, 1, x, y)                                                       \
-                PAIR_COPIES PAIR_PART(p, swap, 2, x, y) PAIR_PART(p, swap, 3, e, f)                                                   \
-        : [s0] "+x"(sum.s0), [s1] "+x"(sum.s1), [s2] "+x"(sum.s2), [s3] "+x"(sum.s3), [t0] "+x"(sum.t0),                              \
-        [t1] "+x"(sum.t1), [t2] "+x"(sum.t2), [t3] "+x"(sum.t3), [e] "=&x"(e), [f] "=&x"(f), [g] "=&x"(g),                            \
-        [h] "=&x"(h), [u] "=&x"(u), [v] "=&x"(v), [x] "=&x"(x), [y] "=&x"(y)                                                          \
-        : [first] "r"(of_first), [second] "r"(of_second), [b] "r"(row), "m"(*(const V*)of_first),                                     \
-        "m"(*(const V*)of_second), "m"(*(const line_of_cache*)row));                                                                  \
-  }
-PAIR_STEP(float, f32x4, "s", "pshufd $0xb1")
-PAIR_STEP(double, f64x2, "d", "pshufd $0x4e")
-#undef PAIR_STEP
-#undef PAIR_PART
-#undef PAIR_COPIES
-
 // The pairs of a triangle's rows. Rows and terms count from the corner where a solution begins.
 template<class T, int64_t limit> struct pairs_of_triangle {
   using V = register_of<T>;

@@ -10,7 +10,7 @@ namespace {
 template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
-    if constexpr (R.order.lanes == 1 && !R.skips_zeros) {
+    if constexpr (!is_complex<T> && R.order.lanes == 1 && !R.skips_zeros) {
       const int64_t done =
           e.unit ? multiply_by_pairs<R, true>(e, rows, step, count) : multiply_by_pairs<R, false>(e, rows, step, count);
       rows += done, count -= done;
