@@ -24,6 +24,36 @@ constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_pairs{
     by_position{};
 constexpr multiply_rule plain{{}, true, true, true}, plain_transposed{{2, 4, 8}, true};
 
+// Columns of B that fill no group, on the left side of a transposed real triangle: each value is a column of A times
+// one of B. In single precision rows go in pairs, as in column_leaf.
+template<class R> __attribute__((noinline)) void multiply_by_columns(const triangular<R>& e, const panel<R>& b) {
+  constexpr bool single = std::is_same_v<R, float>;
+  R x[64];
+  for (int64_t j = 0; j < b.free; ++j) {
+    R* const to = b.b + j * b.ld;
+    std::copy_n(to, e.order, x);
+    for (int64_t i = 0; i < e.order; ++i) {
+      const R *const column = e.a + i * e.ld, own = e.unit ? x[i] : column[i] * x[i];
+      const int64_t others = e.lower ? i : e.order - 1 - i, partner = single && (e.order - others) % 2,
+                    n = others - partner, first = e.lower ? 0 : e.order - n;
+      const bool own_last = single && e.lower && !e.unit;
+      const products<R> terms{column + first, x + first};
+      if (n < 0) {
+        to[i] = own;
+        continue;
+      }
+      R sum = own_last ? 0 : own;
+      if (!e.lower && partner) sum += column[i + 1] * x[i + 1];
+      if constexpr (!single) sum = ordered_sum<sum_order{2, 4, 8}, R>(n, terms, sum);
+      else
+        sum = partner != e.lower ? ordered_sum<sum_order{4, 2, 8}, R>(n, terms, sum)
+                                 : ordered_sum<sum_order{4, 1, 8}, R>(n, terms, sum);
+      if (e.lower && partner) sum += column[i - 1] * x[i - 1];
+      to[i] = own_last ? sum + own : sum;
+    }
+  }
+}
+
 // Double precision on the left: rows in groups of four, what is left of rows and columns by plain loops.
 void left_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 64;
@@ -46,7 +76,9 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
     }
   }
   if (columns == b.free) return;
-  plainly({0, e.order}, b.columns({columns, b.free}));
+  const panel<double> alone = b.columns({columns, b.free});
+  if (!transposes || (alone.free > 1 && e.order > 12)) return plainly({0, e.order}, alone);
+  multiply_by_columns(e, alone);
 }
 template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int L = lanes_per_register<T>;
@@ -65,6 +97,12 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
   if (few(e, b))
     return few_by_few<(L == 1 ? 4 : L)>(
         e, b, b.free / 4 * 4, [=](const auto& rows) { transposes ? by_position(rows) : rows.multiply_by_pairs(); });
+  if constexpr (std::is_same_v<T, float>)
+    if (const int64_t grouped = b.free / 4 * 4; transposes && e.order <= fine && grouped < b.free) {
+      multiply_by_columns(e, b.columns({grouped, b.free}));
+      if (grouped > 0) left_leaf(e, b.columns({0, grouped}), transposes, letter);
+      return;
+    }
   if (!transposes)
     return by_columns<task::multiply, fine, limit, 8 * L>(e, b, [](const auto& leaf) { leaf.multiply_by_pairs(); });
   by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, by_position);
