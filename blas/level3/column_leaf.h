@@ -219,8 +219,10 @@ void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
 }
 
 // Whether the general products between those blocks add up as by_columns does: they have no odd rows and aren't tiny.
+// Double complex ones go block by block: they gain nothing.
 template<class T> bool blocks_add_up(const triangular<T>& e, const panel<T>& b, int64_t fine) {
-  return b.free > 10 && e.order % (4 / detail::parts<T>) == 0 && (e.order % fine == 0 || e.order % fine >= 4);
+  return !std::is_same_v<T, cdouble> && b.free > 10 && e.order % (4 / detail::parts<T>) == 0 &&
+         (e.order % fine == 0 || e.order % fine >= 4);
 }
 
 }  // namespace qor

@@ -1,7 +1,6 @@
 // Small triangles that meet few rows of B on the right side: a strip of them, as wide as registers allow, stays at hand
 // until all is done, and the triangle is read where it lies. Every sum is that of the leaves and general products that
-// larger problems are cut into. Complex products go the same way on the left side, where a row of the strip is one of
-// B.
+// larger problems are cut into.
 #pragma once
 #include <cassert>
 
@@ -16,12 +15,11 @@ template<class T> inline void store_up_to(T* to, const register_of<T>& v, int64_
 }
 
 // Rows count from the corner where a solution begins. Row s of the strip is a column of B.
-template<task What, int R, bool Left, class T> class strip_of_rows {
+template<task What, int R, class T> class strip_of_rows {
   using V = register_of<T>;
   using S = real_of<T>;
   static constexpr int L = lanes_per_register<T>;
-  static constexpr bool solves = What == task::solve, wide = L == 1,
-                        in_columns = Left && wide;  // else B, or a copy, lies row by row
+  static constexpr bool solves = What == task::solve, wide = L == 1;
   static constexpr int64_t fine = 8;
   static constexpr int most_sums = R > 6 ? (R + 1) / 2 : R;  // where each needs two registers
 
@@ -33,23 +31,14 @@ public:
         free(all.free),
         last(last),
         half(last < L),
-        plain(Left && e.as_stored),
-        grouped((free / 4 * 4 - first) / L),
-        across(in_columns ? all.ld : L),
-        step((in_columns ? 1 : all.ld) * (e.lower ? 1 : -1)),
-        b(all.b + first * (in_columns ? all.ld : 1) + (e.lower ? 0 : (1 - order) * step)) {}
+        step(all.ld * (e.lower ? 1 : -1)),
+        b(all.b + first + (e.lower ? 0 : (1 - order) * step)) {}
   // A real triangle's rules: those of its leaves.
-  // InFours: only whole fours of rows have them, the others take the terms of those by position first.
-  template<bool InFours = false> void solve_real(bool from_zero, bool reciprocal, bool backwards) {
-    const int64_t fours = order / 4 * 4;
+  void solve_real(bool from_zero, bool reciprocal, bool backwards) {
     for (int64_t s = 0; s < order; ++s) {
       const row old = taken(s);
       row sum;
-      if (InFours && s >= fours) {
-        sum =
-            e.lower ? add_up(old, s, 0, 0, s) : add_up(add_up(old, s, 0, fours - 1, fours, -1), s, 0, fours, s - fours);
-        reciprocal = false;
-      } else if (from_zero) {
+      if (from_zero) {
         sum = add_up<false>(row{}, s, 0, 0, s);
         each([&](int r) { sum[r] = old[r] - sum[r]; });
       } else sum = backwards ? add_up(old, s, 0, s - 1, s, -1) : add_up(old, s, 0, 0, s);
@@ -71,27 +60,9 @@ public:
     }
   }
 
-  // Of a transposed triangle on the left side, whose columns stand here as rows: whole fours of its rows from the far
-  // end, then what the first few give to them, added up by itself.
-  void multiply_in_fours() {
-    const int64_t few = order % 4;
-    for (int64_t s = 0; s < order; ++s) x[s] = taken(s);
-    const auto ascending = [&](row sum, int64_t s, int64_t count) __attribute__((always_inline)) {
-      return e.lower ? add_up(sum, s, 0, 0, count) : add_up(sum, s, 0, count - 1, count, -1);
-    };
-    for (int64_t s = order - 1; s >= 0; --s) {
-      row sum = own_term(s, x[s]);
-      if (s >= few) {
-        if ((s - few) % 2 == 0) sum = row{} + sum;
-        sum = add_up(sum, s, 0, s - 1, s - few, -1) + ascending(row{}, s, few);
-      } else sum = ascending(sum, s, s);
-      put(s, sum);
-    }
-  }
-
   // Blocks of eight, as larger triangles are cut. In single precision solutions go on to the others by sixteen.
   void run() {
-    constexpr int64_t coarse = solves && !wide && !Left ? 2 * fine : fine;
+    constexpr int64_t coarse = solves && !wide ? 2 * fine : fine;
     if constexpr (solves)
       for (int64_t begin = 0, end; begin < order; begin = end) {
         end = std::min(begin + fine, order);
@@ -150,29 +121,24 @@ private:
   }
   const turned_triangle<T> e;
   const int64_t order, free, last;
-  const bool half, plain;
-  const int64_t grouped;  // registers whose columns belong to groups of four, on the left side
-  const int64_t across, step;
+  const bool half;
+  const int64_t step;
   T* const b;
   row x[2 * fine];  // of the block at hand
 
   row taken(int64_t s) const {
     row v;
     const T* const from = b + s * step;
-    each([&](int r) {
-      v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * (in_columns ? across : L));
-    });
+    each([&](int r) { v[r] = r + 1 == R && half ? load_up_to(from + r * L, last) : load<V>(from + r * L); });
     return v;
   }
   void put(int64_t s, const row& v) const {
     T* const to = b + s * step;
-    each([&](int r) {
-      r + 1 == R&& half ? store_up_to(to + r * L, v[r], last) : store(to + r * (in_columns ? across : L), v[r]);
-    });
+    each([&](int r) { r + 1 == R&& half ? store_up_to(to + r * L, v[r], last) : store(to + r * L, v[r]); });
   }
   // An element of E times 1 or -1, as a general product scales it: infinite parts spread.
-  static factor<T> scaled(const factor<T>& x, S by = solves ? -1 : 1) {
-    const V one = broadcast(by), zero{};
+  static factor<T> scaled(const factor<T>& x) {
+    const V one = broadcast(S(solves ? -1 : 1)), zero{};
     factor<T> f;
     f.re = one * x.re - zero * x.im, f.im = one * x.im + zero * x.re;
     return f;
@@ -210,8 +176,6 @@ private:
         to = turns ? add_up(add_up(old, s, from, first + others, 1), s, from, first, others)
                    : add_up(old, s, from, first, others + 1);
         if (!e.unit) divisor<T>(e(s, s)).divide(R, reinterpret_cast<T*>(to.at));
-      } else if constexpr (Left) {
-        to = divided(s, add_on_the_left(old, s, begin, end));
       } else {
         row sum = add_up(old, s, from, first, others);
         if (others >= 0) {
@@ -229,105 +193,21 @@ private:
     }
   }
 
-  // On the left side rows go in pairs, and the last few columns have orders of their own: see column_leaf.
-  row add_on_the_left(const row& old, int64_t s, int64_t begin, int64_t end) const {
-    const int64_t terms = s - begin, order = end - begin;
-    if (plain) {
-      const int64_t turned = e.lower || !e.unit || grouped == 0 ? 0 : (terms - order % 2) / 2 * 2;
-      row sum = old;
-      for (int64_t q = 0; q < turned; q += 2) sum = add_up(add_up(sum, s, begin, q + 1, 1), s, begin, q, 1);
-      return add_up(sum, s, begin, turned, terms - turned);
-    }
-    const int64_t others = terms / 2 * 2, way = e.lower ? 1 : -1, first = e.lower ? 0 : others - 1;
-    const bool last = order % 2 && s + 1 == end, straight = grouped == 0 && (last ? e.unit && !e.lower : order >= 6);
-    row sum = add_up(old, s, begin, first, straight ? others : others / 2, straight ? way : 2 * way);
-    if (!straight && others > 0) sum = sum + add_up(row{}, s, begin, first + way, others / 2, 2 * way);
-    return others < terms ? add_up(sum, s, begin, others, 1) : sum;
-  }
-
   void multiply(int64_t begin, int64_t end) {
     for (int64_t s = begin; s < end; ++s) x[s - begin] = taken(s);
     for (int64_t s = end - 1; s >= begin; --s) {
       const int64_t terms = s - begin;
       const row own = own_term(s, x[terms]);
-      if (Left && !wide && !plain) put(s, add_by_lanes(own, s, begin, terms, end - s));
-      else if (Left && plain && (wide ? e.lower || e.unit : e.lower != e.unit)) {
-        row sum = add_pairs(own, s, begin, terms, end - s);
-        for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r) {
-          V alone = own.at[r];
-          for (int64_t q = terms - 1; q >= 0; --q) alone = alone + e.spread(s, begin + q) * x[q].at[r];
-          sum.at[r] = alone;
-        }
-        put(s, sum);
-      } else if (Left && !plain && e.lower && e.unit) put(s, add_up(own, s, begin, 0, terms));
-      else if (!plain && e.lower) put(s, add_up(nothing(), s, begin, 0, terms) + own);
+      if (e.lower) put(s, add_up(nothing(), s, begin, 0, terms) + own);
       else put(s, add_up(own, s, begin, terms - 1, terms, -1));
     }
-  }
-
-  // On the left side rows go in pairs: see column_leaf.
-  inline __attribute__((always_inline)) row add_pairs(
-      row sum, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
-    if (after % 2 && terms) --terms, sum = add_up(sum, s, begin, terms, 1);
-    add_pairs<0, most_sums>(sum, s, begin, terms);
-    if constexpr (most_sums < R) add_pairs<most_sums, R - most_sums>(sum, s, begin, terms);
-    return terms % 2 ? add_up(sum, s, begin, 0, 1) : sum;
-  }
-  template<int First, int Count>
-  __attribute__((always_inline)) inline void add_pairs(row& all, int64_t s, int64_t begin, int64_t terms) const {
-    V sum[Count];
-    each<Count>([&](int r) { sum[r] = all[First + r]; });
-#pragma GCC unroll 1
-    for (; terms >= 2; terms -= 2) {
-      const factor<T> near = e.spread(s, begin + terms - 1), far = e.spread(s, begin + terms - 2);
-      const row &x1 = x[terms - 1], &x2 = x[terms - 2];
-      each<Count>([&](int r) __attribute__((always_inline)) {
-        const V u = near * x1[First + r], v = far * x2[First + r];
-        sum[r] = wide && e.lower ? sum[r] + (u + v) : (sum[r] + v) + u;
-      });
-    }
-    each<Count>([&](int r) { all[First + r] = sum[r]; });
-  }
-
-  // Other pairs by position, every second term by itself, in rounds of four where columns are alone.
-  row add_by_lanes(const row& own, int64_t s, int64_t begin, int64_t terms, int64_t after) const {
-    const bool partner = after % 2, own_last = e.lower && !e.unit;
-    if (terms < partner) return own;
-    const int64_t n = terms - partner, way = e.lower ? 1 : -1, first = e.lower ? 0 : n - 1;
-    row sum = own;
-    if (own_last) sum = row{};
-    if (!e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
-    const auto lanes = [&]<int Count>(V* all, int at, int64_t round) __attribute__((always_inline)) {
-      V even[Count], odd[Count] = {};
-      each<Count>([&](int r) { even[r] = all[r]; });
-      const row* from = x + first;
-      const T* number = e.a + s * e.down + (begin + first) * e.along;
-      const auto add = [&](V(&to)[Count]) __attribute__((always_inline)) {
-        const factor<T> f = e.spread(number);
-        each<Count>([&](int r) __attribute__((always_inline)) { to[r] = to[r] + f * from->at[at + r]; });
-        from += way, number += way * e.along;
-      };
-      int64_t q = 0;
-      for (const int64_t whole = n / round * round; q < whole; q += 2) add(even), add(odd);
-      if (q) each<Count>([&](int r) { even[r] = even[r] + odd[r]; });
-      for (; q < n; ++q) add(even);
-      each<Count>([&](int r) { all[r] = even[r]; });
-    };
-    const row start = sum;
-    lanes.template operator()<most_sums>(sum.at, 0, 2);
-    if constexpr (most_sums < R) lanes.template operator()<R - most_sums>(sum.at + most_sums, most_sums, 2);
-    for (int64_t r = std::max<int64_t>(grouped, 0); r < R; ++r)
-      sum.at[r] = start.at[r], lanes.template operator()<1>(sum.at + r, r, 4);
-    if (e.lower && partner) sum = add_up(sum, s, begin, terms - 1, 1);
-    return own_last ? sum + own : sum;
   }
 
   // Rows begin .. end - 1, which make the block at hand, to those before `last`, as a general product adds them.
   void give(int64_t begin, int64_t end, int64_t last) {
     const int64_t n = last - end, count = end - begin;
     const bool small = !solves && free <= small_limit && n <= small_limit;  // and at least three
-    if (Left && !small && (solves ? n == 1 : count < depth_step)) return give_few(begin, end, last);
-    if (small || (!(Left && solves) && (n < precision<T>.nr || count < depth_step))) {
+    if (small || n < precision<T>.nr || count < depth_step) {
       // A thin product's terms join the sum one by one, but of eight in double precision the second four by themselves.
       const int64_t way = e.lower ? 1 : -1, start = e.lower ? 0 : count - 1,
                     alone = wide && !small && count == 8 ? 4 : count;
@@ -350,81 +230,42 @@ private:
       return;
     }
     for (int64_t i = end; i < last; ++i) {
-      row sum = parts_apart(i, begin, count, false);
+      row sum = parts_apart(i, begin, count);
       V all = sum[0];
       for (int r = 1; r < R; ++r) all = all + sum[r];
       if (_mm_movemask_ps(f32x4(all - all == V{})) !=
           15) {  // infinite values of the first operand spread to both parts
-        for (int64_t q = 0; !Left && q < count; ++q)
+        for (int64_t q = 0; q < count; ++q)
           for (int r = 0; r < R; ++r) x[q][r] = factor<T>(T{1}) * x[q][r];
-        sum = parts_apart(i, begin, count, Left);
+        sum = parts_apart(i, begin, count);
       }
-      if constexpr (!wide && Left && solves)
-        if (n % 2 && i == (e.lower ? last - 1 : end)) sum = odd_row(i, begin, count);
-      if constexpr (!wide && !Left)
+      if constexpr (!wide)
         if (half) sum[R - 1] = odd_row(i, begin, count, e.lower ? i - end : last - 1 - i, n);
       put(i, sum + taken(i));
     }
   }
-  // The same on the left side for up to three rows, or of a solution to a single one.
-  void give_few(int64_t begin, int64_t end, int64_t last) {
-    const factor<T> one(T{1}), by(T{solves ? -1 : 1});
-    const int64_t count = end - begin, lanes = solves && !plain ? 2 : 1, way = e.lower ? 1 : -1,
-                  first = e.lower ? 0 : count - 1;
-    if (plain)
-      for (int64_t q = 0; q < count; ++q) each([&](int r) { x[q][r] = by * x[q][r]; });
-    for (int64_t i = end; i < last; ++i) {
-      const row old = taken(i);
-      row sum = add_up<false>(plain ? old : row{}, i, begin, first, count / lanes, lanes * way);
-      if (lanes == 2) sum = sum + add_up<false>(row{}, i, begin, first + way, count / 2, 2 * way);
-      if (!plain)
-        each([&](int r) {
-          const V all = old[r] + sum[r];
-          sum[r] = !solves && _mm_movemask_ps(f32x4(all - all == V{})) == 15 ? all : one * old[r] + by * sum[r];
-        });
-      put(i, sum);
-    }
-  }
   // Row i's sum, what the two parts of E's numbers make being added up apart.
-  row parts_apart(int64_t i, int64_t begin, int64_t count, bool spreads) const {
+  row parts_apart(int64_t i, int64_t begin, int64_t count) const {
     row sum;
-    parts_apart<0, most_sums>(i, begin, count, spreads, sum);
-    if constexpr (most_sums < R) parts_apart<most_sums, R - most_sums>(i, begin, count, spreads, sum);
+    parts_apart<0, most_sums>(i, begin, count, sum);
+    if constexpr (most_sums < R) parts_apart<most_sums, R - most_sums>(i, begin, count, sum);
     return sum;
   }
   template<int First, int Count>
-  __attribute__((always_inline)) inline void parts_apart(
-      int64_t i, int64_t begin, int64_t count, bool spreads, row& sum) const {
+  __attribute__((always_inline)) inline void parts_apart(int64_t i, int64_t begin, int64_t count, row& sum) const {
     const int64_t way = e.lower ? 1 : -1;
     const row* from = x + (e.lower ? 0 : count - 1);
     const T* at = e.a + i * e.down + (begin + (from - x)) * e.along;
     V s[Count] = {}, t[Count] = {};
 #pragma GCC unroll 1
     for (int64_t l = 0; l < count; ++l, from += way, at += way * e.along) {
-      factor<T> by = e.spread(at);
-      if (spreads) [[unlikely]]
-        by = scaled(by, 1);
+      const factor<T> by = e.spread(at);
       each<Count>([&](int r) __attribute__((always_inline)) {
         const V u = by.re * (*from)[First + r], v = by.im * (*from)[First + r];
         s[r] = solves ? s[r] - u : s[r] + u, t[r] = solves ? t[r] - v : t[r] + v;
       });
     }
     each<Count>([&](int r) { sum[First + r] = subtract_add(s[r], swap_parts(t[r])); });
-  }
-  // The sums of a last row without a partner, on the left side.
-  row odd_row(int64_t i, int64_t begin, int64_t count) const requires(!wide && Left) {
-    const auto lane = [&](int64_t l, int64_t lanes) {
-      row sum{};
-      for (; l < count; l += lanes) {
-        const int64_t q = e.lower ? l : count - 1 - l;
-        const factor<T> f = scaled(e.spread(i, begin + q));
-        each([&](int r) { sum[r] = f.add_by_parts(sum[r], x[q][r]); });
-      }
-      return sum;
-    };
-    if (grouped > 0) return lane(0, 1);
-    const row first = lane(0, 4), second = lane(1, 4), third = lane(2, 4), fourth = lane(3, 4);
-    return (first + third) + (second + fourth);
   }
   // The sum of a last value without a partner.
   V odd_row(int64_t i, int64_t begin, int64_t count, int64_t column, int64_t columns) const requires(!wide) {
@@ -445,7 +286,7 @@ private:
   }
 };
 
-// So many rows or columns of B, or orders, strips serve at most.
+// So many rows of B, or orders, strips serve at most.
 constexpr int64_t most_for_strips = 32;
 
 // Of more rows, a triangle that is laid out for them repays where they fill whole strips of its leaf.
@@ -458,12 +299,12 @@ template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
 }
 
 // All of a B.
-template<task What, bool Left = false, class T, class Work>
+template<task What, class T, class Work>
 void by_strips_of_rows(const triangular<T>& e, const panel<T>& b, const Work& work) {
   constexpr int L = lanes_per_register<T>, most = is_complex<T> ? 11 : 8;
   const auto strip = [&]<int R>(int64_t j, int64_t last)
                          __attribute__((noinline)) {  // or all callers would make room for them
-                           strip_of_rows<What, R, Left, T> rows(e, b, j, last);
+                           strip_of_rows<What, R, T> rows(e, b, j, last);
                            work(rows);
                          };
   for (int64_t j = 0; j < b.free;) {
@@ -477,17 +318,8 @@ void by_strips_of_rows(const triangular<T>& e, const panel<T>& b, const Work& wo
   }
 }
 
-template<task What, bool Left = false, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  by_strips_of_rows<What, Left>(e, b, [](auto& rows) { rows.run(); });
-}
-
-// Few columns on the left side: body(b) finds them as rows.
-template<class T, class Body> void turned_over(const triangular<T>& e, const panel<T>& b, const Body& body) {
-  assert(e.order <= most_for_strips && b.free <= most_for_strips);
-  alignas(16) T rows[most_for_strips * most_for_strips];
-  transpose_tile(b.free, e.order, unchanged<T>{}, b.b, b.ld, rows, b.free);
-  body(panel<T>{rows, b.free, b.free, true});
-  transpose_tile(e.order, b.free, unchanged<T>{}, rows, b.free, b.b, b.ld);
+template<task What, class T> void by_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
+  by_strips_of_rows<What>(e, b, [](auto& rows) { rows.run(); });
 }
 
 }  // namespace qor

@@ -77,8 +77,7 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
   }
   if (columns == b.free) return;
   const panel<double> alone = b.columns({columns, b.free});
-  if (!transposes || (alone.free > 1 && e.order > 12)) return plainly({0, e.order}, alone);
-  multiply_by_columns(e, alone);
+  transposes ? multiply_by_columns(e, alone) : plainly({0, e.order}, alone);
 }
 template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int L = lanes_per_register<T>;
