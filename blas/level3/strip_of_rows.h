@@ -294,6 +294,7 @@ template<class T> int64_t whole_strips(const panel<T>& b) {
   constexpr int64_t width = 4 * lanes_per_register<T>;
   return b.free <= most_for_strips ? 0 : b.free / width * width;
 }
+// Between blocks, fewer than four rows add up in another order.
 template<class T> bool fit_strips(const triangular<T>& e, const panel<T>& b) {
   return b.right && b.free <= most_for_strips && (e.order <= 8 || (e.order <= most_for_strips && b.free >= 4));
 }

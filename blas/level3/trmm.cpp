@@ -110,13 +110,13 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
   if constexpr (is_complex<T>) {
     if (is_one(alpha)) {
-      if (few(e, b) && e.order <= 4) return few_by_few<4>(e, b, b.free, [](auto& rows) { rows.multiply(); });
+      if (few(e, b)) return few_by_few<4>(e, b, b.free, [](auto& rows) { rows.multiply(); });
       const int64_t whole = whole_strips(b);
       if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}));
       if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
       return;
     }
-  } else if (few(e, b) && is_one(alpha) && e.order <= 5)
+  } else if (few(e, b) && is_one(alpha))
     return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
   else if (b.free <= most_for_strips && is_one(alpha)) {
     const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
@@ -148,7 +148,7 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
                             : is_complex<T> ? complex_blocks
                                             : fine_blocks;
   if constexpr (is_complex<T>)
-    if (fit_strips(e, all) && n > 4 && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
+    if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
   if (few(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);

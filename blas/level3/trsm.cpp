@@ -152,7 +152,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
       rounds ? rows.template solve_by_position<in_register, plain_sums<T>>()
              : rows.template solve_by_position<in_register, plain>();
   };
-  if (few(e, b) && (!is_complex<T> || e.unit || b.free < 8))
+  if (few(e, b))
     return few_by_few<side_by_side>(
         e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
   if (!transposes)
@@ -162,9 +162,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
 
 // On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
 template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  const bool tiny = few(e, b) && (e.unit ? e.order <= 5 || b.free <= 3 * lanes_per_register<T>
-                                         : b.free == 1 || (e.order <= 5 && b.free <= 4));
-  if (!tiny) return by_strips_of_rows<task::solve>(e, b);
+  if (!few(e, b)) return by_strips_of_rows<task::solve>(e, b);
   const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
   if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
   if (usual < b.free) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
@@ -186,7 +184,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     }
     if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
   } else {
-    if (few(e, b) && !troubled && (e.order <= 5 || b.free % 4 <= 1)) return solve_few<solve_rule{}>(e, b);
+    if (few(e, b) && !troubled) return solve_few<solve_rule{}>(e, b);
     if (b.free <= most_for_strips && !troubled) {
       const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
       return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
@@ -221,7 +219,7 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && !troubles(e)) return solve_strips_of_rows(e, all);
   if constexpr (std::is_same_v<T, double>)
-    if (!left && few(e, all) && (e.unit || n + m < 16) && !troubles(e))
+    if (!left && few(e, all) && !troubles(e))
       return solve_few_on_the_right(e, all, transposes);
   if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
