@@ -160,14 +160,6 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
   by_columns<task::solve, fine, limit, std::max(8, 4 * L)>(e, b, [&](const auto& leaf) { by_position(leaf, leaf.m); });
 }
 
-// On the right side, where some complex values take the terms of a last row in another order: see strip_of_rows.
-template<class T> void solve_strips_of_rows(const triangular<T>& e, const panel<T>& b) {
-  if (!few(e, b)) return by_strips_of_rows<task::solve>(e, b);
-  const int64_t usual = !(e.unit && e.lower && e.order >= 4) ? b.free : std::is_same_v<T, cfloat> ? b.free / 2 * 2 : 0;
-  if (usual > 0) solve_few<solve_rule{}>(e, b.columns({0, usual}));
-  if (usual < b.free) solve_few<solve_rule{{}, false, false, false, true}>(e, b.columns({usual, b.free}));
-}
-
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
   constexpr int64_t limit = 16;
   if (!b.right) return solve_on_the_left(e, b, transposes, letter);
@@ -182,7 +174,7 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
         solve<solve_rule{{}, false, false, false, true}>(t, strips);
       else solve<solve_rule{}>(t, strips);
     }
-    if (whole < b.free) solve_strips_of_rows(e, b.columns({whole, b.free}));
+    if (whole < b.free) by_strips_of_rows<task::solve>(e, b.columns({whole, b.free}));
   } else {
     if (few(e, b) && !troubled) return solve_few<solve_rule{}>(e, b);
     if (b.free <= most_for_strips && !troubled) {
@@ -217,7 +209,7 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const panel<T> all{b, ldb, left ? n : m, !left};
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   if constexpr (is_complex<T>)
-    if (fit_strips(e, all) && !troubles(e)) return solve_strips_of_rows(e, all);
+    if (fit_strips(e, all) && !troubles(e)) return by_strips_of_rows<task::solve>(e, all);
   if constexpr (std::is_same_v<T, double>)
     if (!left && few(e, all) && !troubles(e))
       return solve_few_on_the_right(e, all, transposes);
