@@ -1,4 +1,4 @@
-// Triangles of order eight or less that meet few values of B's free direction: everything fits into the registers, and
+// Triangles of order eight or less on the left side of few columns: everything fits into the registers, and
 // every loop is written out. The orders of additions are those of the leaves for larger ones.
 #pragma once
 #include "triangular_leaf.h"
@@ -91,22 +91,13 @@ template<int W, int N, class T> struct few_rows_of {
     return ordered_sum<O, V>(n, [&](int64_t q) { return sign(term(s, q)); }, sum);
   }
 
-  // ---- on the right side, and products of doubles on both
+  // ---- of doubles, on the left side
 
-  template<solve_rule R> void solve() {
+  void solve(bool ascending) {  // the terms by their position, not in the order of the solution
 #pragma GCC unroll 8
-    for (int s = 0; s < N; ++s) {
-      constexpr sum_order straight{};
-      V v = x[s];
-      if (R.neighbour_first && N > 1 && s == N - 1) v = add<straight, true>(s, s - 1, false, v - term(s, s - 1));
-      else if (R.from_zero) v = v - add<straight>(s, s, false, V{});
-      else v = add<straight, true>(s, s, R.ascending && !e.lower, v);
-      if constexpr (R.reciprocal) v = e.unit ? v : times(quotient(T{1}, e(s, s)), v);
-      else v = divided(s, v);
-      put(s, x[s] = v);
-    }
+    for (int s = 0; s < N; ++s) put(s, x[s] = divided(s, add<sum_order{}, true>(s, s, ascending && !e.lower, x[s])));
   }
-  // Doubles on the left: fours of rows as above. The others take the terms of the fours first, in the order of a
+  // Fours of rows take the sum of all terms at once. The others take the terms of the fours first, in the order of a
   // general product, then those of each other.
   template<bool transposes> inline __attribute__((always_inline)) void solve_in_fours() {
     constexpr int fours = N / 4 * 4;
@@ -142,7 +133,7 @@ template<int W, int N, class T> struct few_rows_of {
     }
   }
 
-  // ---- on the left side, where rows go in pairs: see column_leaf
+  // ---- of all others, where rows go in pairs: see column_leaf
 
   void solve_in_turn() {
     constexpr int together = alone || wide ? 1 : L;
@@ -208,28 +199,26 @@ void work_on_few_rows(const turned_triangle<T>& e, T* b, int64_t step, int64_t n
   work(rows);
 }
 
-template<class T> bool few(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
+template<class T> bool fit_registers(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
 
 // Runs work(rows) over values of b's free direction: by registers, Wide of them at a time as long as there are as many,
 // or each alone.
 template<int Wide, class T> class few_values {
   static constexpr int L = lanes_per_register<T>;
   const turned_triangle<T> turned;
-  const int64_t order, across, down;
-  const bool right;
+  const int64_t order, across;
   T* const b;
 
 public:
-  few_values(const triangular<T>& e, const panel<T>& b)
-      : turned(e), order(e.order), across(b.right ? 1 : b.ld), down(b.right ? b.ld : 1), right(b.right), b(b.b) {}
+  few_values(const triangular<T>& e, const panel<T>& b) : turned(e), order(e.order), across(b.ld), b(b.b) {}
 
   template<class Work> void by_registers(range values, const Work& work) const {
     int64_t j = values.begin;
     const auto strips = [&]<int W>() __attribute__((always_inline)) {
       for (; j + W <= values.end; j += W) {
         T* const from = b + j * across;
-        if (right || L == 1) {
-          run<W>(from, down, across, work);
+        if (L == 1) {
+          run<W>(from, 1, across, work);
           continue;
         }
         alignas(16) T rows[8 * W];
@@ -239,25 +228,11 @@ public:
       }
     };
     strips.template operator()<Wide>();
-    if constexpr (L == 4)
-      if (const int64_t left = values.end - j;
-          left > 1 && left % L != 0) {  // the last one stands in for those that are missing
-        T* const from = b + j * across;
-        alignas(16) T rows[8 * Wide];
-        for (int64_t k = 0; k < order; ++k) {
-          const auto value = [&](int64_t q) { return from[k * down + std::min(q, left - 1) * across]; };
-          for (int64_t q = 0; q < Wide; ++q) rows[k * Wide + q] = value(q);
-        }
-        run<Wide>(rows, Wide, 1, work);
-        for (int64_t k = 0; k < order; ++k)
-          for (int64_t q = 0; q < left; ++q) from[k * down + q * across] = rows[k * Wide + q];
-        return;
-      }
     if constexpr (L > 1 && L < Wide) strips.template operator()<L>();
     alone({j, values.end}, work);
   }
   template<class Work> void alone(range values, const Work& work) const {
-    for (int64_t j = values.begin; j < values.end; ++j) run<1>(b + j * across, down, across, work);
+    for (int64_t j = values.begin; j < values.end; ++j) run<1>(b + j * across, 1, across, work);
   }
 
 private:
@@ -274,8 +249,8 @@ private:
 // All of b, the first `wide` of its values by registers.
 template<int Wide, class T, class Work>
 void few_by_few(const triangular<T>& e, const panel<T>& b, int64_t wide, const Work& work) {
-  const few_values<Wide, T> few(e, b);
-  few.by_registers({0, wide}, work), few.alone({wide, b.free}, work);
+  const few_values<Wide, T> values(e, b);
+  values.by_registers({0, wide}, work), values.alone({wide, b.free}, work);
 }
 
 }  // namespace qor

@@ -119,7 +119,7 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
     } const e{columns, order, !plain, upper == plain, unit, false, alpha};
     for (int64_t i = 0; i < m; ++i)
       if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, b + i, ldb, 1);
-      else multiply_strips<multiply_rule{{}, true, true}, 1>(e, b + i, ldb, 1);
+      else multiply_strips<multiply_rule{.away = true}, 1>(e, b + i, ldb, 1);
     return;
   }
 

@@ -49,69 +49,12 @@ template<class T, bool Hermitian> struct update {
     if constexpr (Hermitian) return widened<T>(s);
     else return s;
   }
-  // One or two rows or columns beside the diagonal: whole complex products join C, of eight the second four by
-  // themselves, or each other if A is transposed. Four sums that don't wait for each other lie along the longer side.
-  template<bool Joins, bool Along>
-  void thin_rectangle(int64_t i, int64_t j, int64_t m, int64_t columns) const
-      requires(Hermitian && std::is_same_v<T, cdouble>) {
-    using V = register_of<T>;
-    constexpr int64_t next = small_operand<T>::most;
-    const factor<T> by(widen(alpha)), one(T{1});
-    for (int64_t p = 0; p < std::min(m, columns); ++p)
-      for (int64_t q = 0; q < std::max(m, columns); q += 4) {
-        const T *x = rows + i + (Along ? p : q), *y = rows + j + (Along ? q : p);
-        T* const c = Along ? at(i + p, j + q) : at(i + q, j + p);
-        const int64_t step = Along ? ldc : 1;
-        const auto add = [&](V(&sum)[4], int64_t count) __attribute__((always_inline)) {
-          for (; count > 0; --count, x += next, y += next)
-#pragma GCC unroll 4
-            for (int r = 0; r < 4; ++r) {
-              const V a = load<V>(Along ? x : x + r), b = load<V>(Along ? y + r : y);
-              sum[r] = sum[r] + (Joins ? multiply<T>(by * conj_parts(b), a) : multiply<T>(conj_parts(a), b));
-            }
-        };
-        V sum[4] = {};
-        if constexpr (Joins) {
-          for (int r = 0; r < 4; ++r) sum[r] = load<V>(c + r * step);
-          int64_t l = 0;
-          for (; l + 8 <= k; l += 8) {
-            V late[4] = {-V{}, -V{}, -V{}, -V{}};
-            add(sum, 4), add(late, 4);
-            for (int r = 0; r < 4; ++r) sum[r] = sum[r] + late[r];
-          }
-          add(sum, k - l);
-        } else {
-          add(sum, k);
-          for (int r = 0; r < 4; ++r) sum[r] = one * load<V>(c + r * step) + by * sum[r];
-        }
-        for (int r = 0; r < 4; ++r) store(c + r * step, sum[r]);
-      }
-  }
   // A rectangle beside the diagonal.
   void rectangle(int64_t i, int64_t j, int64_t m, int64_t columns, const T& scale) const {
     if constexpr (is_complex<T>)
       if (rows && adds_by_blocks(m, columns, k, scale))
         return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j),
             ldc, small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
-    if constexpr (Hermitian && std::is_same_v<T, cdouble>)
-      if (rows && is_one(scale) && std::min(m, columns) < precision<T>.small_from) {
-        if (plain())
-          return m < columns ? thin_rectangle<true, true>(i, j, m, columns)
-                             : thin_rectangle<true, false>(i, j, m, columns);
-        return m < columns ? thin_rectangle<false, true>(i, j, m, columns)
-                           : thin_rectangle<false, false>(i, j, m, columns);
-      }
-    if constexpr (Hermitian)  // long columns of two neighbouring blocks meet where they lie
-      if (!plain() && m == columns && m <= panel_columns<T> && is_one(scale) && k >= 256 &&
-          meets_in_place<T>(transposition::none, m)) {
-        T tile[panel_columns<T> * panel_columns<T>];
-        if (const work_array<T> room = take_work<T>(room_for_part<T>(m, k))) {
-          columns_in_place(
-              part::square, true, m, k, widen(alpha), row(i), lda, row(j), lda, tile, m, room.get(), at(i, j), ldc);
-          for (int64_t q = 0; q < m; ++q) std::copy_n(tile + q * m, m, at(i, j + q));
-          return;
-        }
-      }
     const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
     gemm<T>(&trans, &other, m, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
   }
@@ -210,40 +153,6 @@ template<class T> struct dot_products {
     };
     (which == elements_of::upper ? i + Rows <= j + 1 : i + 1 >= j + Columns) ? finish(true) : finish(false);
   }
-
-  // Two squares of order 2 on the diagonal, at i and j, over a whole slice: one alone has too few sums to hide their
-  // latency.
-  __attribute__((noinline)) void add_squares(int64_t i, int64_t j) const {
-    const int64_t lower = which == elements_of::lower, row[] = {i + lower, i + 1 - lower, j + lower, j + 1 - lower};
-    const T *const p = rows + row[0] * ld, *const q = rows + row[1] * ld, *const r = rows + row[2] * ld,
-                   *const t = rows + row[3] * ld;
-    V s[8] = {}, crossed[2] = {};  // rows with themselves, then the first with the second and the third with the fourth
-#pragma GCC unroll 6
-    for (int64_t l = 0; l < panel_depth<T>; l += L) {
-      const V x[] = {load<V>(p + l), load<V>(q + l), load<V>(r + l), load<V>(t + l)};
-#pragma GCC unroll 4
-      for (int n = 0; n < 4; ++n) s[n] += x[n] * x[n];
-#pragma GCC unroll 2
-      for (int n = 0; n < 2; ++n) {
-        s[4 + n] += x[2 * n] * x[2 * n + 1];
-        if constexpr (is_complex<T>) crossed[n] += x[2 * n] * swap_parts(x[2 * n + 1]);
-      }
-    }
-    alignas(16) T sum[8];
-#pragma GCC unroll 8
-    for (int n = 0; n < 6; n += L) {
-      V some[L], others[L];
-#pragma GCC unroll 4
-      for (int r = 0; r < L; ++r) some[r] = s[n + r], others[r] = crossed[(n + r) % 2];
-      store(sum + n, joined(some, others));
-    }
-#pragma GCC unroll 6
-    for (int n = 0; n < 6; ++n) {
-      T* const to = c + row[n < 4 ? n : 2 * (n - 4)] + row[n < 4 ? n : 2 * (n - 4) + 1] * ldc;
-      const V all = load_one(sum + n) * alpha;
-      store_one(to, overwrites ? all : V(load_one(to) * beta + all));
-    }
-  }
 };
 
 template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& u, T* packed) {
@@ -257,14 +166,9 @@ template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& 
     sums.k = std::min(slice, u.k - begin);
     if (u.plain()) transpose_tile(sums.k, u.n, unchanged<T>{}, u.a + begin * u.lda, u.lda, packed, slice);
     else sums.rows = u.a + begin, sums.ld = u.lda;
-    int64_t square = -1;  // waits for another one
     for (int64_t j = 0; j < u.n; j += 2) {
-      int64_t to = upper ? std::min(j + 2, u.n) : u.n, i = upper ? 0 : j;
-      if (sums.k == slice && j + 2 <= u.n && (is_complex<T> || (to - i) % 4 == 2)) {
-        if (square >= 0) sums.add_squares(square, j);
-        square = square >= 0 ? -1 : j;
-        upper ? to -= 2 : i += 2;
-      }
+      const int64_t to = upper ? std::min(j + 2, u.n) : u.n;
+      int64_t i = upper ? 0 : j;
       if (j + 2 <= u.n) {
         if constexpr (!is_complex<T>)
           for (; i + 4 <= to; i += 4) sums.template add<4, 2>(i, j);
@@ -273,7 +177,6 @@ template<class T, bool Hermitian> void update_panel(const update<T, Hermitian>& 
       } else
         for (; i < to; ++i) sums.template add<1, 1>(i, j);
     }
-    if (square >= 0) sums.template add<2, 2>(square, square);
     sums.beta = broadcast(real_of<T>(1)), sums.overwrites = false;
   }
 }

@@ -20,9 +20,9 @@ template<multiply_rule R, class T, int64_t limit> void multiply(const leaf_trian
   });
 }
 
-constexpr multiply_rule in_place{{}, false}, outwards{{}, true, true}, by_pairs{{}, true, true, false, true},
-    by_position{};
-constexpr multiply_rule plain{{}, true, true, true}, plain_transposed{{2, 4, 8}, true};
+constexpr multiply_rule in_place{.diagonal_first = false}, outwards{.away = true},
+    by_pairs{.away = true, .pairs = true}, by_position{};
+constexpr multiply_rule plain{.away = true, .skips_zeros = true}, plain_transposed{.order = {2, 4, 8}};
 
 // Columns of B that fill no group, on the left side of a transposed real triangle: each value is a column of A times
 // one of B. In single precision rows go in pairs, as in column_leaf.
@@ -93,7 +93,7 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
     if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
     else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
   };
-  if (few(e, b))
+  if (fit_registers(e, b))
     return few_by_few<(L == 1 ? 4 : L)>(
         e, b, b.free / 4 * 4, [=](const auto& rows) { transposes ? by_position(rows) : rows.multiply_by_pairs(); });
   if constexpr (std::is_same_v<T, float>)
@@ -110,15 +110,12 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
 template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
   if constexpr (is_complex<T>) {
     if (is_one(alpha)) {
-      if (few(e, b)) return few_by_few<4>(e, b, b.free, [](auto& rows) { rows.multiply(); });
       const int64_t whole = whole_strips(b);
       if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}));
       if (whole > 0) multiply<in_place>(leaf_triangle<T, 16>(e), b.columns({0, whole}));
       return;
     }
-  } else if (few(e, b) && is_one(alpha))
-    return few_by_few<lanes_per_register<T>>(e, b, b.free, [](auto& rows) { rows.multiply(); });
-  else if (b.free <= most_for_strips && is_one(alpha)) {
+  } else if (b.free <= most_for_strips && is_one(alpha)) {
     const bool large = e.order > 8, own_last = !large && e.lower, backwards = !e.lower || e.as_stored;
     return by_strips_of_rows<task::multiply>(e, b, [=](auto& rows) { rows.multiply_real(own_last, backwards); });
   }
@@ -149,7 +146,7 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
                                             : fine_blocks;
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all);
-  if (few(e, all) && is_one(alpha)) {
+  if (fit_registers(e, all) && is_one(alpha)) {
     if (is_double && left) return few_by_few<lanes_per_register<T>>(e, all, n, [](auto& rows) { rows.multiply(); });
     return left ? left_leaf(e, all, transposes, letter) : right_leaf(e, alpha, all);
   }

@@ -21,10 +21,6 @@ constexpr sum_order plain_sums =
 // ahead.
 constexpr int side_by_side = 4;
 
-template<solve_rule R> constexpr auto solve_rows = [](auto& rows) { rows.template solve<R>(); };
-template<solve_rule R, class T> void solve_few(const triangular<T>& e, const panel<T>& b) {
-  few_by_few<side_by_side>(e, b, b.free, solve_rows<R>);
-}
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {
   constexpr int L = lanes_per_register<T>;
   by_cachefuls<limit>(b, e.order, [&](T* rows, auto step, int64_t count) {
@@ -43,8 +39,8 @@ template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T,
 template<class T, int64_t limit>
 void solve_plainly(const leaf_triangle<T, limit>& e, bool transposes, bool conjugates, const panel<T>& b) {
   if (b.right == transposes) solve<solve_rule{}>(e, b);
-  else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{{}, false, false, true}>(e, b);
-  else solve<solve_rule{plain_sums<T>, false, false, true}>(e, b);
+  else if (b.right || (std::is_same_v<T, cdouble> && conjugates)) solve<solve_rule{.ascending = true}>(e, b);
+  else solve<solve_rule{.order = plain_sums<T>, .ascending = true}>(e, b);
 }
 
 // A reciprocal of these would overflow, or vanish where the caller flushes subnormal numbers.
@@ -62,20 +58,9 @@ template<class T> bool troubles(const triangular<T>& e) {
   return false;
 }
 
-// Double precision solves in groups of four and leaves the rest to the plain solver.
-void solve_few_on_the_right(const triangular<double>& e, const panel<double>& b, bool transposes) {
-  const few_values<side_by_side, double> few(e, b);
-  const int64_t fours = b.free / 4 * 4;
-  const range alone{fours, b.free};                                    // first: their quotients wait for each other
-  if (alone.size() > 0)
-    transposes ? few.by_registers(alone, solve_rows<solve_rule{}>)
-               : few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>);
-  few.by_registers({0, fours}, solve_rows<solve_rule{{}, true, true}>);
-}
-
 void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char letter) {
   constexpr int64_t limit = 32;
-  constexpr solve_rule rule{{}, true, true};
+  constexpr solve_rule rule{.from_zero = true, .reciprocal = true};
   if (troubles(e)) return solve_plainly(leaf_triangle<double, limit>(e), transposes, false, b);
   if (b.right) {
     const int64_t fours = b.free / 4 * 4;
@@ -95,14 +80,11 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
   }
   const int64_t fours = e.order / 4 * 4, columns = b.free / 4 * 4;
   const panel<double> grouped = b.columns({0, columns});
-  if (few(e, b)) {
-    const few_values<side_by_side, double> few(e, b);
-    const range alone{columns, b.free};
-    if (alone.size() > 0)
-      transposes ? few.by_registers(alone, solve_rows<solve_rule{{}, false, false, true}>)
-                 : few.by_registers(alone, solve_rows<solve_rule{}>);
-    if (transposes) few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<true>(); });
-    else few.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<false>(); });
+  if (fit_registers(e, b)) {
+    const few_values<side_by_side, double> values(e, b);
+    values.by_registers({columns, b.free}, [=](auto& rows) { rows.solve(transposes); });
+    if (transposes) values.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<true>(); });
+    else values.by_registers({0, columns}, [](auto& rows) { rows.template solve_in_fours<false>(); });
     return;
   }
   const range first = e.lower ? range{0, fours} : range{e.order - fours, e.order};  // in the order of the solution
@@ -152,7 +134,7 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
       rounds ? rows.template solve_by_position<in_register, plain_sums<T>>()
              : rows.template solve_by_position<in_register, plain>();
   };
-  if (few(e, b))
+  if (fit_registers(e, b))
     return few_by_few<side_by_side>(
         e, b, b.free / 4 * 4, [&](auto& rows) { transposes ? by_position(rows, e.order) : rows.solve_in_turn(); });
   if (!transposes)
@@ -171,12 +153,11 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
       const leaf_triangle<T, limit> t(e);
       const panel<T> strips = b.columns({0, whole});
       if (std::is_same_v<T, cdouble> && e.unit && e.lower && e.order >= 4)
-        solve<solve_rule{{}, false, false, false, true}>(t, strips);
+        solve<solve_rule{.neighbour_first = true}>(t, strips);
       else solve<solve_rule{}>(t, strips);
     }
     if (whole < b.free) by_strips_of_rows<task::solve>(e, b.columns({whole, b.free}));
   } else {
-    if (few(e, b) && !troubled) return solve_few<solve_rule{}>(e, b);
     if (b.free <= most_for_strips && !troubled) {
       const bool large = e.order > 8, backwards = large && !e.lower && !transposes;
       return by_strips_of_rows<task::solve>(e, b, [=](auto& rows) { rows.solve_real(false, large, backwards); });
@@ -185,8 +166,8 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
     if (troubled) return solve_plainly(t, transposes, false, b);
     if (e.order <= 8) return solve<solve_rule{}>(t, b);
     t.invert_diagonal();
-    if (!e.lower && !transposes) solve<solve_rule{{}, false, true, true}>(t, b);
-    else solve<solve_rule{{}, false, true}>(t, b);
+    if (!e.lower && !transposes) solve<solve_rule{.reciprocal = true, .ascending = true}>(t, b);
+    else solve<solve_rule{.reciprocal = true}>(t, b);
   }
 }
 
@@ -210,10 +191,7 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
   if constexpr (is_complex<T>)
     if (fit_strips(e, all) && !troubles(e)) return by_strips_of_rows<task::solve>(e, all);
-  if constexpr (std::is_same_v<T, double>)
-    if (!left && few(e, all) && !troubles(e))
-      return solve_few_on_the_right(e, all, transposes);
-  if (few(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
+  if (fit_registers(e, all) || (!left && !is_complex<T> && n <= 16)) return solve_leaf(e, all, transposes, letter);
   int blocks[5];
   std::copy_n(left ? left_blocks<T> : right_blocks<T>, left ? 4 : 5, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
