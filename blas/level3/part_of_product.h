@@ -158,10 +158,10 @@ __attribute__((noinline)) void strips_times_columns(part wanted, int64_t n, int6
     }
 }
 
-// tile := alpha A' B, or with the conjugated A, both k x n; if there is a C, the sums join it on their way to the tile.
+// tile := alpha A' B, or with the conjugated A, both k x n.
 template<class T>
 void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-    const T* b, int64_t ldb, T* tile, int64_t ld, T* room, const T* c = nullptr, int64_t ldc = 0) {
+    const T* b, int64_t ldb, T* tile, int64_t ld, T* room) {
   using V = register_of<T>;
   const int64_t whole = depth_of_product<T>(n, k);
   // Times one, only numbers change that aren't finite: then all is done again.
@@ -182,7 +182,7 @@ void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const 
       strips_times_columns(wanted, n, depth, stays ? a + l : room, stride, b + l, ldb, conjugates && !scales, ahead,
           [&](int64_t row, int64_t column, const V& sum) {
             T* const to = tile + row + column * ld;
-            const V all = l > 0 ? V(sum + load<V>(to)) : c ? V(sum + load<V>(c + row + column * ldc)) : sum;
+            const V all = l > 0 ? V(sum + load<V>(to)) : sum;
             store(to, all), trouble += all - all;
           });
     }

@@ -352,20 +352,13 @@ template<class T> struct real_ending {
   V operator()(const V& c, const V& sum) const { return overwrites ? alpha * sum : beta * c + alpha * sum; }
 };
 
-// Few rows of little depth are laid out once for all blocks.
+// Few complex rows of little depth are laid out once for all blocks.
 template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
-  small_operand<T> rows;
-  if constexpr (is_complex<T>) {
-    small_operand<T> scaled;
-    if (Hermitian && u.n <= panel_columns<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    else rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, u.widen(u.alpha), scaled);
-    u.rows = rows, u.scaled = scaled;
-    cut_of(u, outer).count == 1 ? diagonal_block(u) : split<outer>(u);
-  } else {
-    rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
-    small_product<false, adding::by_lanes>(
-        elements_in(u.half()), u.n, u.n, u.k, +rows, +rows, u.c, u.ldc, real_ending<T>(u.alpha, u.beta));
-  }
+  small_operand<T> rows, scaled;
+  if (Hermitian && u.n <= panel_columns<T>) rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, unchanged<T>{});
+  else rows.lay_out(u.plain(), u.n, u.k, u.a, u.lda, u.widen(u.alpha), scaled);
+  u.rows = rows, u.scaled = scaled;
+  cut_of(u, outer).count == 1 ? diagonal_block(u) : split<outer>(u);
 }
 
 // ---- entries
@@ -376,12 +369,11 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
 #define PASSED uplo, trans, n, k, alpha, a, lda, beta, c, ldc
 
 template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_rows(ARGUMENTS(T, S)) {
-  constexpr int64_t few =
-      is_complex<T> ? small_operand<T>::most : 64 / sizeof(T);  // more real rows are faster by dot products
   update<T, Hermitian> u{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc};
-  if (u.k == 0 || is_zero(u.alpha)) diagonal_block(u);  // A isn't read
-  else if (u.n <= few && small_operand<T>::fits(u.n, u.k)) small_rank_k(u);
-  else if (u.k > 0) split<outer>(u);
+  if (u.k == 0 || is_zero(u.alpha)) return diagonal_block(u);  // A isn't read
+  if constexpr (is_complex<T>)
+    if (small_operand<T>::fits(u.n, u.k)) return small_rank_k(u);
+  if (u.k > 0) split<outer>(u);
 }
 
 // Up to nine rows, for which decisions and calls would take as long as the products: the compiler knows the order and
