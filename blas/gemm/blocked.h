@@ -104,7 +104,8 @@ __attribute__((noinline)) void multiply_few_columns(
             for (int j = 0; j < p.n; ++j) {
               const T x = tb == transposition::none ? p.b[l + s + j * p.ldb] : p.b[j + (l + s) * p.ldb];
               R re = real(x), im = tb == transposition::conjugated ? -imag(x) : imag(x);
-              keep_in_register(re), keep_in_register(im);  // or the compiler reads the next column early, the last one's too
+              keep_in_register(re),
+                  keep_in_register(im);  // or the compiler reads the next column early, the last one's too
               products.set(s, j * parts, re);
               if (parts == 2) products.set(s, j * parts + 1, im);
             }
@@ -163,7 +164,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   const T one{1};
   T beta = *p.beta;
   if (!whole) {
-    if (!is_one(beta) && !(walk.overwrites && is_zero(beta))) scale(p.m, p.n, beta, p.c, p.ldc), beta = one;
+    if (!is_one(beta) && !((walk.overwrites || room) && is_zero(beta))) scale(p.m, p.n, beta, p.c, p.ldc), beta = one;
     if (is_zero(*p.alpha)) {
       if (is_zero(beta)) scale(p.m, p.n, beta, p.c, p.ldc);
       return 0;

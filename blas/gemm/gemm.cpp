@@ -31,17 +31,19 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from &&
       n >= p.small_from)
     return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
-  if (!is_one(beta)) scale(m, n, beta, c, ldc);
+  const bool by_blocks = m >= p.mr && n >= p.nr && k >= depth_step,
+             overwrites = by_blocks && is_zero(beta) && !is_zero(alpha);  // the first blocks of a sum do it themselves
+  if (!is_one(beta) && !overwrites) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
-  if constexpr (is_complex<T>)
-    if (m <= 2 && n <= 2 && (k == 1 || k == 2))
-      return gemm_two_by_two(
-          transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, c, ldc);
   const T one{1};
-  if (m < p.mr || n < p.nr || k < depth_step)
-    return gemm_unpacked(
-        transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
-  gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc, 0);
+  if (by_blocks) {
+    gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
+    return;
+  }
+  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
+  if constexpr (is_complex<T>)
+    if (m <= 2 && n <= 2 && (k == 1 || k == 2)) return gemm_two_by_two(ta, tb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
+  gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
 }
 
 template<class T>

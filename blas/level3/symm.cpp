@@ -39,105 +39,16 @@ template<class T> struct operands {
   // C += alpha P B or alpha B P: P has rows x columns and begins at (i, k) of A's order; `letter` turns it over.
   // B's part along the inner order begins at k, C's at i; [from, from + count) are the columns or rows of B in use.
   void multiply(const T& factor, char letter, const T* p, int64_t ldp, int64_t i, int64_t k, int64_t outer,
-      int64_t inner, int64_t from, int64_t count) const {
+      int64_t inner, int64_t from, int64_t count, const T& keep = T{1}) const {
     const char plain = 'N';
-    const T one = widened<T>(1);
     if (left)
       gemm<T>(
-          &letter, &plain, outer, count, inner, factor, p, ldp, b + k + from * ldb, ldb, one, c + i + from * ldc, ldc);
+          &letter, &plain, outer, count, inner, factor, p, ldp, b + k + from * ldb, ldb, keep, c + i + from * ldc, ldc);
     else
       gemm<T>(
-          &plain, &letter, count, outer, inner, factor, b + from + k * ldb, ldb, p, ldp, one, c + from + i * ldc, ldc);
+          &plain, &letter, count, outer, inner, factor, b + from + k * ldb, ldb, p, ldp, keep, c + from + i * ldc, ldc);
   }
 };
-
-// Tall products with a square S of small order, which is laid out once: the rows of B meet it where they lie. Every sum
-// is that of a general product, which takes the last rows.
-template<class T> class tall_product {
-  using R = real_of<T>;
-  using V = register_of<T>;
-  static constexpr int L = lanes_per_register<T>, parts = is_complex<T> ? 2 : 1, columns = 4 / parts,
-                       copies = 8 / sizeof(R);
-  static constexpr int64_t most = 32;
-
-public:
-  static bool fits(int64_t m, int64_t order) { return order >= precision<T>.nr && order <= most && m >= 256; }
-
-  tall_product(int64_t order, const T* s, int64_t ld) : order(order) {
-    R* to = numbers;  // four for each step of the depth, floats twice
-    for (int64_t j = 0; j < order; j += columns)
-      for (int64_t l = 0; l < order; ++l)
-        for (int q = 0; q < 4 * copies; ++q)
-          *to++ =
-              reinterpret_cast<const R*>(s + l + std::min(j + q / copies / parts, order - 1) * ld)[q / copies % parts];
-  }
-  // C := alpha B S or, if it `adds`, C + alpha B S; returns the number of rows done. Real numbers know no alpha but 1.
-  int64_t run(int64_t m, const T& alpha, const T* b, int64_t ldb, T* c, int64_t ldc, bool adds) const {
-    constexpr int64_t line = 64 / sizeof(T),
-                      ahead = 8 * line;  // more columns than the processor would follow by itself
-    const factor<T> by(alpha);
-    // A cache line of each column of B is brought together to be scaled, or where columns would drive each other from
-    // the cache.
-    const bool apart = !is_complex<T> && ldb * sizeof(T) % 1024 != 0;
-    alignas(16) T rows[most * line];
-    int64_t i = 0;
-    for (; i + line + small_limit < m; i += line) {
-      for (int64_t l = 0; l < order && !apart; ++l)
-#pragma GCC unroll 4
-        for (int64_t r = 0; r < line; r += L) {
-          const V x = load<V>(b + i + r + l * ldb);
-          store(rows + l * line + r, is_complex<T> ? by * x : x);
-        }
-      for (int64_t j = 0; j < order; j += columns) {
-        for (int64_t q = j; q < std::min(j + columns, order); ++q)
-          __builtin_prefetch(b + i + ahead + q * ldb), __builtin_prefetch(c + i + ahead + q * ldc, 1);
-        for (int64_t first = 0; first < line; first += 2 * L) {
-          V sum[2][4] = {};
-          const R* number = numbers + j * order * parts * copies;
-          const T* from = (apart ? b + i : rows) + first;
-          const int64_t step = apart ? ldb : line;
-#pragma GCC unroll 4
-          for (int64_t l = 0; l < order; ++l, from += step, number += 4 * copies) {
-            const V x = load<V>(from), y = load<V>(from + L);
-#pragma GCC unroll 4
-            for (int q = 0; q < 4; ++q) {
-              V f = V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + q * copies)));
-              keep_in_register(f);  // or the compiler loads it again
-              sum[0][q] += x * f, sum[1][q] += y * f;
-            }
-          }
-          T* to = c + i + first + j * ldc;
-#pragma GCC unroll 4
-          for (int q = 0; q < columns; ++q, to += ldc) {
-            if (j + q == order) break;
-#pragma GCC unroll 2
-            for (int r = 0; r < 2; ++r) {
-              V all = sum[r][q * parts];
-              if constexpr (is_complex<T>) all = subtract_add(all, swap_parts(sum[r][q * parts + 1]));
-              store(to + r * L, adds ? all + load<V>(to + r * L) : all);
-            }
-          }
-        }
-      }
-    }
-    return i;
-  }
-
-private:
-  int64_t order;
-  alignas(16) R numbers[most * most * parts * copies];
-};
-
-// The rows [from, from + count) of C, if A is one small tile.
-template<class T>
-__attribute__((noinline)) void multiply_tall(
-    operands<T> o, T alpha, const T* tile, int64_t ld, int64_t from, int64_t count) {
-  const bool adds = !is_zero(o.beta);
-  if (adds) o.scale_part(from, count);
-  const int64_t done = tall_product<T>(o.n, tile, ld).run(count, alpha, o.b + from, o.ldb, o.c + from, o.ldc, adds);
-  if (!adds) o.scale_part(from + done, count - done);
-  o.multiply(alpha, 'N', tile, ld, 0, 0, o.n, o.n, from + done, count - done);
-}
 
 // Chunk by chunk of B, and for each block of A all that it contributes.
 template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
@@ -149,12 +60,7 @@ template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
   const bool as_stored_above = upper == o.left;
   for (int64_t from = 0; from < across; from += chunk) {
     const int64_t count = std::min(chunk, across - from);
-    if (!o.left && tall_product<T>::fits(count, order)) {
-      expand<false>(o.half, order, o.alpha, o.a, o.lda, tile, order);
-      multiply_tall(o, widened<T>(1), tile, order, from, count);
-      continue;
-    }
-    o.scale_part(from, count);
+    if (order > block) o.scale_part(from, count);
     for (int64_t l = 0; l < order; l += block) {
       const int64_t nb = std::min(block, order - l), next = l + nb;
       const auto beside = [&](int64_t i, int64_t length, bool as_stored) {
@@ -166,7 +72,7 @@ template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
       };
       beside(0, l, as_stored_above);
       expand<false>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, nb);
-      o.multiply(widened<T>(1), 'N', tile, nb, l, l, nb, nb, from, count);
+      o.multiply(T{1}, 'N', tile, nb, l, l, nb, nb, from, count, order > block ? T{1} : o.beta);
       beside(next, order - next, !as_stored_above);
     }
   }
@@ -176,15 +82,11 @@ template<class T> void multiply_hermitian(const operands<T>& o, T* tile) {
   constexpr int64_t block = 128;
   const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
   const bool upper = o.half == triangle::upper;
-  if (!o.left && tall_product<T>::fits(across, order)) {
-    expand<true>(o.half, order, o.alpha, o.a, o.lda, tile, block);
-    return multiply_tall<T>(o, o.alpha, tile, block, 0, across);
-  }
-  o.scale_part(0, across);
+  if (order > block) o.scale_part(0, across);
   for (int64_t l = 0; l < order; l += block) {
     const int64_t nb = std::min(block, order - l);
     expand<true>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, block);
-    o.multiply(o.alpha, 'N', tile, block, l, l, nb, nb, 0, across);
+    o.multiply(o.alpha, 'N', tile, block, l, l, nb, nb, 0, across, order > block ? T{1} : o.beta);
     if (!l) continue;
     // What lies before the block: above it or left of it. First as stored, then turned over.
     const T* const before = upper ? o.a + l * o.lda : o.a + l;
