@@ -2,7 +2,7 @@
 
 #include "blocked.h"
 #include "rank_one.h"
-#include "small.h"
+#include "small_operands.h"
 #include "blas/scaled_copy.h"
 
 namespace qor {
@@ -36,11 +36,14 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   if (!is_one(beta) && !overwrites) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   const T one{1};
+  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
   if (by_blocks) {
+    if constexpr (!std::is_same_v<T, float>)
+      if (suits_small_product<T>(m, n, k))
+        return small_whole_product(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
     gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
     return;
   }
-  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
   if constexpr (is_complex<T>)
     if (m <= 2 && n <= 2 && (k == 1 || k == 2)) return gemm_two_by_two(ta, tb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);

@@ -1,8 +1,8 @@
 // C := alpha op(A) op(B)' + conj(alpha) op(B) op(A)' + beta C on one triangle: for each diagonal block one product W,
 // which enters the block as W + W', and two products for what lies beside it.
+#include "blas/gemm/small_operands.h"
 #include "qor_blas_symmetric.h"
 #include "part_of_product.h"
-#include "small_triangle.h"
 #include "trans/tile.h"
 
 namespace qor {
@@ -115,12 +115,7 @@ __attribute__((noinline)) void many_rows(triangle half, bool plain, int64_t n, i
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if (small && n < 16 && suits_small_product<T>(n, n, k)) {
-      const auto turned = [plain](const register_of<T>&, const register_of<T>& sum) {
-        return Hermitian && !plain ? conj_register<T, Hermitian>(sum) + register_of<T>{} : sum;
-      };
-      small_whole_product<Hermitian>(plain, plain, n, n, k, plain ? alpha : second, a, lda, b, ldb, w, ld, turned);
-    } else if (small || panel)
+    if ((small && !suits_small_product<T>(n, n, k)) || panel)
       part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a,
           lda, b, ldb, w, ld, panel ? panel.get() : near);
     else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);

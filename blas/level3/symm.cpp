@@ -1,11 +1,10 @@
 // C := alpha A B + beta C or alpha B A + beta C with A symmetric or Hermitian: each diagonal block of A is written out
 // as a full tile; what the triangle stores beside it serves twice, as it is and turned over.
 #include "blas/gemm/gemm.h"
-#include "blas/gemm/precision_table.h"
 #include "blas/gemm/small.h"
 #include "numeric/registers.h"
 #include "qor_blas_symmetric.h"
-#include "small_triangle.h"
+#include "triangle_tools.h"
 
 namespace qor {
 namespace {
@@ -125,17 +124,12 @@ template<bool Hermitian, class T> __attribute__((noinline)) void large_product(o
 template<bool Hermitian, class T> void symmetric_product(const operands<T>& o) {
   if (o.m <= 0 || o.n <= 0) return;
   const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
-  const bool general = o.m > small_limit || o.n > small_limit;  // else its terms join C one by one
-  if (!is_zero(o.alpha) && general && !suits_small_product<T>(o.m, o.n, order)) return large_product<Hermitian>(o);
-  o.scale_part(0, across);
-  if (is_zero(o.alpha)) return;  // A and B may hold anything then
-  T tile[most_in_small_product * most_in_small_product];
+  if (is_zero(o.alpha)) return o.scale_part(0, across);  // A and B may hold anything then
+  if (std::max(o.m, o.n) > small_limit) return large_product<Hermitian>(o);
+  o.scale_part(0, across);  // or these small sums would add up in another order
+  T tile[small_limit * small_limit];
   expand<Hermitian>(o.half, order, o.alpha, o.a, o.lda, tile, order);
-  const T alpha = Hermitian ? o.alpha : widened<T>(1);
-  if (!general) return o.multiply(alpha, 'N', tile, order, 0, 0, order, order, 0, across);
-  const auto add = [](const auto& c, const auto& sum) { return sum + c; };
-  if (o.left) small_whole_product<false>(true, false, o.m, o.n, order, alpha, tile, order, o.b, o.ldb, o.c, o.ldc, add);
-  else small_whole_product<false>(true, false, o.m, o.n, order, alpha, o.b, o.ldb, tile, order, o.c, o.ldc, add);
+  o.multiply(Hermitian ? o.alpha : T{1}, 'N', tile, order, 0, 0, order, order, 0, across);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // plain loops for when there is none.
 #pragma once
 #include <algorithm>
+#include <array>
 
 #include "blas/gemm/gemm.h"
 #include "numeric/options.h"
@@ -65,6 +66,14 @@ private:
   work_array<T> far;
   T* at = reinterpret_cast<T*>(near);
 };
+
+// Routine::run<N> for the order N = n, 4 to Routine::most.
+template<class Routine, class Signature> inline Signature* of_order(int64_t n) {
+  static constexpr auto by_order = []<int... N>(std::integer_sequence<int, N...>) {
+    return std::array<Signature*, sizeof...(N)>{Routine::template run<N + 4>...};
+  }(std::make_integer_sequence<int, Routine::most - 3>());
+  return by_order[n - 4];
+}
 
 // C += alpha P Q on the given rows of each column, p(i, l) and q(l, j) being the elements.
 template<class T, class P, class Q>

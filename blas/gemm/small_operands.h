@@ -1,14 +1,11 @@
 // Parts of op(A) op(B)' so small that calls and copies would take longer than the products. The rows of both operands
 // are laid side by side once; then sums of some rows with two others at a time fill the registers and go straight into
-// C. Every sum is that of a general product.
+// C. Every sum is that of a product by blocks.
 #pragma once
-#include <array>
-
-#include "blas/gemm/block_product.h"
-#include "blas/gemm/small.h"
+#include "block_product.h"
+#include "gemm.h"
+#include "small.h"
 #include "trans/tile.h"
-#include "triangle_tools.h"
-#include "triangular_walk.h"
 
 namespace qor {
 
@@ -162,7 +159,10 @@ enum class elements_of { rectangle, upper, lower };
 inline elements_of elements_in(triangle half) {
   return half == triangle::upper ? elements_of::upper : elements_of::lower;
 }
-inline range rows_of_column(elements_of which, int64_t m, int64_t j) {
+struct some_rows {
+  int64_t begin, end;
+};
+inline some_rows rows_of_column(elements_of which, int64_t m, int64_t j) {
   return {which == elements_of::lower ? j : 0, which == elements_of::upper ? std::min(j + 1, m) : m};
 }
 
@@ -242,7 +242,7 @@ inline __attribute__((always_inline)) void small_columns(elements_of which, int6
     const auto t = tile_of<Conjugate, How, Columns, Registers>(x + i, y + j, k);
 #pragma GCC unroll 2
     for (int q = 0; q < Columns; ++q) {
-      const range rows = rows_of_column(which, m, j + q);
+      const some_rows rows = rows_of_column(which, m, j + q);
 #pragma GCC unroll 2
       for (int r = 0; r < Registers; ++r) {
         const int64_t row = i + r * L;
@@ -306,30 +306,26 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
 
 // Whether that is worthwhile for a whole product m x n. Of more rows packing repays, later where the last one is odd;
 // floats have it from the start.
-constexpr int64_t most_in_small_product = 19;
 template<class T> bool suits_small_product(int64_t m, int64_t n, int64_t k) {
   const int64_t most = std::max(m, n);
   return !std::is_same_v<T, float> && small_operand<T>::fits(m, k) && n >= precision<T>.nr &&
-         (most < 12 || (most <= most_in_small_product && m % 2 == 1));
+         (most < 12 || (most <= 19 && m % 2 == 1));
 }
-// C := ending(C, alpha op(A) op(B)'), the second factor perhaps conjugated. An operand is plain where its columns hold
-// op's.
-template<bool Conjugate, class T, class Ending>
-__attribute__((noinline)) void small_whole_product(bool plain_a, bool plain_b, int64_t m, int64_t n, int64_t k,
-    const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc, const Ending& ending) {
+// C := alpha op(A) op(B), or what is added to it.
+template<class T>
+__attribute__((noinline)) void small_whole_product(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k,
+    const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc) {
+  using enum transposition;
+  using V = register_of<T>;
   small_operand<T> x, y;
-  x.lay_out(plain_a, m, k, a, lda, scaled<T>(alpha));
-  y.lay_out(plain_b, n, k, b, ldb, unchanged<T>{});
+  if (ta == conjugated)
+    x.lay_out(false, m, k, a, lda, [by = factor<T>(alpha)](const V& v) { return by * conj_register<T, true>(v); });
+  else x.lay_out(ta == none, m, k, a, lda, scaled<T>(alpha));
+  if (tb == conjugated) y.lay_out(true, n, k, b, ldb, [](const V& v) { return conj_register<T, true>(v); });
+  else y.lay_out(tb != none, n, k, b, ldb, unchanged<T>{});
   if (m % 2 == 1) y.fill_depth(n, k);
-  small_part_of<Conjugate>(false, elements_of::rectangle, m, n, k, +x, +y, c, ldc, ending);
-}
-
-// Routine::run<N> for the order N = n, 4 to Routine::most.
-template<class Routine, class Signature> inline Signature* of_order(int64_t n) {
-  static constexpr auto by_order = []<int... N>(std::integer_sequence<int, N...>) {
-    return std::array<Signature*, sizeof...(N)>{Routine::template run<N + 4>...};
-  }(std::make_integer_sequence<int, Routine::most - 3>());
-  return by_order[n - 4];
+  small_part_of<false>(false, elements_of::rectangle, m, n, k, +x, +y, c, ldc,
+      [add](const V& old, const V& sum) { return add ? V(sum + old) : sum; });
 }
 
 }  // namespace qor
