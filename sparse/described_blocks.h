@@ -7,11 +7,13 @@
 namespace qor::executor {
 
 // Each form adds up a block's products for one element and joins them to it: at once for small blocks, one by one
-// else. Long rows of real types may take two sums; short ones of single precision don't.
-template<class T, class Int> constexpr block_rule described_rule(int size, bool general) {
+// else. Long rows may take other sums, which don't wait for the block before: real ones two by rows and one of the
+// block's own by columns, single complex ones always that.
+template<class T, class Int> constexpr block_rule described_rule(int size, bool by_columns, bool general) {
   const bool small = size == 2 || size == 3, single = std::is_same_v<T, float>;
   const bool in_pairs = !is_complex<T> && !small && !(single && size > 0);
-  return {in_pairs ? sum_order{2, 1, 2} : sum_order{}, alpha_at::row_sum, small,
+  const bool own_sum = general && size == 0 && (std::is_same_v<T, cfloat> || (by_columns && !is_complex<T>));
+  return {in_pairs ? sum_order{2, 1, 2} : sum_order{}, alpha_at::row_sum, small || own_sum,
       single && sizeof(Int) == 4 && size == 3 && general};
 }
 
@@ -134,7 +136,7 @@ template<class T, class Int> struct described_blocks {
   // y := beta y + alpha A x
   template<bool ByColumns> void gather(const kept_blocks& kept, const triangle_use& triangle) const {
     const auto with = [&]<bool General>(auto size) {
-      constexpr block_rule rule = described_rule<T, Int>(size, General);
+      constexpr block_rule rule = described_rule<T, Int>(size, ByColumns, General);
       const auto cut_row = [&](T sum, const T* block, int64_t r, const T* from) {
         return triangle.add_row<rule.apart, ByColumns>(sum, block, a.size, r, from);
       };
