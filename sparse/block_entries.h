@@ -58,11 +58,6 @@ template<class T, bool AlongLines, bool Apart> struct long_block_product {
     if (j < n) tile<Rows, L>(i, n - L, n - j);
   }
   __attribute__((noinline)) void form() const {
-    if (n < L) {  // a single value
-      const T sum = T{} + value(0, 0) * lines[0];
-      *c = (is_new ? T{} : *c) + sum;
-      return;
-    }
     int64_t i = 0;
     for (; i + most_rows <= n; i += most_rows) rows<most_rows>(i);
     if constexpr (most_rows > 2)

@@ -30,8 +30,9 @@ struct triangle_use {
   bool left, right;                           // which sides of op(A)'s diagonal it gives
   bool conj_left, conj_right, conj_diagonal;  // and how
   bool hermitian, triangular;                 // the matrix, whose sums have orders of their own
+  bool narrow;                                // so have those of single complex values with 32-bit indices
 
-  triangle_use(const mv_case& how, int32_t type)
+  triangle_use(const mv_case& how, int32_t type, bool narrow)
       : lower(how.kept == part::lower),
         unit(how.unit),
         left(how.how == form::mirror || lower == (how.how == form::gather)),
@@ -40,7 +41,8 @@ struct triangle_use {
         conj_right(lower || how.how != form::mirror ? how.conj_other : how.conj_own),
         conj_diagonal(how.conj_own && how.conj_other),
         hermitian(type == sparse_hermitian),
-        triangular(type == sparse_triangular) {}
+        triangular(type == sparse_triangular),
+        narrow(narrow) {}
 
   // sum + row r of op(A) times x.
   template<bool Small, bool ByColumns, class T>
@@ -62,29 +64,36 @@ struct triangle_use {
     if (left) sum = add(conj_left, sum, 0, r);
     sum = unit ? sum + x[r] : add(conj_diagonal, sum, r, r + 1);
     if (!right || r + 1 == n) return sum;
-    const bool at_once = !left || (widens<T> && conj_right) || (hermitian && std::is_same_v<T, float>);
+    constexpr bool single = std::is_same_v<T, float>;
+    const bool through_double = widens<T> && conj_right && (single || !narrow),
+               at_once = !left || through_double || (hermitian && single);
     return at_once ? add(conj_right, sum, r + 1, n) : sum + add(conj_right, T{}, r + 1, n);
   }
 
 private:
-  // All products first. Plain ones before the first that is formed in double have a sum of their own.
+  // All products first. Plain ones have a sum of their own, but for real ones that follow others formed in double.
   template<class T, class Entry>
   T add_short_row(const T& sum, int64_t n, int64_t r, const Entry& entry, const T* x) const {
     const int64_t from = left ? 0 : r, end = right ? n : r + 1;
     const auto conjugated = [&](int64_t k) { return k < r ? conj_left : k > r ? conj_right : conj_diagonal; };
     const auto product = [&](int64_t k) { return (conjugated(k) ? conj(entry(k)) : entry(k)) * x[k]; };
-    int64_t k = from;
+    const auto exact = [&](int64_t k) { return widens<T> && conjugated(k); };
+    int64_t plain = 0;
     T products{};
-    for (; k < end && !(widens<T> && conjugated(k)); ++k) products = k == from ? product(k) : products + product(k);
-    if (k == end) {
+    if (is_complex<T> || !exact(from))
+      for (int64_t k = from; k < end; ++k)
+        if (!exact(k)) products = plain++ == 0 ? product(k) : products + product(k);
+    if (plain == end - from) {
       if (r == 2 && left && (triangular || !conj_left)) products = (product(0) + product(2)) + product(1);
       return sum + products;
     }
     if constexpr (widens<T>) {
       using Sum = in_double<T>;
       auto all = widened<Sum>(sum);
-      if (k > from) all = all + widened<Sum>(products);
-      for (; k < end; ++k) all = all + (conjugated(k) ? exact_product<true>(entry(k), x[k]) : widened<Sum>(product(k)));
+      if (plain > 0) all = all + widened<Sum>(products);
+      for (int64_t k = from; k < end; ++k)
+        if (exact(k)) all = all + exact_product<true>(entry(k), x[k]);
+        else if (plain == 0) all = all + widened<Sum>(product(k));
       return Sum(all);
     }
     return sum;
@@ -245,7 +254,7 @@ int64_t multiply_described_blocks(int64_t start, int64_t end, const block_rows<T
   const described_blocks<T, Int> product{start, end, a, alpha, beta, x, y};
   const bool cut = descr.type == sparse_triangular || how.how == form::mirror;
   const kept_blocks kept{how.kept != part::upper, cut || !how.unit, how.kept != part::lower, cut, how.unit};
-  const triangle_use triangle(how, descr.type);
+  const triangle_use triangle(how, descr.type, sizeof(Int) == 4);
   switch (how.how) {
     case form::nothing: break;
     case form::identity: product.identity(); break;

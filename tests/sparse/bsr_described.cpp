@@ -142,7 +142,9 @@ template<class T> T join_one_by_one(T sum, const std::vector<term<T>>& terms) {
   for (const auto& t : terms) sum = t.in_double() ? rounded<T>(widen(sum) + t.exact()) : sum + t.plain();
   return sum;
 }
-template<class T> T join_at_once(T sum, const std::vector<term<T>>& terms) {
+template<class T> T join_at_once(T sum, std::vector<term<T>> terms) {
+  if (is_complex<T>)  // plain ones first, wherever they stand
+    std::stable_partition(terms.begin(), terms.end(), [](const auto& t) { return !t.in_double(); });
   std::size_t k = 0;
   T lead{};
   for (; k < terms.size() && !terms[k].in_double(); ++k) lead = k == 0 ? terms[k].plain() : lead + terms[k].plain();
@@ -203,7 +205,8 @@ void check_order(const Kernel& kernel, const description& what, int64_t n, bool 
         sum = join_one_by_one(sum, before);
         sum = what.unit() ? sum + x[i * n + r] : join_one_by_one(sum, on);
         if (behind.empty()) continue;
-        const bool at_once = !left || behind[0].in_double() || (what.type == 22 && single);
+        const bool through_double = behind[0].in_double() && (single || sizeof(Int) == 8);
+        const bool at_once = !left || through_double || (what.type == 22 && single);
         sum = at_once ? join_one_by_one(sum, behind) : sum + join_one_by_one(T{}, behind);
       }
     }

@@ -72,7 +72,7 @@ void check_rows(awkward_blocks<T, Int>& want, bool by_columns, const char* lette
   EXPECT_TRUE(same(again, values)) << "values alone";
 }
 
-constexpr int64_t sizes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17};
+constexpr int64_t sizes[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17};
 
 template<class Int> void expect_free(const std::vector<Int>& marker) {
   for (const Int mark : marker) EXPECT_LT(mark, 0);
