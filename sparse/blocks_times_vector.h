@@ -305,7 +305,7 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
           residual_orders<T>::each(n, row);
           continue;
         }
-      const T last = to[n - 1];
+      const T last = in_turn ? to[n - 1] : T{};
       each_rows<known, false, T>(n, [&]<int W>(int64_t r) {
         using joined = joined_rows<one_by_one, W, false, T, false, real_of<T>>;
         const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own, subtracted);
