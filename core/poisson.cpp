@@ -118,6 +118,7 @@ public:
       std::copy_n(p.block.ipar + pde_ipar::transforms + (t + 2 * i) * pde_tt_ipar::entries, int(pde_tt_ipar::entries),
           ipar_[i]);
       ipar_[i][pde_tt_ipar::status] = 0;
+      if (i == 0 || pair == pp) committed_ &= ipar_[i][pde_tt_ipar::intervals] == (pair == pp ? n_ / 2 : n_);
     }
     if (pair != pp) return;
     if (n_ % 2) circle_ = std::make_unique<odd_circle<R>>(n_);
@@ -125,6 +126,7 @@ public:
   }
 
   bool operator()(R* x) {
+    if (!committed_) return false;
     switch (pair_) {
       case dd: {
         const bool done = run(x, 0);
@@ -149,7 +151,6 @@ public:
 
 private:
   bool run(R* x, int which) {
-    if (ipar_[which][pde_tt_ipar::intervals] != (pair_ == pp ? n_ / 2 : n_)) return false;  // not what was committed
     int64_t stat;
     (inverse_ ? transform_entries<R>::backward() : transform_entries<R>::forward())(
         x, &handle_, ipar_[which], tables_[which], &stat);
@@ -182,7 +183,7 @@ private:
 
   int64_t n_, ipar_[2][pde_tt_ipar::entries];
   ends pair_;
-  bool inverse_;
+  bool inverse_, committed_ = true;  // for this length and pair
   dft_descriptor* handle_;
   R* tables_[2];
   std::vector<R> halves_;
@@ -445,6 +446,7 @@ enum operation {
 };
 template<class R> void run(void** raw, operation what, ends pair) {
   pde_kernel_block& block = *reinterpret_cast<pde_kernel_block*>(raw);
+  if (block.status < 0) return;  // a step before has failed
   try {
     switch (what) {
       case lu_2d: return solve_even<R>(block, 2, pair);

@@ -102,6 +102,8 @@ template<class R, longitudes L> struct commitment : solver<R> {
     if (!todo) return void(fail(10012, wrong_stage));
     if (!todo->nothing() && !check_sizes()) return;
     if (todo->set_up && !set_up()) return;
+    const bool uses_tables = L == circle || todo->scaling;
+    if (uses_tables && ipar[pde_ipar::second_table] <= 0) return void(fail(10012, wrong_stage));  // no set-up yet
     const bool has_steps =
         is_stored(pde_ipar::committed_steps, dpar[0]) && is_stored(pde_ipar::committed_steps + 1, dpar[1]);
     if ((todo->set_up || (L == circle && !has_steps)) && !make_tables()) return;

@@ -367,6 +367,8 @@ TEST(Solve, RefusesConditionsForWhichNothingIsCommitted) {
     linear_problem<double> p(scheme::rectangle, committed, {8, 6, 0}, 0.7);
     p.ipar[pde_ipar::errors] = 0;
     p.fill();
+    EXPECT_EQ(p.solve(), -100) << "without a commit";
+    p.ipar[0] = 0;
     ASSERT_EQ(p.commit(), 0);
     p.ipar[6] = p.ipar[7] = committed[0] == 'P' ? pde_neumann : pde_periodic;
     EXPECT_EQ(p.solve(), -100) << committed;

@@ -164,6 +164,7 @@ TEST(Sphere, RefusesWhatItCannotSolve) {
     const char* arc;
     int64_t status;
   } const cases[] = {{[](int64_t* i, double*) { i[0] = 5; }, "124", "124", -10000},
+      {[](int64_t* i, double*) { i[0] = 9; }, "124", "124", -10000},  // without a set-up before
       {[](int64_t* i, double*) { i[12] = 0; }, "23:0", "23:0", -100},
       {[](int64_t* i, double*) { i[13] = 0; }, "18:0", "18:0", -100},
       {[](int64_t* i, double*) { i[12] = 7; }, "42:7", nullptr, -100},
