@@ -11,6 +11,7 @@
 #include "dft/small/complex_grid.h"
 #include "dft/small/small_kernels.h"
 #include "numeric/registers.h"
+#include "pum_dft.h"
 #include "qor_dft.h"
 
 namespace qor {
@@ -22,45 +23,59 @@ public:
   // several.
   static constexpr int largest_prime(int64_t n) { return !in_double && n < 90 ? 73 : 90; }
 
-  // False for lengths whose convolution would be too long.
-  bool choose(int64_t n) {
-    const bool too_long = n >= int64_t(1) << (in_double ? 25 : 26);
+  // Takes the quickest road whose tables and buffer have room.
+  int32_t choose(int64_t n, int64_t table_room = INT32_MAX, int64_t buffer_room = INT32_MAX) {
     length = n;
-    const bool own_kernel = has_codelet(n) || quick_kernel(n) || grid_for(n);
-    chirped = !own_kernel && !plan.factor(n, too_long ? 150 : largest_prime(n));
-    if (chirped) plan.factor(convolution_length(n), 7);
-    grid = grid_for(chirped ? plan.length : n);
-    planned = !own_kernel && !grid;
-    spread = !in_double && chirped && plan.length <= 1024;
-    return !too_long || passes_serve(n);
+    if (leads(road::own_kernel)) return pum_ok;
+    if (n >= int64_t(1) << (in_double ? 25 : 26) && !passes_serve(n)) return pum_bad_size;
+    const auto fits = [&] {
+      return table_bytes() <= table_room && buffer_length() * int64_t(sizeof(T)) <= buffer_room;
+    };
+    for (const road next : {road::passes, road::chirp, road::passes_of_long_primes, road::chirp_by_short_tables})
+      if (leads(next) && fits()) return pum_ok;
+    for (taken = road::halves; n % 2 == 0;)
+      if (plan.factor(n /= 2, longest_prime) && fits()) return pum_ok;
+    return pum_no_memory;
   }
   int64_t table_bytes() const {
-    return (planned ? plan.table_bytes() : 0) + (chirped ? (1 + spread) * multipliers() * int64_t(sizeof(T)) + 64 : 0);
+    const int64_t m = plan.length, beside = taken == road::chirp ? (1 + spread) * 2 * (chirp_length() + m)
+                                            : taken == road::chirp_by_short_tables
+                                                ? chirp_length() + 2 * m + short_circle<T>::size(2 * m)
+                                            : taken == road::halves ? short_circle<T>::size(length)
+                                                                    : 0;
+    return (planned ? plan.table_bytes() : 0) + (beside ? beside * int64_t(sizeof(T)) + 64 : 0);
   }
-  int64_t buffer_length() const { return (planned ? plan.length : 0) + (chirped ? 2 * (plan.length + apart) : 0); }
+  int64_t buffer_length() const {
+    if (taken == road::halves) return length / 2;
+    return (planned ? plan.length : 0) + (chirped() ? 2 * (plan.length + apart) : 0);
+  }
 
   // `at` holds table_bytes; `buffer`, of buffer_length elements, is only used meanwhile.
   void fill_tables(char* at, T* buffer) {
     if (planned) plan.fill_tables(at, buffer);
-    if (!chirped) return;
+    T* const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0));
+    if (taken == road::halves) circle.fill(length, c);
+    if (!chirped()) return;
     const int64_t m = plan.length;
-    T *const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0)),
-             *const w = c + chirp_length(), *const f = w + chirp_length();
+    T *const w = taken == road::chirp ? c + chirp_length() : nullptr, *const f = (w ? w : c) + chirp_length();
     chirp = c;
-    c[chirp_length() - 1] = w[chirp_length() - 1] = {};                      // beside the last of an odd length
+    c[chirp_length() - 1] = {};                                              // beside the last of an odd length
+    if (w) w[chirp_length() - 1] = {};
+    else circle.fill(2 * m, f + 2 * m);
     for (int64_t k = 0; k < length; ++k) {
       double sine, cosine;
       qor_serv_libm_sincospi(-double(k * k % (2 * length)) / double(length), &sine, &cosine);
-      c[k] = {real_of<T>(cosine), real_of<T>(sine)}, w[k] = unit_root<T>(k, 2 * m);
+      c[k] = {real_of<T>(cosine), real_of<T>(sine)};
+      if (w) w[k] = unit_root<T>(k, 2 * m);
     }
     const real_of<T> scale = real_of<T>(0.5 / double(m));
     for (int64_t k = 0; k < m; ++k) {
       const T near = k < length ? scale * conj(c[k]) : T{}, far = m - k < length ? scale * conj(c[m - k]) : T{};
-      f[k] = near + far, f[m + k] = (near - far) * (k < length ? w[k] : unit_root<T>(k, 2 * m));
+      f[k] = near + far, f[m + k] = (near - far) * (w && k < length ? w[k] : unit_root<T>(k, 2 * m));
     }
     for (T* const half : {f, f + m}) transform(half, half, buffer, false);
     if constexpr (!in_double)
-      for (int64_t i = spread ? multipliers() / 2 : 0; i-- > 0;) {
+      for (int64_t i = spread ? chirp_length() + m : 0; i-- > 0;) {
         const V pair = load<V>(c + 2 * i);
         factor<T>& to = reinterpret_cast<factor<T>*>(c)[i];
         to.re = real_twice(pair), to.im = imag_twice(pair);
@@ -73,13 +88,33 @@ public:
           .plain(&in->re, &out->re);
     if constexpr (in_double)
       if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
-    if (!chirped) return transform(in, out, buffer, inverse);
+    if (taken == road::halves) {
+      for (int64_t k = 0; in != out && k < length; ++k) out[k] = in[k];
+      return run_by_halves(length, out, buffer, inverse);
+    }
+    if (!chirped()) return transform(in, out, buffer, inverse);
     if constexpr (!in_double)
       if (spread) return convolve<factor<T>>(in, out, buffer, inverse);
-    convolve<T>(in, out, buffer, inverse);
+    taken == road::chirp ? convolve<T>(in, out, buffer, inverse) : convolve<T, true>(in, out, buffer, inverse);
   }
 
 private:
+  // In the order of their speed. The last three serve lengths that find no room on the others.
+  enum class road { own_kernel, passes, chirp, passes_of_long_primes, chirp_by_short_tables, halves };
+  static constexpr int longest_prime = 150;
+
+  // Takes a road if it leads to this length.
+  bool leads(road next) {
+    const int64_t n = length;
+    taken = next, grid = grid_for(n), planned = next != road::own_kernel;
+    if (!planned) return has_codelet(n) || quick_kernel(n) || grid;
+    if (!chirped()) return plan.factor(n, next == road::passes ? largest_prime(n) : longest_prime);
+    plan.factor(convolution_length(n), 7);
+    grid = grid_for(plan.length), planned = !grid, spread = !in_double && plan.length <= 1024;
+    return true;
+  }
+  bool chirped() const { return taken == road::chirp || taken == road::chirp_by_short_tables; }
+
   // Whether passes alone serve a length: besides small prime factors it may have one of up to 150 if it is even, in
   // single precision a multiple of four.
   static bool passes_serve(int64_t n) {
@@ -96,25 +131,30 @@ private:
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
-  // The chirp, the turns between both halves of the spectrum, and the filters of these.
+  // The chirp, the turns between both halves of the spectrum, and the filters of these follow each other.
   int64_t chirp_length() const { return (length + 1) & -2; }
-  int64_t multipliers() const { return 2 * (chirp_length() + plan.length); }
   static V product(const T* a, int64_t k, V x) {
     if constexpr (W == 1) return factor<T>(a[k]) * x;                          // split by its loads
     else return multiply<T>(load<V>(a + k), x);
   }
   static V product(const factor<T>* a, int64_t k, V x) { return a[k / W] * x; }
 
-  // Multipliers are T, or factors for registers: these take half the shuffles, and twice the memory.
-  template<class Multiplier> void convolve(const T* in, T* out, T* buffer, bool inverse) const {
+  // Multipliers are T, or factors for registers: these take half the shuffles, and twice the memory. The turns have a
+  // table of their own, or come from two short ones.
+  template<class Multiplier, bool ShortTables = false>
+  void convolve(const T* in, T* out, T* buffer, bool inverse) const {
     constexpr int together = std::is_same_v<Multiplier, T> ? 1 : W;
     const int64_t m = plan.length;
     const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together,
-                      *const f = w + chirp_length() / together;
+                      *const f = ShortTables ? w : w + chirp_length() / together;
+    const auto turned = [&](int64_t k, V x) {
+      if constexpr (ShortTables) return factor<T>(circle.first_of(k)) * product(circle.rest_of(k), 0, x);
+      else return product(w, k, x);
+    };
     T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
     by_registers(length, [&](int64_t k, auto get, auto put) {
       const V x = get(in + k), a = product(c, k, inverse ? conj_parts(x) : x);
-      put(even + k, a), put(odd + k, product(w, k, a));
+      put(even + k, a), put(odd + k, turned(k, a));
     });
     for (T* const half : {even, odd}) {
       std::memset(half + length, 0, (m - length) * sizeof(T));
@@ -124,10 +164,24 @@ private:
       transform(half, half, rest, true);
     }
     by_registers(length, [&](int64_t k, auto get, auto put) {
-      const V turned_back = conj_parts(product(w, k, conj_parts(get(odd + k)))),
+      const V turned_back = conj_parts(turned(k, conj_parts(get(odd + k)))),
               a = product(c, k, get(even + k) + turned_back);
       put(out + k, inverse ? conj_parts(a) : a);
     });
+  }
+
+  // n elements by transforms of the plan's length: sums and turned differences of both halves are transformed by
+  // themselves, and their results interleaved.
+  void run_by_halves(int64_t n, T* x, T* buffer, bool inverse) const {
+    if (n == plan.length) return plan.run(x, x, buffer, inverse);
+    const int64_t h = n / 2;
+    for (int64_t k = 0; k < h; ++k) {
+      const T a = x[k], b = x[h + k], w = circle[k * (length / n)];
+      x[k] = a + b, x[h + k] = (inverse ? conj(w) : w) * (a - b);
+    }
+    for (T* const half : {x, x + h}) run_by_halves(h, half, buffer, inverse);
+    for (int64_t k = 0; k < h; ++k) buffer[k] = x[h + k];
+    for (int64_t k = h; k-- > 0;) x[2 * k + 1] = buffer[k], x[2 * k] = x[k];
   }
 
   // body(k, get, put) for elements k, k+1, ... of a register.
@@ -155,10 +209,12 @@ private:
   }
 
   int64_t length;
-  bool chirped, planned;           // neither: the length has a kernel of its own
-  bool spread;                     // the multipliers lie as registers need them
+  road taken;
+  bool planned;  // else a grid serves, or a kernel
+  bool spread;  // the multipliers of a short chirp lie as registers need them
   grid_kernel grid;
   complex_plan<T> plan;
+  short_circle<T> circle;
   const T* chirp;
 };
 

@@ -3,11 +3,11 @@
 
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <new>
 
 #include "any_length.h"
 #include "dft/small/real_grid.h"
+#include "numeric/work_array.h"
 #include "real_step.h"
 
 namespace qor {
@@ -29,6 +29,7 @@ template<class T> struct spec : pum_dft_spec {
   real_grid<T> grid;  // of real data; or null
   any_length<T> transform;
   bool halved;  // real data, and the transform is of half their length
+  bool own_copy;  // of the data, for each call: the work buffer has no room
   const turn<T>* turns;
   real_of<T> scale;
 };
@@ -38,11 +39,6 @@ constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) & -64; }
 // Whether one codelet is the whole transform. Single-precision reals of length 32 have always gone by halves.
 template<class T> constexpr bool whole_codelet(layout l, int64_t n) {
   return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>);
-}
-
-// A block of memory has less than 2^31 bytes: too few for the work of the longest split transforms beside their data.
-template<class T> constexpr bool needs_own_copy(layout l, int64_t n) {
-  return l == split_layout && n > int64_t(1) << (25 + single_bit<T>);
 }
 
 struct sizes {
@@ -63,13 +59,19 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
-  if (!s.transform.choose(s.halved ? n / 2 : whole ? 1 : n)) return pum_bad_size;
+  constexpr int64_t room = INT32_MAX - 128;  // in a block of memory, with what rounding takes
+  const int64_t turns = s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0;
+  if (const int32_t status = s.transform.choose(s.halved ? n / 2
+                                                : whole  ? 1
+                                                         : n,
+          room - whole_lines(sizeof s) - turns, room))
+    return status;
+  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + turns;
+  int64_t work = s.transform.buffer_length();
   const bool beside = !whole && !s.halved && l != complex_layout;  // the data pass through a complex array
-  size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) +
-               (s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0);
-  const int64_t work = s.transform.buffer_length() + (beside && !needs_own_copy<T>(l, n) ? n : 0);
+  s.own_copy = beside && (work + n) * int64_t(sizeof(T)) > room;
+  if (beside && !s.own_copy) work += n;
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
-  if (size.block > INT32_MAX || size.work > INT32_MAX) return pum_no_memory;
   s.work_bytes = int32_t(size.work);
   return pum_ok;
 }
@@ -133,6 +135,13 @@ template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given,
   return pum_ok;
 }
 
+// The same with room for a complex copy of the data: run(copy, work).
+template<class T, class Work> int32_t with_copy(const spec<T>& s, void* given, const Work& run) {
+  const scratch_array<T> own = s.own_copy ? take_scratch<T>(s.length) : nullptr;
+  if (s.own_copy && !own) return pum_no_memory;
+  return with_buffer(s, given, [&](T* work) { run(own ? own.get() : work + s.transform.buffer_length(), work); });
+}
+
 template<class T> bool scales(const spec<T>& s, bool forward) {
   return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n);
 }
@@ -172,12 +181,7 @@ int32_t split_transform(
     return pum_ok;
   }
   const int64_t n = s.length;
-  const bool own_copy = needs_own_copy<T>(split_layout, n);
-  const std::unique_ptr<void, void (*)(void*)> copy(
-      own_copy ? qor_dft_pumMalloc(int32_t(n * sizeof(T))) : nullptr, [](void* block) { qor_dft_pumFree(block); });
-  if (own_copy && !copy) return pum_no_memory;
-  return with_buffer(s, buffer, [&](T* work) {
-    T* const x = own_copy ? static_cast<T*>(copy.get()) : work + s.transform.buffer_length();
+  return with_copy(s, buffer, [&](T* x, T* work) {
     for (int64_t k = 0; k < n; ++k) x[k] = {re[k], im[k]};
     s.transform.run(x, x, work, !forward);
     const R factor = scales(s, forward) ? s.scale : 1;
@@ -231,7 +235,7 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
     run_codelet(s, codelet_real, in, out, true);
     return copy_spectrum(packed_spectrum(out, n, perm), X), pum_ok;
   }
-  return with_buffer(s, buffer, [&](T* work) {
+  return with_copy(s, buffer, [&](T* x, T* work) {
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
       s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
@@ -239,7 +243,6 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
       step_between_halves<true>(half, X.bins(), n / 2, s.turns);
       X.set_ends({z.re + z.im, z.re - z.im});
     } else {
-      T* const x = work + s.transform.buffer_length();
       for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
       s.transform.run(x, x, work, false);
       std::copy(x + 1, x + n / 2 + 1, X.bins() + 1);
@@ -258,7 +261,7 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
     if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, perm));
     return run_codelet(s, codelet_real, X.zeros ? out : in, out, false), pum_ok;
   }
-  return with_buffer(s, buffer, [&](T* work) {
+  return with_copy(s, buffer, [&](T* x, T* work) {
     const T ends = X.ends(), *const bins = X.bins();
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
@@ -267,7 +270,6 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
       half[0] = scale * T{ends.re + ends.im, ends.re - ends.im};
       s.transform.run(half, half, work, false);
     } else {
-      T* const x = work + s.transform.buffer_length();
       x[0] = ends;
       for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
       s.transform.run(x, x, work, true);

@@ -55,4 +55,22 @@ private:
   const bool mirrored = order % 4 == 0;
 };
 
+// The same in little memory: each is the product of two from short tables.
+template<class T> class short_circle {
+public:
+  static constexpr int64_t size(int64_t n) { return step + n / step + 1; }
+  void fill(int64_t n, T* at) {
+    rest = at, first = at + step;
+    for (int64_t k = 0; k < step; ++k) at[k] = unit_root<T>(k, n);
+    for (int64_t k = 0; k <= n / step; ++k) at[step + k] = unit_root<T>(k * step, n);
+  }
+  T operator[](int64_t k) const { return first[k / step] * rest[k % step]; }
+  T first_of(int64_t k) const { return first[k / step]; }      // the same for neighbours from an even k on
+  const T* rest_of(int64_t k) const { return rest + k % step; }
+
+private:
+  static constexpr int64_t step = 4096;
+  const T *first, *rest;
+};
+
 }  // namespace qor

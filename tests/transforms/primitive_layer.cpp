@@ -1,6 +1,6 @@
 // The primitive layer: transforms of any length, its packed formats and statuses, and the linear convolution.
 #include "core/test_control.h"
-#include "primitives/codelets.h"
+#include "primitives/any_length.h"
 #include "primitives/linear_convolution.h"
 #include "primitives/pum_dft.h"
 #include "transforms/reference.h"
@@ -171,9 +171,14 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
     EXPECT_EQ(pum_dft_z_get_size(n, 8, 0, &a, &b, &c), in_double) << n;
     EXPECT_EQ(pum_dft_c_get_size(n, 8, 0, &a, &b, &c), in_single) << n;
   }
-  for (const auto longest : {pum_dft_z_get_size(1 << 26, 8, 0, &a, &b, &c),
-           pum_dft_z_split_get_size(1 << 26, 8, 0, &a, &b, &c), pum_dft_c_split_get_size(1 << 27, 8, 0, &a, &b, &c)})
-    EXPECT_EQ(longest, 0);
+  // What is within the limits finds a road in every layout.
+  for (const int32_t n : {1 << 26, 1 << 27, 127 << 18, 33500009})
+    for (const auto size : {pum_dft_z_get_size, pum_dft_z_split_get_size, pum_dft_d_get_size, pum_dft_c_get_size,
+             pum_dft_c_split_get_size, pum_dft_s_get_size})
+      EXPECT_EQ(size(n, 8, 0, &a, &b, &c), 0) << n;
+  for (const auto size : {pum_dft_d_get_size, pum_dft_c_get_size, pum_dft_c_split_get_size, pum_dft_s_get_size})
+    EXPECT_EQ(size(1 << 28, 8, 0, &a, &b, &c), 0);
+  EXPECT_EQ(pum_dft_c_get_size(67000019, 8, 0, &a, &b, &c), 0);
   for (const int failing : {1, 2}) {
     core::qor_test_fail_allocation(failing);
     EXPECT_EQ(pum_dft_d_init(&spec, 1000, 8, 0), pum_no_memory);
@@ -188,6 +193,36 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
   EXPECT_EQ(pum_dft_z_fwd(x, x, spec, nullptr), pum_no_memory);
   EXPECT_EQ(pum_dft_c_free(spec), pum_other_kind);
   EXPECT_EQ(pum_dft_z_free(spec), 0);
+}
+
+// Lengths whose tables or buffer would outgrow a block of memory take other roads: here small blocks show them.
+template<class T> void check_cramped(int64_t n, int64_t tables, int64_t buffer) {
+  any_length<T> roads[2];
+  ASSERT_EQ(roads[0].choose(n), 0);
+  EXPECT_TRUE(roads[0].table_bytes() > tables * int64_t(sizeof(T)) || roads[0].buffer_length() > buffer);
+  ASSERT_EQ(roads[1].choose(n, tables * sizeof(T), buffer * sizeof(T)), 0);
+  EXPECT_LE(roads[1].table_bytes(), tables * int64_t(sizeof(T)));
+  EXPECT_LE(roads[1].buffer_length(), buffer);
+  std::vector<T> table(roads[1].table_bytes() / sizeof(T) + 1), work(roads[1].buffer_length());
+  roads[1].fill_tables(reinterpret_cast<char*>(table.data()), work.data());
+  test::inputs random;
+  const auto x = random.vector<T>(n);
+  for (const bool inverse : {false, true}) {
+    std::vector<T> y(n);
+    roads[1].run(x.data(), y.data(), work.data(), inverse);
+    error_meter error;
+    for (const auto& [k, want] : exact_bins(x, inverse ? 1 : -1)) error.add(y[k], want);
+    EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << (inverse ? " inverse" : " forward");
+  }
+}
+
+TEST(PrimitiveLayer, FindsARoadWhereMemoryBlocksAreShort) {
+  const struct {
+    int64_t length, tables, buffer;                                // in elements
+  } cases[] = {{100003, 420000, 400000}, {127 << 10, 200000, 200000}, {1 << 18, 140000, 140000},
+      {1 << 18, 80000, 140000}, {97 << 11, 110000, 110000}};
+  for (const auto& [n, tables, buffer] : cases)
+    check_cramped<cdouble>(n, tables, buffer), check_cramped<cfloat>(n, tables, buffer);
 }
 
 template<class T> void check_convolution(int32_t na, int32_t nb) {
