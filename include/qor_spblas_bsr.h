@@ -17,7 +17,8 @@
 #define BSR_DENSE_ONE_CODE(X, T, p) \
   BSR_KIND(X, T, p, gen, general) BSR_KIND(X, T, p, diag, diagonal) BSR_KIND(X, T, p, skew, skew)
 #define BSR_DENSE_THREE_CODES(X, T, p) BSR_KIND(X, T, p, sym, symmetric) BSR_KIND(X, T, p, tr, triangular)
-#define BSR_DENSE_HERMITIAN(X) BSR_KIND(X, cfloat, c, her, hermitian) BSR_KIND(X, cdouble, z, her, hermitian)
+#define BSR_HERMITIAN(X, T, p) BSR_KIND(X, T, p, her, hermitian)
+#define BSR_DENSE_HERMITIAN(X) BSR_HERMITIAN(X, cfloat, c) BSR_HERMITIAN(X, cdouble, z)
 
 // Substitution with a triangle, and division by the diagonal, in place. bsc: the arrays hold block columns.
 #define BSR_SWEEPS(X, T, p) X(T, p##bsr_cspblas_gauss) X(T, p##bsr_gauss) X(T, p##bsc_cspblas_gauss) X(T, p##bsc_gauss)

@@ -61,6 +61,22 @@ template<class T, entry_use Use = entry_use{}> struct scaled_products {
   }
 };
 
+// body(size): a constant for blocks of a few rows, so that their loops are written out.
+template<class Body> inline void for_size(int64_t size, const Body& body) {
+  switch (size) {
+    case 1: return body(std::integral_constant<int64_t, 1>());
+    case 2: return body(std::integral_constant<int64_t, 2>());
+    case 3: return body(std::integral_constant<int64_t, 3>());
+    case 4: return body(std::integral_constant<int64_t, 4>());
+    case 5: return body(std::integral_constant<int64_t, 5>());
+    case 6: return body(std::integral_constant<int64_t, 6>());
+  }
+  body(size);
+}
+
+template<class Size> inline constexpr int64_t constant_size = 0;  // 0: known only at run time
+template<int64_t N> inline constexpr int64_t constant_size<std::integral_constant<int64_t, N>> = N;
+
 // body(count, l) for the lines of a block, four of them abreast while there are so many, then two.
 template<class Body> inline void by_lines(int64_t n, const Body& body) {
   int64_t l = 0;
@@ -70,8 +86,8 @@ template<class Body> inline void by_lines(int64_t n, const Body& body) {
 }
 
 // y[l] += sum along line l of (alpha a) x. Flat, since what a call returns would go through memory.
-template<sum_order O, entry_use Use, class T>
-__attribute__((flatten)) void gather_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+template<sum_order O, entry_use Use, class T, class Size>
+__attribute__((flatten)) void gather_lines(const T* a, Size n, const T& alpha, const T* x, T* y) {
   by_lines(n, [&](auto count, int64_t l) {
     terms_abreast<scaled_products<T, Use>, count> terms;
     abreast<T, count> sums;
@@ -82,8 +98,8 @@ __attribute__((flatten)) void gather_lines(const T* a, int64_t n, const T& alpha
 }
 
 // y[e] += sum over the lines of a (alpha x[l]); or of (alpha a) x[l]
-template<sum_order O, entry_use Use, bool ScaleEntries = false, class T>
-void spread_lines(const T* a, int64_t n, const T& alpha, const T* x, T* y) {
+template<sum_order O, entry_use Use, bool ScaleEntries = false, class T, class Size>
+void spread_lines(const T* a, Size n, const T& alpha, const T* x, T* y) {
   by_strips<T, column_registers(O)>(n, [&](auto width, int64_t e) {
     using View = dense_view<const T, width, true>;
     const View entries{a + e, n};

@@ -10,9 +10,9 @@ struct conjugated {
 };
 
 // One column of B and C, or one at a time of several.
-template<class T, int Base, bool Single> struct block_column {
+template<class T, int Base, bool Single, class Size = int64_t> struct block_column {
   static constexpr sum_order mirror = Single ? long_line<T> : sum_order{};
-  int64_t size;
+  Size size;
   const T* x;
   T* y;
 
@@ -57,14 +57,15 @@ template<class T, int Base, bool Single> struct block_column {
   }
 
   // A triangle of a diagonal block.
-  void triangle(const T* a, int64_t i, bool lower, bool unit, bool plain, const T& alpha) const {
+  void triangle(const T* a, int64_t i, bool lower, bool unit, auto plain, const T& alpha) const {
     const T* xi = x + i * size;
     T* yi = y + i * size;
-    const bool before = lower == (Base == 0), gathers = plain == (Base == 0);
+    constexpr bool gathers = plain == (Base == 0);
+    const bool before = lower == (Base == 0);
     for (int64_t l = 0; l < size; ++l) {
       const T* line = a + l * size;
       const int64_t from = before ? 0 : l + unit, count = before ? l + !unit : size - l - unit;
-      if (gathers) yi[l] = ordered_sum<mirror, T>(count, scaled_products<T>{alpha, line + from, xi + from}, yi[l]);
+      if constexpr (gathers) yi[l] = ordered_sum<mirror, T>(count, scaled_products<T>{alpha, line + from, xi + from}, yi[l]);
       else {
         const T t = alpha * xi[l];
         for (int64_t e = from; e < from + count; ++e) yi[e] = yi[e] + line[e] * t;
@@ -119,7 +120,7 @@ template<class T, int W> struct block_strip {
       if (diagonal) add_to(at + r, alpha * conj_if<C.diagonal>(a[r * (size + 1)]), at + r);
     }
   }
-  void triangle(const T* a, int64_t i, bool lower, bool unit, bool plain, const T& alpha) const {
+  void triangle(const T* a, int64_t i, bool lower, bool unit, auto plain, const T& alpha) const {
     const int64_t at = i * size;
     for (int64_t r = 0; r < size; ++r)
       for (int64_t s = lower ? 0 : r + unit; s < (lower ? r + !unit : size); ++s)
@@ -139,17 +140,21 @@ template<class T> struct dense_operands {
 
 // Runs body(columns, single) over the dense columns, as many at a time as the layout allows.
 template<int Base, class T, class Body> void over_columns(const dense_operands<T>& d, int64_t size, const Body& body) {
-  if (d.columns == 1) body(block_column<T, Base, true>{size, d.b, d.c});
+  if (d.columns == 1)
+    for_size(size, [&](auto size) { body(block_column<T, Base, true, decltype(size)>{size, d.b, d.c}); });
   else if constexpr (Base == 0)
     by_strips<T, 4>(d.columns,
         [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
   else
-    for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, Base, false>{size, d.b + j * d.ldb, d.c + j * d.ldc});
+    for_size(size, [&](auto size) {
+      for (int64_t j = 0; j < d.columns; ++j)
+        body(block_column<T, Base, false, decltype(size)>{size, d.b + j * d.ldb, d.c + j * d.ldc});
+    });
 }
 
 // Blocks small enough are summed before alpha meets them.
-template<bool Conjugate, term_order O, class T>
-void add_short_sums(const T* a, int64_t size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
+template<bool Conjugate, term_order O, class T, class Size>
+void add_short_sums(const T* a, Size size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
   for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
 }
 
@@ -289,13 +294,17 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 template<int Base, class T, class Int>
 void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha,
     const dense_operands<T>& d) {
-  over_columns<Base>(d, a.size, [&](const auto& out) {
-    const auto off = [&](const T* block, int64_t i, int64_t j) {
-      code == 1 ? out.direct(block, i, j, alpha) : out.mirrored(block, i, j, alpha);
-    };
-    each_of_triangle(0, m, a, lower == 1, off,
-        [&](const T* block, int64_t i) { out.triangle(block, i, lower == 1, stored != 1, code == 1, alpha); });
-  });
+  const auto run = [&](auto plain) {
+    over_columns<Base>(d, a.size, [&](const auto& out) {
+      const auto off = [&](const T* block, int64_t i, int64_t j) {
+        if constexpr (plain) out.direct(block, i, j, alpha);
+        else out.mirrored(block, i, j, alpha);
+      };
+      each_of_triangle(0, m, a, lower == 1, off,
+          [&](const T* block, int64_t i) { out.triangle(block, i, lower == 1, stored != 1, plain, alpha); });
+    });
+  };
+  code == 1 ? run(std::true_type()) : run(std::false_type());
 }
 
 }  // namespace qor::sparse

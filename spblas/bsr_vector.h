@@ -1,6 +1,8 @@
 // One thread's piece of a product of a block matrix with a vector. Small blocks are summed before alpha meets
 // them; larger ones add every product to y at once.
 #pragma once
+#include <string_view>
+
 #include "bsr_times_dense.h"
 
 namespace qor::sparse {
@@ -44,108 +46,101 @@ void sum_block_row(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const
 template<int Base, class T, class Int>
 void bsr_times_vector(
     int64_t first, int64_t last, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
-  const int64_t size = a.size;
-  const auto each_row = [&]<int N>() {
-    for (int64_t i = first; i < last; ++i) sum_block_row<N, Base>(a, i, alpha, x, beta, y + i * N);
-  };
-  switch (size) {
-    case 2: return each_row.template operator()<2>();
-    case 3: return each_row.template operator()<3>();
-    case 4: return each_row.template operator()<4>();
-    case 5: return each_row.template operator()<5>();
-    case 6: return each_row.template operator()<6>();
-  }
-  const dense_view<T, 1, false> rows{y, 1};
-  const block_column<T, Base, true> out{size, x, y};
-  for (int64_t i = first; i < last; ++i) {
-    scale_rows(rows, i * size, size, beta);
-    a.each(i, [&](const T* block, int64_t j) { out.direct(block, i, j, alpha); });
+  for_size(a.size, [&](auto size) {
+    if constexpr (constant_size<decltype(size)> >= 2)
+      for (int64_t i = first; i < last; ++i) sum_block_row<size, Base>(a, i, alpha, x, beta, y + i * size);
+    else {
+      const dense_view<T, 1, false> rows{y, 1};
+      const block_column<T, Base, true, decltype(size)> out{size, x, y};
+      for (int64_t i = first; i < last; ++i) {
+        scale_rows(rows, i * size, size, beta);
+        a.each(i, [&](const T* block, int64_t j) { out.direct(block, i, j, alpha); });
+      }
+    }
+  });
+}
+
+// How the row r of a symmetric diagonal block joins its element of y. Entry k joins by itself as (alpha a) x; in round
+// brackets alpha multiplies a sum of products, square ones add up (0 + 2) + (1 + 3) or 0 + 1 before they join. Entries
+// that aren't named join as a (alpha x): those left of the diagonal first, those right of it last.
+template<int N> using row_orders = std::array<std::string_view, N>;
+template<class T, int N> constexpr row_orders<N> orders_within_block(bool diagonal_last) {
+  constexpr bool single = std::is_same_v<T, float>;
+  if constexpr (N == 2) return {"(01)", "(01)"};
+  else if constexpr (N == 3) return {"(120)", "(021)", "(012)"};
+  else if constexpr (N == 4) return {"(0123)", "(0123)", "(0123)", "(0123)"};
+  else if constexpr (N == 5) {
+    if (!diagonal_last) return {"12340", "23(41)", "3(42)", "(43)", "4"};
+    if (is_complex<T>) return {"0", "(01)", "[01]2", "[01](23)", "[0123]4"};
+    return single ? row_orders<N>{"0", "01", "(01)2", "(0123)", "[0123]4"}
+                  : row_orders<N>{"0", "01", "(01)2", "(012)3", "(01234)"};
+  } else {
+    if (!diagonal_last) return {"123450", "234(51)", "34(52)", "4(53)", "(54)", "5"};
+    if (is_complex<T>) return {"0", "(01)", "[01]2", "[01](23)", "[0123]4", "[0123](45)"};
+    return {"0", "01", "(01)2", "(012)3", "(0123)4", single ? "[0123](45)" : "(012345)"};
   }
 }
 
 // Symmetric blocks of 2 to 6 rows sum some products before alpha meets them.
-template<int Base, class T> struct short_symmetric {
-  static constexpr bool single = std::is_same_v<T, float>;
+template<int Base, class T, int N> struct short_symmetric {
+  static constexpr std::integral_constant<int64_t, N> size{};
   static constexpr term_order in_four = single_pairs<T>;
-  int64_t size;
   T alpha;
   const T* x;
   T* y;
-  bool lower;
 
   template<term_order O> void add(const T* a, int64_t step, int64_t along, int64_t in, int64_t out) const {
-    add_short_sums<false, O>(a, size, step, along, alpha, x + in * size, y + out * size);
+    add_short_sums<false, O>(a, size, step, along, alpha, x + in * N, y + out * N);
   }
   void off_diagonal(const T* a, int64_t i, int64_t j) const {
-    const int64_t row = Base == 0 ? size : 1, column = Base == 0 ? 1 : size;
-    const block_column<T, Base, true> one_by_one{size, x, y};
-    if (size > 4 && !single) one_by_one.direct(a, i, j, alpha);
-    else if (Base == 1 && size == 4)
+    constexpr int64_t row = Base == 0 ? N : 1, column = Base == 0 ? 1 : N;
+    constexpr bool single = std::is_same_v<T, float>;
+    const block_column<T, Base, true, std::integral_constant<int64_t, N>> one_by_one{size, x, y};
+    if constexpr (N > 4 && !single) one_by_one.direct(a, i, j, alpha);
+    else if constexpr (Base == 1 && N == 4)
       add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
     else add<in_four>(a, row, column, j, i);
-    if (Base == 1) add<in_four>(a, column, row, i, j);
-    else if (size > 4) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
+    if constexpr (Base == 1) add<in_four>(a, column, row, i, j);
+    else if constexpr (N > 4) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
     else add<term_order::rising>(a, column, row, i, j);
   }
 
-  void diagonal(const T* a, int64_t i) const {
-    const bool before = lower == (Base == 0);  // a line holds its part of the triangle before its diagonal
-    T whole[36];
-    for (int64_t r = 0; r < size; ++r)
-      for (int64_t s = 0; s < size; ++s)
-        whole[r * size + s] =
-            a[before ? std::max(r, s) * size + std::min(r, s) : std::min(r, s) * size + std::max(r, s)];
-    for (int64_t r = 0; r < size; ++r) {
-      row_sum sum{whole + r * size, x + i * size, alpha, y[i * size + r]};
-      y[i * size + r] = size < 5 ? sum.all_at_once(size, r)
-                        : before ? sum.diagonal_last(size, r)
-                                 : sum.diagonal_first(size, r);
-    }
+  // A line holds its part of the triangle before its diagonal, or behind it.
+  template<bool DiagonalLast> void diagonal(const T* a, int64_t i) const {
+    [&]<int... R>(std::integer_sequence<int, R...>) {
+      ((y[i * N + R] = block_row<DiagonalLast, R>{a, x + i * N, alpha}.join(y[i * N + R])), ...);
+    }(std::make_integer_sequence<int, N>());
   }
 
-  // An element of y, and what a row adds to it.
-  struct row_sum {
+  template<bool DiagonalLast, int R> struct block_row {
+    static constexpr std::string_view order = orders_within_block<T, N>(DiagonalLast)[R];
     const T *a, *x;
-    T alpha, y;
-    T product(int64_t k) const { return a[k] * x[k]; }
-    T scaled(int64_t k) const { return alpha * a[k] * x[k]; }
-    void add_scaled(int64_t from, int64_t to) {
-      for (; from < to; ++from) y = y + scaled(from);
-    }
-    void add_to_x(int64_t from, int64_t to) {
-      for (; from < to; ++from) y = y + a[from] * (alpha * x[from]);
-    }
-    void add_sum(T sum) { y = y + alpha * sum; }
+    T alpha;
 
-    T all_at_once(int64_t n, int64_t r) {
-      add_sum(
-          n == 3 ? (product(r == 0 ? 1 : 0) + product(r == 2 ? 1 : 2)) + product(r) : short_sum<in_four>(a, 1, x, n));
+    T entry(int k) const { return a[(k < R) == DiagonalLast ? R * N + k : k * N + R]; }
+    T scaled(int k) const { return alpha * entry(k) * x[k]; }
+    T add_unnamed(T y, int from, int to) const {
+      for (int k = from; k < to; ++k)
+        if (order.find(char('0' + k)) == order.npos) y = y + entry(k) * (alpha * x[k]);
       return y;
     }
-    T diagonal_first(int64_t n, int64_t r) {
-      add_to_x(0, r);
-      add_scaled(r + 1, r == 0 ? n : n - 1);
-      if (r == 0 || r == n - 1) add_scaled(r, r + 1);
-      else add_sum(product(n - 1) + product(r));
-      return y;
-    }
-    T diagonal_last(int64_t n, int64_t r) {
-      if constexpr (is_complex<T>) {
-        if (r >= 2) y = y + (r >= 4 ? (scaled(0) + scaled(2)) + (scaled(1) + scaled(3)) : scaled(0) + scaled(1));
-        if (r % 2 == 0) add_scaled(r, r + 1);
-        else add_sum(product(r - 1) + product(r));
-      } else if (r < 2) add_scaled(0, r + 1);
-      else if (single && r == n - 1) {
-        y = y + ((scaled(0) + scaled(2)) + (scaled(1) + scaled(3)));
-        if (n == 5) add_scaled(4, 5);
-        else add_sum(product(4) + product(5));
-      } else if (r == n - 1 || (single && n == 5 && r == 3)) add_sum(short_sum<in_four>(a, 1, x, r + 1));
+    T join(T y) const { return add_unnamed(add_named(add_unnamed(y, 0, R)), R, N); }
+    template<std::size_t At = 0> T add_named(T y) const {
+      if constexpr (At == order.size()) return y;
+      else if constexpr (order[At] != '(' && order[At] != '[') return add_named<At + 1>(y + scaled(order[At] - '0'));
       else {
-        add_sum(short_sum<in_four>(a, 1, x, r));
-        add_scaled(r, r + 1);
+        constexpr std::size_t count = order.find_first_of(")]", At) - At - 1;
+        constexpr const char* k = order.data() + At + 1;
+        T sum{};
+        if constexpr (order[At] == '[')
+          sum = count == 2 ? scaled(0) + scaled(1) : (scaled(0) + scaled(2)) + (scaled(1) + scaled(3));
+        else {
+          T entries[count], elements[count];
+          for (std::size_t q = 0; q < count; ++q) entries[q] = entry(k[q] - '0'), elements[q] = x[k[q] - '0'];
+          sum = alpha * short_sum<in_four>(entries, 1, elements, count);
+        }
+        return add_named<At + count + 2>(y + sum);
       }
-      add_to_x(r + 1, n);
-      return y;
     }
   };
 };
@@ -154,22 +149,28 @@ template<int Base, class T> struct short_symmetric {
 template<int Base, class T, class Int>
 void bsr_symmetric_times_vector(
     int64_t first, int64_t last, bool lower, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, T* y) {
-  const int64_t size = a.size, window = lower ? 0 : first * size;
+  const int64_t window = lower ? 0 : first * a.size;
   const T* xs = x - window;
   T* ys = y - window;
-  if (size >= 2 && size <= 6) {
-    const short_symmetric<Base, T> out{size, alpha, xs, ys, lower};
-    return each_of_triangle(
-        first, last, a, lower, [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); },
-        [&](const T* block, int64_t i) { out.diagonal(block, i); });
-  }
-  const block_column<T, Base, true> out{size, xs, ys};
-  const auto both = [&](const T* block, int64_t i, int64_t j) {
-    out.direct(block, i, j, alpha);
-    out.mirrored(block, i, j, alpha);
-  };
-  each_of_triangle(first, last, a, lower, both,
-      [&](const T* block, int64_t i) { out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha); });
+  for_size(a.size, [&](auto size) {
+    if constexpr (constant_size<decltype(size)> >= 2) {
+      const short_symmetric<Base, T, size> out{alpha, xs, ys};
+      const auto off = [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); };
+      const auto on = [&](const T* block, int64_t i) {
+        lower == (Base == 0) ? out.template diagonal<true>(block, i) : out.template diagonal<false>(block, i);
+      };
+      each_of_triangle(first, last, a, lower, off, on);
+    } else {
+      const block_column<T, Base, true, decltype(size)> out{size, xs, ys};
+      const auto both = [&](const T* block, int64_t i, int64_t j) {
+        out.direct(block, i, j, alpha);
+        out.mirrored(block, i, j, alpha);
+      };
+      each_of_triangle(first, last, a, lower, both, [&](const T* block, int64_t i) {
+        out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha);
+      });
+    }
+  });
 }
 
 }  // namespace qor::sparse

@@ -50,18 +50,16 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
     if constexpr (K.mirrors() || K.kind == 'd')
       for (int64_t p = first; p < last; ++p) add_entry(p);
     else {
-      const auto counts = [&](int64_t p) {
-        const int64_t r = a.rows[p], c = a.columns[p];
-        return K.kind != 't' || (lower ? r - c : c - r) >= K.unit();
-      };
-      while (first < last && !counts(first)) ++first;  // others may name any row
+      const auto counts = [&](int64_t r, int64_t c) { return K.kind != 't' || (lower ? r - c : c - r) >= K.unit(); };
+      while (first < last && !counts(a.rows[first], a.columns[first])) ++first;  // others may name any row
       if (first >= last) return;
       int64_t at = a.rows[first];
       E sum = y(at);
       for (int64_t p = first; p < last; ++p) {
-        if (!counts(p)) continue;
-        if (const int64_t r = a.rows[p]; r != at) y.put(at, sum), at = r, sum = y(r);
-        sum = sum + off_diagonal(value(p), a.columns[p]);
+        const int64_t r = a.rows[p], c = a.columns[p];
+        if (!counts(r, c)) continue;
+        if (r != at) y.put(at, sum), at = r, sum = y(r);
+        sum = sum + off_diagonal(value(p), c);
       }
       y.put(at, sum);
     }
