@@ -122,3 +122,22 @@ BENCH(backend_boxes) {
     }
   }
 }
+
+// A real vector beside a complex one of its length.
+BENCH(backend_half_length) {
+  for (const int32_t threads : {1, 8})
+    for (const int64_t n : {10000, 1 << 16, 1 << 21}) {
+      std::vector<cdouble> x(n + 1);
+      std::vector<double> y(n);
+      dft_descriptor *complex = committed<cdouble>({{n}, 1, threads}, false),
+                     *real = committed<double>({{n}, 1, threads}, false);
+      const auto [half, whole] = bench::side_by_side([&] { qor_dft_dfticomputeforward(real, y.data(), x.data()); },
+          [&] { qor_dft_dfticomputeforward(complex, x.data()); });
+      char remark[64];
+      std::snprintf(remark, sizeof remark, "%.2f of the time of a complex one", half / whole);
+      bench::row(threads > 1 ? "long vector d, 8 threads" : "long vector d", std::to_string(n), half,
+          2.5 * double(n) * std::log2(double(n)), bench::unit::flops, bench::peak<double>(), remark);
+      qor_dft_dftifreedescriptor(&complex), qor_dft_dftifreedescriptor(&real);
+      beside_engine<double>("long vector d", {{n}, 1, threads});
+    }
+}

@@ -61,42 +61,48 @@ template<class At> int32_t for_each_set(int64_t first, int64_t end, int64_t each
   return dft_ok;
 }
 
-// Who does a piece of work: all threads that it is worth, or one of those that have such pieces each.
-struct workers {
-  const dft_descriptor* desc;
-  int64_t bytes, rows_bytes;  // of the data; of a buffer for each thread
-  bool alone = false;
+// One thread of those that share a piece of work. Each of them comes to every step; after a failure it only waits.
+struct worker {
+  team threads;
+  void* rows;  // a buffer of its own
+  int32_t status;
 
-  int64_t count() const { return alone ? 1 : threads_worth(desc, bytes); }
-
-  // step(first item, end, buffer) for a share each.
-  template<class Step> int32_t run(int64_t items, const Step& step) const {
-    return in_threads(desc, std::min(items, count()), bytes, [&](int64_t index, int64_t n) -> int32_t {
-      const work_area rows(rows_bytes);
-      return rows.missing ? int32_t(dft_no_memory)
-                          : step(share_begin(items, index, n), share_begin(items, index + 1, n), rows.get());
-    });
+  // step(first item, end, buffer) for this thread's share.
+  template<class Step> void share(int64_t first, int64_t end, const Step& step) {
+    const int64_t items = end - first;
+    if (!status)
+      status = step(first + share_begin(items, threads.index, threads.count),
+          first + share_begin(items, threads.index + 1, threads.count), rows);
   }
+  template<class Step> void share(int64_t items, const Step& step) { share(0, items, step); }
+  void wait() const { threads.wait(); }
 
-  // Two steps on planes of so many items: one plane after another, while it is in the cache, where they go round; else
-  // all of the first step before the second.
+  // Two steps on planes of so many items. As far as planes go round, each thread takes its own, one after another,
+  // while they are in its cache; the rest are shared.
   template<class First, class Second>
-  int32_t run_planes(
-      int64_t planes, int64_t items, const First& first, int64_t more_items, const Second& second) const {
-    if (const int64_t threads = count(); threads > 1 && planes < 4 * threads) {
-      const int32_t status = run(planes * items, first);
-      return status ? status : run(planes * more_items, second);
+  void share_planes(int64_t planes, int64_t items, const First& first, int64_t more_items, const Second& second) {
+    const int64_t each = planes / threads.count, shared = each * threads.count;
+    for (int64_t p = threads.index * each; p < (threads.index + 1) * each && !status; ++p) {
+      status = first(p * items, (p + 1) * items, rows);
+      if (!status) status = second(p * more_items, (p + 1) * more_items, rows);
     }
-    return run(planes, [&](int64_t p, int64_t end, void* rows) {
-      int32_t status = dft_ok;
-      for (; p < end && !status; ++p) {
-        status = first(p * items, (p + 1) * items, rows);
-        if (!status) status = second(p * more_items, (p + 1) * more_items, rows);
-      }
-      return status;
-    });
+    if (shared == planes) return;
+    share(shared * items, planes * items, first);
+    wait();
+    share(shared * more_items, planes * more_items, second);
   }
 };
+
+// work(worker) on as many threads as so many bytes are worth.
+template<class Work>
+int32_t with_workers(const dft_descriptor* desc, int64_t bytes, int64_t rows_bytes, const Work& work) {
+  return together(desc, bytes, [&](const team& t) -> int32_t {
+    const work_area rows(rows_bytes);
+    worker one{t, rows.get(), rows.missing ? dft_no_memory : dft_ok};
+    work(one);
+    return one.status;
+  });
+}
 
 // All vectors along an axis, dealt out in blocks of adjacent ones. The first axis has stride 1 on both sides.
 template<class T> struct vectors_along {

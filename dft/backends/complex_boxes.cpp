@@ -46,29 +46,27 @@ template<class T, int Rank> struct complex_box {
   template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
     T* const in = static_cast<T*>(a0) + desc->input_offset;
     T* const out = a1 && a1 != a0 ? static_cast<T*>(a1) + desc->output_offset : in;
-    axes a = axes_with_batch(desc);
+    const axes a = axes_with_batch(desc);
     const axis batch = a.at[Rank];
     int64_t bytes = batch.length * int64_t(sizeof(T)), rows = 0;
     for (int k = 0; k < Rank; ++k) bytes *= a.at[k].length;
     for (int k = 1; k < Rank; ++k) rows = std::max(rows, rows_bytes<T>(a.at[k].length));
-    const workers all{desc, bytes, rows}, one{desc, bytes, rows, true};
 
     // Whole transforms as far as they go round; the rest are shared.
-    const int64_t threads = all.count(), shared = batch.length / threads * threads;
-    a.at[Rank].length = 1;
-    const int32_t status = in_threads(desc, shared, bytes, [&](int64_t index, int64_t count) {
-      int32_t failed = dft_ok;
-      for (int64_t k = share_begin(shared, index, count); k < share_begin(shared, index + 1, count) && !failed; ++k)
-        failed = transform<Way>(in + k * batch.in, out + k * batch.out, a, one);
-      return failed;
+    return with_workers(desc, bytes, rows, [&](worker& by) {
+      const int64_t index = by.threads.index, each = batch.length / by.threads.count, shared = each * by.threads.count;
+      worker alone{{nullptr, 0, 1}, by.rows, by.status};
+      for (int64_t k = index * each; k < (index + 1) * each && !alone.status; ++k)
+        transform<Way>(in + k * batch.in, out + k * batch.out, a, 1, alone);
+      by.status = alone.status;
+      if (shared < batch.length)
+        transform<Way>(in + shared * batch.in, out + shared * batch.out, a, batch.length - shared, by);
     });
-    a.at[Rank].length = batch.length - shared;
-    return status || shared >= batch.length ? status
-                                            : transform<Way>(in + shared * batch.in, out + shared * batch.out, a, all);
   }
 
 private:
-  template<direction Way> int32_t transform(T* in, T* out, const axes& a, const workers& by) const {
+  template<direction Way> void transform(T* in, T* out, axes a, int64_t howmany, worker& by) const {
+    a.at[Rank].length = howmany;
     const axes results = on_one_array(a, &axis::out);
     const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);
     int64_t planes = 1;
@@ -89,12 +87,12 @@ private:
       };
     };
     const vectors_along<T> columns{results, 1};
-    int32_t status = by.run_planes(planes, n1.length, rows, columns.blocks, vectors(columns));
-    for (int d = 2; d < Rank && !status; ++d) {
+    by.share_planes(planes, n1.length, rows, columns.blocks, vectors(columns));
+    for (int d = 2; d < Rank; ++d) {
+      by.wait();
       const vectors_along<T> further{results, d};
-      status = by.run(further.items(), vectors(further));
+      by.share(further.items(), vectors(further));
     }
-    return status;
   }
 };
 

@@ -108,9 +108,9 @@ private:
     return bytes <= region * cache / 2 ? std::min(most, region) : most;
   }
 
-  static workers all_threads(const dft_descriptor* desc, const axes& a) {
+  template<class Work> static int32_t with_threads(const dft_descriptor* desc, const axes& a, const Work& work) {
     const int64_t n1 = a.at[1].length, n2 = a.at[2].length;
-    return {desc, a.at[0].length * n1 * n2 * int64_t(sizeof(R)), rows_bytes<T>(std::max(n1, n2))};
+    return with_workers(desc, a.at[0].length * n1 * n2 * int64_t(sizeof(R)), rows_bytes<T>(std::max(n1, n2)), work);
   }
   // row(number, place in the input, in the output) for items that are rows.
   template<class Row> static auto each_row(const axes& a, const Row& row) {
@@ -135,15 +135,15 @@ private:
         });
       };
     };
-    const workers all = all_threads(desc, a);
-    const vectors_along<T> columns{half, 1};
-    const int32_t status = all.run_planes(a.at[2].length, a.at[1].length,
-        each_row(a, [&](int64_t, int64_t i,
-                        int64_t o) { return inner_kernel<forward>(in + i, out + o, row_forward, nullptr); }),
-        columns.blocks, vectors(columns));
-    if (status || plane) return status;
-    const vectors_along<T> further{half, 2};
-    return all.run(further.items(), vectors(further));
+    const vectors_along<T> columns{half, 1}, further{half, 2};
+    const auto rows = each_row(
+        a, [&](int64_t, int64_t i, int64_t o) { return inner_kernel<forward>(in + i, out + o, row_forward, nullptr); });
+    return with_threads(desc, a, [&](worker& by) {
+      by.share_planes(a.at[2].length, a.at[1].length, rows, columns.blocks, vectors(columns));
+      if (plane) return;
+      by.wait();
+      by.share(further.items(), vectors(further));
+    });
   }
 
   int32_t transform(const dft_descriptor* desc, T* in, R* out, const axes& a) const {
@@ -171,16 +171,21 @@ private:
         });
       };
     };
-    const workers all = all_threads(desc, a);
     const int64_t items = vectors_along<T>{to_half, 1}.blocks + 1;
     const auto reals = each_row(a, [&](int64_t row, int64_t, int64_t o) {
       out[o + 1] = nyquist[row].re;
       return inner_kernel<backward>(out + o, out + o, row_backward, nullptr);
     });
-    if constexpr (plane) return all.run_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
-    if (const int32_t status = all.run(n1 * items, vectors(2, to_half, in, to_nyquist, in + columns))) return status;
-    return all.run_planes(n2, items,
-        vectors(1, on_one_array(to_half, &axis::out), half, on_one_array(to_nyquist, &axis::out), nyquist), n1, reals);
+    return with_threads(desc, a, [&](worker& by) {
+      if constexpr (plane) by.share_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
+      else {
+        by.share(n1 * items, vectors(2, to_half, in, to_nyquist, in + columns));
+        by.wait();
+        by.share_planes(n2, items,
+            vectors(1, on_one_array(to_half, &axis::out), half, on_one_array(to_nyquist, &axis::out), nyquist), n1,
+            reals);
+      }
+    });
   }
 };
 

@@ -14,6 +14,28 @@ using test::only;
 using test::real_case;
 using test::transform_case;
 
+TEST(Backends, WaitForTheirThreads) {
+  test::descriptor d;
+  const test::layout l = test::filled({}, {64});
+  ASSERT_EQ(test::make<cdouble>(d, {.lengths = {64}, .threads = 8}, dft_complex, l, l), 0);
+  d->thread_count = 8;
+  std::vector<int64_t> counted(8);
+  std::atomic<int64_t> wrong{0};
+  const int32_t status = together(d.handle, 1 << 20, [&](const team& t) -> int32_t {
+    for (int64_t round = 1; round <= 1000; ++round) {
+      counted[t.index] = round;
+      t.wait();
+      for (int64_t other = 0; other < t.count; ++other) wrong += counted[other] != round;
+      t.wait();
+    }
+    // Whoever is busy with this has no threads for more.
+    together(d.handle, 1 << 20, [&](const team& inside) { return wrong += inside.count != 1, dft_ok; });
+    return t.index == t.count - 1 ? dft_not_served : dft_ok;
+  });
+  EXPECT_EQ(status, dft_not_served);
+  EXPECT_EQ(wrong, 0);
+}
+
 TEST(Backends, HaveDescriptorsOfTheirOwn) {
   test::descriptor fills_the_thread_services;
   const test::layout l = test::filled({}, {12});
