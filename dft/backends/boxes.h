@@ -125,6 +125,15 @@ template<class T> struct vectors_along {
       return at(start.in + from, start.out + from, std::min(count * block, adjacent.count - from));
     });
   }
+  // The step that transforms them where they lie.
+  template<direction Way> auto step(const along_axis<T>& transform, T* data) const {
+    return [=, this, &transform](int64_t first, int64_t end, void* rows) {
+      return run(first, end, [&](int64_t, int64_t at, int64_t count) {
+        const lines<T> v{data + at, a.at[d].length, a.at[d].out, 1};
+        return transform.template run<Way>(v, v, count, rows);
+      });
+    };
+  }
 };
 
 }  // namespace qor

@@ -78,20 +78,12 @@ private:
             {in + at.in + row * n1.in, n0, 1, n1.in}, {out + at.out + row * n1.out, n0, 1, n1.out}, count, buffer);
       });
     };
-    const auto vectors = [&](const vectors_along<T>& all) {
-      return [&](int64_t first, int64_t end, void* buffer) {
-        return all.run(first, end, [&](int64_t, int64_t at, int64_t count) {
-          const lines<T> v{out + at, all.a.at[all.d].length, all.a.at[all.d].out, 1};
-          return along[all.d].template run<Way>(v, v, count, buffer);
-        });
-      };
-    };
     const vectors_along<T> columns{results, 1};
-    by.share_planes(planes, n1.length, rows, columns.blocks, vectors(columns));
+    by.share_planes(planes, n1.length, rows, columns.blocks, columns.template step<Way>(along[1], out));
     for (int d = 2; d < Rank; ++d) {
       by.wait();
       const vectors_along<T> further{results, d};
-      by.share(further.items(), vectors(further));
+      by.share(further.items(), further.template step<Way>(along[d], out));
     }
   }
 };

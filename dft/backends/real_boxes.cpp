@@ -127,22 +127,15 @@ private:
   int32_t transform(const dft_descriptor* desc, R* in, T* out, const axes& a) const {
     axes half = on_one_array(a, &axis::out);
     half.at[0].length = half_row(desc);
-    const auto vectors = [&](const vectors_along<T>& all) {
-      return [&](int64_t first, int64_t end, void* rows) {
-        return all.run(first, end, [&](int64_t, int64_t at, int64_t count) {
-          const lines<T> v{out + at, half.at[all.d].length, half.at[all.d].out, 1};
-          return along[all.d].template run<forward>(v, v, count, rows);
-        });
-      };
-    };
     const vectors_along<T> columns{half, 1}, further{half, 2};
     const auto rows = each_row(
         a, [&](int64_t, int64_t i, int64_t o) { return inner_kernel<forward>(in + i, out + o, row_forward, nullptr); });
     return with_threads(desc, a, [&](worker& by) {
-      by.share_planes(a.at[2].length, a.at[1].length, rows, columns.blocks, vectors(columns));
+      by.share_planes(
+          a.at[2].length, a.at[1].length, rows, columns.blocks, columns.template step<forward>(along[1], out));
       if (plane) return;
       by.wait();
-      by.share(further.items(), vectors(further));
+      by.share(further.items(), further.template step<forward>(along[Rank - 1], out));
     });
   }
 
