@@ -9,6 +9,19 @@
 
 namespace qor {
 
+// ---- what descriptors are asked
+
+inline bool is_free(const dft_descriptor* desc) { return !(desc->layout_flags & inside_four_step); }
+inline bool in_place(const dft_descriptor* desc) { return desc->placement == dft_in_place; }
+inline bool has_unit_strides(const dft_descriptor* desc) {
+  return desc->internal_dims.items[0].input_stride == 1 && desc->internal_dims.items[0].output_stride == 1;
+}
+inline bool holds_complex(const dft_descriptor* desc, int32_t storage) {
+  return desc->forward_domain == dft_complex && desc->complex_storage == storage;
+}
+
+// ---- the protocol
+
 // A back end B is what it keeps on a descriptor; an empty B keeps nothing.
 //   static bool accepts(const dft_descriptor*);      changes nothing
 //   int32_t build(dft_descriptor*);                  a status; the destructor drops what was half built
@@ -49,9 +62,11 @@ private:
 
 template<class B> dft_backend backend<B>::record{try_create, release};
 
-// Nothing is offered while sizes are counted: the engine alone computes in memory that the caller provides.
+// Nothing is offered while sizes are counted: the engine alone computes in memory that the caller provides. Rows of
+// rows of transforms are for those who serve split storage.
 template<class B> int32_t backend<B>::try_create(dft_backend*, dft_descriptor* desc) {
-  if (counts_sizes(desc->create_config) || !B::accepts(desc)) return dft_not_applicable;
+  const bool rows_of_rows = desc->internal_batch.count > 1 && !holds_complex(desc, dft_split);
+  if (counts_sizes(desc->create_config) || rows_of_rows || !B::accepts(desc)) return dft_not_applicable;
   constexpr bool stays = requires { requires B::stays; };
   if (!stays || desc->backend != &record) desc->decommit(desc);
   desc->backend = &record;
@@ -74,17 +89,6 @@ template<class B> int32_t backend<B>::release(dft_backend*, dft_descriptor* desc
   desc->compute_forward = desc->compute_backward = nullptr, desc->commit_state = dft_uncommitted;
   drop(desc);
   return dft_ok;
-}
-
-// ---- what descriptors are asked
-
-inline bool is_free(const dft_descriptor* desc) { return !(desc->layout_flags & inside_four_step); }
-inline bool in_place(const dft_descriptor* desc) { return desc->placement == dft_in_place; }
-inline bool has_unit_strides(const dft_descriptor* desc) {
-  return desc->internal_dims.items[0].input_stride == 1 && desc->internal_dims.items[0].output_stride == 1;
-}
-inline bool holds_complex(const dft_descriptor* desc, int32_t storage) {
-  return desc->forward_domain == dft_complex && desc->complex_storage == storage;
 }
 
 // ---- descriptors of a back end's own

@@ -1,5 +1,6 @@
 // Planes and boxes that divide their work among threads themselves.
 #include "backend_case.h"
+#include "dft/dim_list.h"
 
 namespace qor {
 namespace {
@@ -121,6 +122,14 @@ TEST(Boxes, TakeWhatIsTheirs) {
     if (c.threads_left) EXPECT_EQ(d->thread_count, c.threads_left) << c.what;
     EXPECT_EQ(d->data_arg_count, c.in_place ? 1 : 2) << c.what;
   }
+  // Nobody knows rows of rows of transforms but where storage is split.
+  test::descriptor batches;
+  const test::layout dense = test::filled({}, {20, 20, 20});
+  ASSERT_EQ(test::make<cdouble>(batches, {.lengths = {20, 20, 20}}, dft_complex, dense, dense), 0);
+  dft_dim rows[] = {{2, 8000, 8000, 0, 0}, {3, 20000, 20000, 0, 0}};
+  const dft_dim_list two{2, rows};
+  ASSERT_EQ(dft_dim_list_copy(&batches->internal_batch, &two, 0, nullptr), 0);
+  EXPECT_EQ(batches->param_ops->commit_prepared(batches.handle), dft_invalid);
   // In place, rows of both sides must begin together, or the engine's answer counts.
   test::descriptor d;
   const test::layout l = test::filled({}, {16, 9, 9});
