@@ -7,12 +7,12 @@
 namespace qor::executor {
 
 // Each form adds up a block's products for one element and joins them to it: at once for small blocks, one by one
-// else. Long rows may take other sums, which don't wait for the block before: real ones two by rows and one of the
-// block's own by columns, single complex ones always that.
+// else. Long rows may take other sums, which don't wait for the block before: real ones two by rows, double precision
+// one of the block's own by columns, single complex ones always that.
 template<class T, class Int> constexpr block_rule described_rule(int size, bool by_columns, bool general) {
   const bool small = size == 2 || size == 3, single = std::is_same_v<T, float>;
-  const bool in_pairs = !is_complex<T> && !small && !(single && size > 0);
-  const bool own_sum = general && size == 0 && (std::is_same_v<T, cfloat> || (by_columns && !is_complex<T>));
+  const bool in_pairs = !is_complex<T> && !small && !(single && (size > 0 || by_columns));
+  const bool own_sum = general && size == 0 && (std::is_same_v<T, cfloat> || (by_columns && std::is_same_v<T, double>));
   return {in_pairs ? sum_order{2, 1, 2} : sum_order{}, alpha_at::row_sum, small || own_sum,
       single && sizeof(Int) == 4 && size == 3 && general};
 }

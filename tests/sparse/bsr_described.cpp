@@ -241,10 +241,14 @@ template<class T, class Int, class Kernel> void check_orders(const Kernel& kerne
     for (int32_t operation = 10; operation <= 12; ++operation)
       for (int32_t mode = 40; mode <= 42; ++mode)
         for (const int32_t diag : {50, 51})
-          for (const int64_t n : {1, 2, 3, 4, 5, 7})
-            for (const bool by_columns : {false, true})
-              if (n < 7 || !std::is_same_v<T, cfloat>)  // whose long rows add as they like
-                check_order<T, Int>(kernel, {type, operation, mode, diag}, n, by_columns);
+          for (const int64_t n : {1, 2, 3, 4, 5, 7, 8, 17})
+            for (const bool by_columns : {false, true}) {
+              const description what{type, operation, mode, diag};
+              // Long rows add as they like: real ones only where they lie in one piece.
+              if (n < 7 || (n < 8 && !std::is_same_v<T, cfloat>) ||
+                  (std::is_same_v<T, float> && (by_columns || what.adds())))
+                check_order<T, Int>(kernel, what, n, by_columns);
+            }
 }
 
 TEST(DescribedBlocks, EveryCode) {
