@@ -61,19 +61,6 @@ private:
           if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr);
         });
       }
-    if constexpr (std::is_same_v<T, cfloat>)
-      if (form == b_operand::plain && whole < m && m <= few_rows<T> && k <= detail::odd_complex_row::most_steps) {
-        const detail::odd_complex_row row(k, a + whole / mr * a_stride);
-        const int64_t full = n / 4 * 4;
-        return for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
-          if (whole > 0) whole_rows(0, whole, s);
-          const int64_t end = s.first + 4;
-          if (end > full) odd_rows(whole, s, nullptr);
-          else if (end % 8 == 0)
-            row.multiply<8>(b + (end - 8) * b_stride, b_stride, add, c + whole + (end - 8) * ldc, ldc);
-          else if (end == full) row.multiply<4>(b + s.first * b_stride, b_stride, add, c + whole + s.first * ldc, ldc);
-        });
-      }
     for (int64_t i = 0; i < m; i += piece) {
       const int64_t rows = std::min(piece, whole - i);
       for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {

@@ -79,10 +79,11 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
   return used <= int64_t(sizeof room.bytes);
 }
 
-// Few columns meet whole strips of a plain A where it lies: copying it would take a quarter of the time, and from
-// memory it comes fastest by whole columns. The sums are those of the tile kernel.
+// Few columns meet whole strips of a plain A where it lies: from memory it comes fastest by whole columns. The sums are
+// those of the tile kernel.
 template<class T> bool few_columns(const gemm_problem<T>& p) {
-  return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32;
+  return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32 &&
+         p.m * p.k * int64_t(sizeof(T)) > 4 << 20;
 }
 template<class T>
 __attribute__((noinline)) void multiply_few_columns(
@@ -127,7 +128,7 @@ __attribute__((noinline)) void multiply_few_columns(
 // The same with a transposed A, whose columns come fastest from memory as long pieces: some of them at a time.
 template<class T> bool few_transposed_columns(const gemm_problem<T>& p) {
   constexpr int width = deep_products<T>::width,
-                most = std::is_same_v<T, cfloat> ? deep_products<T>::most : width;     // others gain nothing
+                most = std::is_same_v<T, cfloat> ? deep_products<T>::most : width;  // others gain nothing
   return p.n * parts<T> >= width && p.n * parts<T> <= most && p.m >= 64 && p.k >= 32;
 }
 template<class T>
@@ -186,11 +187,9 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   }
 
   // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
-  // B can be read by whole columns, as memory gives it fastest. For the same reason a transposed A meets few columns
-  // some rows at a time.
+  // B can be read by whole columns, as memory gives it fastest.
   const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
-  const bool slim = room && ta != transposition::none && p.n <= 8 && p.k > d.k_blk && p.m > 32;
-  const bool flat = walk.b == operand::packed && (few || slim || shallow);
+  const bool flat = walk.b == operand::packed && (few || shallow);
   const gemm_request request = flat ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
@@ -226,39 +225,37 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
   const operand b_comes = flat ? operand::in_place : walk.b;
   const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
-  const int64_t group = slim ? 32 : p.m;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
-  const bool one_block = group <= m_blk;
+  const bool one_block = p.m <= m_blk;
   const int64_t piece = b_comes == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
-  for (int64_t top = 0; top < p.m; top += group)
-    for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
-      for (int64_t l = 0; l < k; l += k_blk)
-        for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
-          const int64_t columns = std::min(end - j, piece);
-          const int64_t steps = std::min(k - l, k_blk),
-                        depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
-          const T* b =
-              b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
-          const int64_t* b_stride = &p.ldb;
-          if (b_comes == operand::packed) {
-            copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
-            b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
-          }
-          for (int64_t i = top, bottom = std::min(p.m, top + group); i < bottom; i += m_blk) {
-            const int64_t rows = std::min(bottom - i, m_blk);
-            const T* a = p.a;
-            const int64_t* a_stride = &p.lda;
-            if (walk.a == operand::packed) {
-              T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
-              if (few ? j == 0 : !one_block || j == j0)
-                copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel,
-                    &d.a.stride, p.alpha);
-              a = panel, a_stride = &d.a.stride;
-            }
-            d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one,
-                p.c + i + j * p.ldc, &p.ldc, d.scratch.buf, kernel_mode);
-          }
+  for (int64_t j0 = 0; j0 < p.n; j0 += n_blk)
+    for (int64_t l = 0; l < k; l += k_blk)
+      for (int64_t j = j0, end = std::min(p.n, j0 + n_blk); j < end; j += piece) {
+        const int64_t columns = std::min(end - j, piece);
+        const int64_t steps = std::min(k - l, k_blk),
+                      depth = b_comes == operand::in_place ? steps : round_up(steps, d.kr);
+        const T* b =
+            b_comes == operand::panel ? p.b : p.b + (tb == transposition::none ? l + j * p.ldb : j + l * p.ldb);
+        const int64_t* b_stride = &p.ldb;
+        if (b_comes == operand::packed) {
+          copy_b(&steps, &columns, b, &p.ldb, d.b.buf, &d.b.stride, nullptr);
+          b = static_cast<T*>(d.b.buf), b_stride = &d.b.stride;
         }
+        for (int64_t i = 0; i < p.m; i += m_blk) {
+          const int64_t rows = std::min(p.m - i, m_blk);
+          const T* a = p.a;
+          const int64_t* a_stride = &p.lda;
+          if (walk.a == operand::packed) {
+            T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
+            if (few ? j == 0 : !one_block || j == j0)
+              copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel,
+                  &d.a.stride, p.alpha);
+            a = panel, a_stride = &d.a.stride;
+          }
+          d.kernel(p.transa, p.transb, &rows, &columns, &depth, &one, a, a_stride, b, b_stride, l == 0 ? &beta : &one,
+              p.c + i + j * p.ldc, &p.ldc, d.scratch.buf, kernel_mode);
+        }
+      }
   if (raw) qor_serv_deallocate(raw);
   return 0;
 }

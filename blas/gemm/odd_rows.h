@@ -113,48 +113,6 @@ inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_regis
     }
 }
 
-// The same with whole groups of four columns of a plain matrix, which lie along the depth: two steps of two columns are
-// a square. Its two additions a step make a sum wait, so that eight columns go side by side.
-class odd_complex_row {
-  using V = f32x4;
-
-public:
-  static constexpr int64_t most_steps = 256;
-
-  odd_complex_row(int64_t depth, const cfloat* a) : depth(depth) {
-    for (int64_t l = 0; l < depth; ++l) value[l] = factor<cfloat>(a[2 * l]);
-  }
-  template<int Columns> void multiply(const cfloat* b, int64_t ldb, bool add, cfloat* c, int64_t ldc) const {
-    constexpr int pairs = Columns / 2;
-    V sum[pairs];
-#pragma GCC unroll 4
-    for (int q = 0; q < pairs; ++q) sum[q] = V{};
-    int64_t l = 0;
-    for (; l + 2 <= depth; l += 2)
-#pragma GCC unroll 4
-      for (int q = 0; q < pairs; ++q) {
-        V v[2] = {load_whole<V>(b + l + 2 * q * ldb), load_whole<V>(b + l + (2 * q + 1) * ldb)};
-        transpose_square<2>(v);
-        sum[q] = value[l + 1].add_by_parts(value[l].add_by_parts(sum[q], v[0]), v[1]);
-      }
-#pragma GCC unroll 4
-    for (int q = 0; q < pairs; ++q) {
-      if (l < depth)
-        sum[q] = value[l].add_by_parts(sum[q],
-            V(_mm_unpacklo_pd((f64x2)load_one(b + l + 2 * q * ldb), (f64x2)load_one(b + l + (2 * q + 1) * ldb))));
-      for (int i = 0; i < 2; ++i) {
-        cfloat& to = c[(2 * q + i) * ldc];
-        const cfloat all = lane<cfloat, 2>(sum[q], i);
-        to = add ? all + to : all;
-      }
-    }
-  }
-
-private:
-  int64_t depth;
-  factor<cfloat> value[most_steps];
-};
-
 template<class T, template<class> class Columns>
 void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
   constexpr int L = b.L;
