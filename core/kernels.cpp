@@ -11,17 +11,12 @@ namespace qor::core {
 
 void* find_kernel(const char* name) {
   if (void* own = dlsym(RTLD_DEFAULT, name)) return own;  // a program that holds kernels itself, such as a test
-  static void* const library = [] {
-    Dl_info own;
-    dladdr(reinterpret_cast<void*>(&find_kernel), &own);
-    const std::string path = *own.dli_fname == '/' ? own.dli_fname : platform::file_mapped_at(own.dli_fbase);
-    return dlopen((path.substr(0, path.rfind('/') + 1) + "qor_ry4.1.so").c_str(), RTLD_LAZY | RTLD_LOCAL);
-  }();
+  static const std::string folder = platform::folder_of(reinterpret_cast<void*>(&find_kernel));
+  static void* const library = dlopen((folder + "qor_ry4.1.so").c_str(), RTLD_LAZY | RTLD_LOCAL);
   void* kernel = library ? dlsym(library, name) : nullptr;
   if (!kernel) {
-    std::fprintf(stderr,
-        library ? "qor: qor_ry4.1.so has no function %s\n" : "qor: qor_ry4.1.so could not be loaded; %s needs it\n",
-        name);
+    if (library) std::fprintf(stderr, "qor: qor_ry4.1.so has no function %s\n", name);
+    else std::fprintf(stderr, "qor: %sqor_ry4.1.so could not be loaded; %s needs it\n", folder.c_str(), name);
     std::abort();
   }
   return kernel;

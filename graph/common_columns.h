@@ -19,8 +19,8 @@ inline uint32_t lanes_set(four_columns v) { return _mm_movemask_ps((__m128)v); }
 struct comparison {
   four_columns equal[4];  // b turned by 0 to 3 places
   comparison(four_columns a, four_columns b)
-      : equal{a == b, a == __builtin_shuffle(b, four_columns{1, 2, 3, 0}),
-            a == __builtin_shuffle(b, four_columns{2, 3, 0, 1}), a == __builtin_shuffle(b, four_columns{3, 0, 1, 2})} {}
+      : equal{a == b, a == __builtin_shufflevector(b, b, 1, 2, 3, 0), a == __builtin_shufflevector(b, b, 2, 3, 0, 1),
+            a == __builtin_shufflevector(b, b, 3, 0, 1, 2)} {}
   four_columns of_a() const { return (equal[0] | equal[1]) | (equal[2] | equal[3]); }
   int place_in_b(int lane) const {
     const auto turned = [&](int by) { return lanes_set(equal[by]) >> lane & 1; };

@@ -1,4 +1,14 @@
 // General matrix products as the core calls them. Column-major; every scalar by address.
+//
+//   const int64_t m = 2, n = 1, k = 2;
+//   const double one = 1, zero = 0, a[] = {1, 3, 2, 4}, b[] = {1, 10};  // A is m by k, B k by n, C m by n
+//   double c[2];
+//   qor::qor_blas_ry4_xdgemm("N", "N", &m, &n, &k, &one, a, &m, b, &k, &zero, c, &m);
+//   // C := alpha op(A) op(B) + beta C = {21, 43}
+//
+// transa and transb, in either case: N for X itself, T for its transpose, C for its conjugate transpose. Nobody refuses
+// another letter. Real products take it for T. Complex ones take it for C, but for T where beta = 1, m and n are 3 to
+// 10 and k is at most 10; gemm3m then does nothing if m, n and k are all above 8.
 #pragma once
 #include "gemm_kernel_desc.h"
 
@@ -32,7 +42,7 @@ namespace qor {
 FOR_ALL(GEMM)
 #undef GEMM
 
-QOR_EXPORT int32_t qor_blas_ry4_get_ikernel_api_version();        // the loop mode of the plain drivers
+QOR_EXPORT int32_t qor_blas_ry4_get_ikernel_api_version();  // the loop mode of the plain drivers
 QOR_EXPORT int32_t qor_blas_ry4_get_kernel_api_version();
 QOR_EXPORT int32_t qor_blas_ry4_get_bkernel_api_version();
 

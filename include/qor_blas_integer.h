@@ -1,5 +1,13 @@
-// Integer and bf16 products, C := alpha (op(A) + ao) (op(B) + bo) + beta C + co, and the records by which the core shares
-// an integer product among its threads. Their layout is fixed. Column-major; every scalar by address.
+// Integer and bf16 products, C := alpha (op(A) + ao) (op(B) + bo) + beta C + co, and the records by which the core
+// shares an integer product among its threads. Their layout is fixed. Column-major; every scalar by address.
+//
+//   const int64_t m = 1, n = 1, k = 2;
+//   const float one = 1, zero = 0;
+//   const int16_t a[] = {1, 2}, b[] = {3, 4}, no_offset = 0;
+//   const int32_t co = 5;
+//   int32_t c[1];
+//   qor::qor_blas_ry4_xgemm_s16s16s32(
+//       "N", "N", "F", &m, &n, &k, &one, a, &m, &no_offset, b, &k, &no_offset, &zero, c, &m, &co);  // c = {16}
 #pragma once
 #include "qor_types.h"
 
@@ -90,13 +98,13 @@ struct igemm_kernel_params {
 
 struct igemm_kernel_info {
   // offset: of the other operand; unless it is 0 the lines are summed up.
-  using pack = void(const igemm_matrix* from, igemm_matrix* packed, const float* scale, const int64_t* position,
-      const void* offset);
+  using pack = void(
+      const igemm_matrix* from, igemm_matrix* packed, const float* scale, const int64_t* position, const void* offset);
   using scaling = void(const igemm_matrix* c, const float* beta, int32_t offset_code);
   using product = void(const float* alpha, const igemm_matrix* a, const igemm_matrix* b, const float* beta,
       const igemm_matrix* c, const void* co, const int32_t* offset_code);
-  using whole_product = int32_t(const igemm_call*, igemm_matrix* a, igemm_matrix* b, igemm_matrix* c, igemm_buffers*,
-      const igemm_kernel_info*);
+  using whole_product = int32_t(
+      const igemm_call*, igemm_matrix* a, igemm_matrix* b, igemm_matrix* c, igemm_buffers*, const igemm_kernel_info*);
   using plain_product = void(const igemm_call*, const igemm_matrix* a, const igemm_matrix* b, const igemm_matrix* c);
 
   int64_t reserved[3];
@@ -119,23 +127,23 @@ static_assert(sizeof(igemm_kernel_info) == 208 && offsetof(igemm_kernel_info, pa
 
 // A packed operand of the caller is op(X) itself as a plain matrix. Identifier A, or anything else for B; the sizes of
 // integer operands are 0 for other letters than A and B. Pointers to void aren't read.
-#define PACKED_OPERANDS(name, A, B)                                                                                \
-  QOR_EXPORT void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,    \
-      const int64_t* n, const int64_t* k, const void*, const void* from, const int64_t* ld, void* to,              \
-      const int64_t* ldto);                                                                                        \
-  QOR_EXPORT int64_t qor_blas_ry4_gemm_##name##_pack_get_size(                                                     \
+#define PACKED_OPERANDS(name, A, B)                                                                             \
+  QOR_EXPORT void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, \
+      const int64_t* n, const int64_t* k, const void*, const void* from, const int64_t* ld, void* to,           \
+      const int64_t* ldto);                                                                                     \
+  QOR_EXPORT int64_t qor_blas_ry4_gemm_##name##_pack_get_size(                                                  \
       const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k);
-#define INTEGER_GEMM_ARGUMENTS(A, B)                                                                              \
+#define INTEGER_GEMM_ARGUMENTS(A, B)                                                                                 \
   const char *transa, const char *transb, const char *offsetc, const int64_t *m, const int64_t *n, const int64_t *k, \
-      const float *alpha, const A *a, const int64_t *lda, const A *ao, const B *b, const int64_t *ldb, const A *bo, \
+      const float *alpha, const A *a, const int64_t *lda, const A *ao, const B *b, const int64_t *ldb, const A *bo,  \
       const float *beta, int32_t *c, const int64_t *ldc, const int32_t *co
 // offsetc: F, one co; R, one a column; C, one a row.
-#define INTEGER_GEMM(name, A, B)                                                                                   \
-  QOR_EXPORT void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B));                                         \
-  QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_buffers(                                                   \
-      const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params*, igemm_buffers*);                   \
-  QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_kernel_info(const igemm_call*, const igemm_matrix* a,      \
-      const igemm_matrix* b, const igemm_matrix* c, const igemm_kernel_params*, igemm_kernel_info*);               \
+#define INTEGER_GEMM(name, A, B)                                                                              \
+  QOR_EXPORT void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B));                                    \
+  QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_buffers(                                              \
+      const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params*, igemm_buffers*);              \
+  QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_kernel_info(const igemm_call*, const igemm_matrix* a, \
+      const igemm_matrix* b, const igemm_matrix* c, const igemm_kernel_params*, igemm_kernel_info*);          \
   QOR_EXPORT int32_t qor_blas_ry4_gemm_##name##_map_thread_to_kernel(const igemm_call*, igemm_kernel_params*);
 #define FOR_INTEGERS(X) X(s16s16s32, int16_t, int16_t) X(s8u8s32, int8_t, uint8_t)
 FOR_INTEGERS(INTEGER_GEMM)

@@ -1,5 +1,10 @@
 // Exported kernels on vectors, dense and sparse. Everything is passed by address; increments count whole
 // elements, and a negative one walks backwards from the far end. With n <= 0 nothing is read or written.
+//
+//   const int64_t n = 3, inc = 1;
+//   const double alpha = 2, x[] = {1, 2, 3};
+//   double y[] = {1, 1, 1};
+//   qor::qor_blas_ry4_xdaxpy(&n, &alpha, x, &inc, y, &inc);  // y := alpha x + y = {3, 5, 7}
 #pragma once
 #include "qor_types.h"
 

@@ -1,6 +1,12 @@
 // Exported kernels on a matrix and vectors, with the published BLAS arguments, all by address. Sizes are not
 // negative and increments not 0: the core has checked them. The names that end in in_thread or kernel are one
 // thread's share of an operation.
+//
+//   const int64_t m = 2, n = 2, inc = 1;
+//   const double one = 1, zero = 0, a[] = {1, 3, 2, 4}, x[] = {1, 10};  // A by columns: (1 2) above (3 4)
+//   double y[2];
+//   qor::qor_blas_ry4_xdgemv("N", &m, &n, &one, a, &m, x, &inc, &zero, y, &inc);
+//   // y := alpha op(A) x + beta y = {21, 43}
 #pragma once
 #include "qor_types.h"
 

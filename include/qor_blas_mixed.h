@@ -1,5 +1,12 @@
 // Products of a real and a complex matrix or vector: dz in double, sc in single precision. Column-major; every scalar
 // by address, but for the block that freebufs releases.
+//
+//   const int64_t m = 1, n = 1, k = 2;
+//   const double a[] = {1, 2};
+//   const qor::cdouble one{1, 0}, zero{0, 0}, b[] = {{3, 1}, {4, 1}};
+//   qor::cdouble c[1];
+//   qor::qor_blas_ry4_xdzgemm("N", "N", &m, &n, &k, &one, a, &m, b, &k, &zero, c, &m);
+//   // C := alpha op(A) op(B) + beta C = {11 + 3i}
 #pragma once
 #include "qor_types.h"
 

@@ -1,4 +1,10 @@
 // Products of a matrix and a vector of short numbers.
+//
+//   const int64_t m = 1, n = 2, inc = 1;
+//   const float one = 1, zero = 0;
+//   const uint16_t a[] = {0x3f80, 0x4000}, x[] = {0x4000, 0x4000};  // (1 2) and (2 2)
+//   float y[1];
+//   qor::qor_blas_ry4_xgemv_bf16bf16f32("N", &m, &n, &one, a, &m, x, &inc, &zero, y, &inc);  // y = {6}
 #pragma once
 #include "qor_types.h"
 

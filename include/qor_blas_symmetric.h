@@ -1,5 +1,10 @@
 // Level-3 BLAS whose result or operand is symmetric or Hermitian. Column-major, every argument by address; only the
 // triangle that uplo names is read or written.
+//
+//   const int64_t n = 2, k = 1;
+//   const double one = 1, a[] = {1, 2};
+//   double c[] = {1, 0, 1, 1};
+//   qor::qor_blas_ry4_xdsyrk("U", "N", &n, &k, &one, a, &n, &one, c, &n);  // C := alpha A A' + beta C = {2, 0, 3, 5}
 #pragma once
 #include "qor_types.h"
 

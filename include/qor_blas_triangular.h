@@ -1,5 +1,11 @@
 // B := alpha op(A) B or alpha B op(A), and the solutions X of op(A) X = alpha B or X op(A) = alpha B. A is
 // triangular; column-major, every argument by address.
+//
+//   const int64_t m = 2, n = 1;
+//   const double one = 1, a[] = {2, 1, 0, 1};
+//   double b[] = {2, 3};
+//   qor::qor_blas_ry4_xdtrsm("L", "L", "N", "N", &m, &n, &one, a, &m, b, &m);
+//   // A X = alpha B, X in place of B: {1, 2}
 #pragma once
 #include "qor_types.h"
 

@@ -1,5 +1,14 @@
 // Convolution and correlation: a task is made once, and run on any number of operands.
 //
+//   const int32_t two = 2, three = 3;
+//   const double x[] = {1, 2}, y[] = {1, 3};
+//   double z[3];
+//   qor::conv_task* task;
+//   qor::qor_conv_ry4_newtask(
+//       &task, qor::conv_convolution, 0, qor::conv_direct, 1, qor::conv_double, 1, &two, &two, &three);
+//   qor::qor_conv_ry4_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {1, 5, 6}
+//   qor::qor_conv_ry4_deletetask(&task);
+//
 //     correlation   c[k] = sum of x[j] y[j+k],  k = 1-nx .. ny-1         (complex values are never conjugated)
 //     convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
 //     z[m] = c[start + m decimation]                                     for each axis, axis 0 first

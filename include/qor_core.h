@@ -1,6 +1,9 @@
 // The services of the core library. One list declares each for both sides: the kernel library reaches
 // them through delayed imports (frame/), the core defines them. Domains with services of their own list
 // them in their own header in the same way.
+//
+//   void* block = qor_serv_allocate(1000, 64);  // 1000 bytes at a multiple of 64; null without memory
+//   qor_serv_deallocate(block);
 #pragma once
 #include <cstdarg>
 

@@ -1,6 +1,10 @@
 // The core's public BLAS entries that kernels call back, in the manner of the services in qor_core.h.
 // Everything is passed by address; complex dot products come through their first argument. The names with
 // lp64 take 32-bit integers.
+//
+//   const int64_t n = 3, inc = 1;
+//   const double x[] = {1, 2, 3}, y[] = {1, 1, 1};
+//   const double sum = qor::qor_blas_ddot(&n, x, &inc, y, &inc);  // x' y = 6
 #pragma once
 #include "qor_core.h"
 

@@ -1,5 +1,10 @@
 // What the core's LAPACK does for kernels, in the manner of the services in qor_core.h. Everything is passed by
 // address.
+//
+//   const int64_t n = 2;
+//   int64_t pivots[2], info;
+//   double a[] = {1, 2, 1, 4};
+//   qor::qor_lapack_dgetrf(&n, &n, a, &n, pivots, &info);  // P A = L U, in place: {2, 0.5, 4, -1}
 #pragma once
 #include "qor_core.h"
 
@@ -26,8 +31,9 @@ namespace qor {
 
 #define QOR_CORE_LAPACK_SERVICES(SERVICE)                                                        \
   QOR_SECULAR(SERVICE, s, float)                                                                 \
-  QOR_SECULAR(SERVICE, d, double) QOR_FACTORS(SERVICE, s, float) QOR_FACTORS(SERVICE, d, double) \
-      QOR_FACTORS(SERVICE, c, cfloat) QOR_FACTORS(SERVICE, z, cdouble)
+  QOR_SECULAR(SERVICE, d, double)                                                                \
+  QOR_FACTORS(SERVICE, s, float) QOR_FACTORS(SERVICE, d, double) QOR_FACTORS(SERVICE, c, cfloat) \
+      QOR_FACTORS(SERVICE, z, cdouble)
 
 QOR_CORE_LAPACK_SERVICES(QOR_CORE_SERVICE)
 

@@ -1,4 +1,7 @@
 // The core's texts and where they go: a catalog of numbered messages, the console, and log files.
+//
+//   char text[20];
+//   qor_serv_sprintf_s(text, sizeof text, "%d of %d", 3, 7);  // "3 of 7", never longer than its place
 #pragma once
 #include <cstdio>
 

@@ -1,4 +1,8 @@
 // The core's services for sparse handles, in the manner of those in qor_core.h. All return a status (sparse_matrix.h).
+//
+//   // with a handle as qor_sparse.h makes it
+//   const qor::sparse_matrix_descr general{qor::sparse_general, qor::sparse_full, qor::sparse_non_unit};
+//   qor::qor_sparse_d_mv_i8(matrix, qor::sparse_plain, &general, 1, x, 0, y);  // y := alpha op(A) x + beta y
 #pragma once
 #include "qor_core.h"
 #include "sparse_matrix.h"

@@ -1,5 +1,9 @@
 // The DFT's exports for making, committing and describing descriptors, and the core's services for the DFT.
 // The compute exports stand in qor_dft_compute.h.
+//
+//   qor::dft_descriptor* transform;
+//   qor::qor_dft_ry4_dfti_create_dc1d(&transform, 8, nullptr);  // complex, in double precision, not yet committed
+//   transform->release(transform);
 #pragma once
 #include "dft_descriptor.h"
 #include "qor_core.h"

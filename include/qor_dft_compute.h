@@ -1,5 +1,8 @@
 // Computing committed transforms: whole batches on the calling thread, and the pieces that the core's threaded
 // drivers call with one thread's share.
+//
+//   // with a descriptor that the default engine has committed
+//   qor::qor_dft_ry4_xzforward(transform, x, 1, nullptr);  // x_k := sum of x_j exp(-2 pi i j k / n)
 #pragma once
 #include "dft_descriptor.h"
 

@@ -1,5 +1,12 @@
 // The core's interface to transforms, as applications and other domains of the kernel library use it. Calls give
 // a status; an argument list ends with as many arrays as the descriptor's storage and placement ask for.
+//
+//   qor::cdouble x[] = {{1, 0}, {2, 0}, {3, 0}, {4, 0}};
+//   qor::dft_descriptor* transform;
+//   qor::qor_dft_dfticreatedescriptor_d_1d(&transform, qor::dft_complex, 4);
+//   qor::qor_dft_dfticommitdescriptor(transform);
+//   qor::qor_dft_dfticomputeforward(transform, x);  // x_k := sum of x_j exp(-2 pi i j k / n)
+//   qor::qor_dft_dftifreedescriptor(&transform);  // x = {10, -2 + 2i, -2, -2 - 2i}
 #pragma once
 #include "dft_descriptor.h"
 #include "qor_core.h"

@@ -1,4 +1,6 @@
 // What the library says of itself.
+//
+//   const int32_t processor_class = dll_cpu_version();
 #pragma once
 #include "qor_types.h"
 

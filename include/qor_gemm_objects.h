@@ -1,4 +1,12 @@
 // GEMM objects: one general product with everything bound but its three matrices, to be run any number of times.
+//
+//   const int64_t m = 2, n = 1, k = 2;
+//   const double one = 1, zero = 0, a[] = {1, 3, 2, 4}, b[] = {1, 10};
+//   double c[2];
+//   qor::gemm_jit_object<double>* product;
+//   qor::qor_blas_ry4_jit_create_xdgemm(&product, "C", "N", "N", &m, &n, &k, &one, &m, &k, &zero, &m);
+//   product->kernel(product, a, b, c);  // C := alpha op(A) op(B) + beta C = {21, 43}
+//   qor::qor_blas_ry4_qor_jit_destroy(product);
 #pragma once
 #include "qor_blas_gemm.h"
 

@@ -1,6 +1,12 @@
 // Kernels of graphs: products of sparse matrices with vectors and with each other over semirings, and what divides,
 // sorts and joins their work. Arrays belong to the caller; a kernel gets a range of them and starts no thread.
 //
+//   const int64_t positions[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
+//   const float values[] = {1, 2, 3}, x[] = {1, 10};
+//   float y[2];
+//   qor::qor_graph_mxv_plus_times_fp32_def_i64_i64_fp32_ry4(0, 2, y, x, values, positions, columns);
+//   // y := A x = {21, 30}
+//
 // qor_graph_<routine>_def_<R>_<I>_<V>_ry4: R is the type of row (or column) positions, I that of indices, V that of
 // values. The type at the end of a product's own name is that of its results, Out. Each list below writes
 // X(routine, parameters, Out, R, I, V) for all 20 combinations of its routines: it declares, defines and tests them.

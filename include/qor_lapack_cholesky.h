@@ -1,6 +1,11 @@
 // Factorizations of small symmetric and Hermitian matrices in place, one triangle of them. Everything is passed by
 // address; matrices stand by columns. The other triangle is never read or written, nor do imaginary parts of a
 // Hermitian diagonal count.
+//
+//   const int64_t n = 2;
+//   int64_t info;
+//   double a[] = {4, 2, 0, 5};
+//   qor::qor_lapack_ps_ry4_dpotrf_small("L", &n, a, &n, &info);  // A = L L', L in place of A: {2, 1, 0, 2}
 #pragma once
 #include "qor_types.h"
 

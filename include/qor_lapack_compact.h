@@ -1,5 +1,11 @@
 // Factors and inverses of all matrices of a group in the compact layout (qor_blas_compact.h), in place.
 //
+//   const int32_t by_columns = 102, upper = 121, format = 181;
+//   const int64_t n = 1, matrices = 2;
+//   int64_t info;
+//   double a[] = {4, 9};  // two matrices of order 1
+//   qor::qor_lapack_ps_ry4_dpotrf_compact_ps(&by_columns, &upper, &n, a, &n, &info, &format, &matrices);  // a = {2, 3}
+//
 // Nothing is exchanged or tested: a matrix without factors fills with infinities or NaN, its neighbours don't notice,
 // and info is 0 whatever happens. The places that packing has filled are computed too: a holds whole packs. Layout 102
 // lies by columns, any other by rows; uplo 121 is the upper triangle, any other the lower one.

@@ -1,4 +1,10 @@
 // Eigenvalues and eigenvectors of a small real matrix that isn't symmetric.
+//
+//   const int64_t n = 2, lwork = 6;
+//   int64_t info;
+//   double a[] = {0, -1, 1, 0}, re[2], im[2], work[6];  // A: (0 1) above (-1 0)
+//   qor::qor_lapack_ps_ry4_dgeev_small("N", "N", &n, a, &n, re, im, nullptr, &n, nullptr, &n, work, &lwork, &info);
+//   // re = {0, 0}, im = {1, -1}
 #pragma once
 #include "qor_types.h"
 

@@ -1,6 +1,13 @@
 // LU factorizations of small general matrices, solves and inverses. Everything is passed by address; matrices stand by
 // columns. U lies on and above the diagonal, the multipliers of the unit lower triangle L below it. Pivots count from
 // 1: at step i, row i changed places with row ipiv(i).
+//
+//   const int64_t n = 2, nrhs = 1;
+//   int64_t pivots[2], info;
+//   double a[] = {1, 3, 2, 4}, b[] = {5, 11};  // A: (1 2) above (3 4)
+//   qor::qor_lapack_ps_ry4_dgetrf_small(&n, &n, a, &n, pivots, &info);  // P A = L U, in place
+//   qor::qor_lapack_ps_ry4_dgetrs_small("N", &n, &nrhs, a, &n, pivots, b, &n, &info);
+//   // A x = b, x in place of b: {1, 2}
 #pragma once
 #include "qor_types.h"
 

@@ -1,5 +1,9 @@
 // What reductions to tridiagonal form do to a few columns of a symmetric or Hermitian matrix, norms, and copies of
 // triangles. Column-major, every argument by address.
+//
+//   const int64_t m = 2, n = 2;
+//   const double a[] = {1, 3, -2, 4};
+//   const double norm = qor::qor_lapack_ps_ry4_xdlange("O", &m, &n, a, &m, std::array<double, 2>().data());  // 6
 #pragma once
 #include "qor_types.h"
 

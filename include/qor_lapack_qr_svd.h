@@ -1,4 +1,9 @@
 // QR factorization and singular values of small matrices. Everything is passed by address; matrices stand by columns.
+//
+//   const int64_t m = 2, n = 1;
+//   int64_t info;
+//   double a[] = {3, 4}, tau[1], work[1];
+//   qor::qor_lapack_ps_ry4_dgeqrf_small(&m, &n, a, &m, tau, work, &n, &info);  // A = Q R: {-5, 0.5}, tau = {1.6}
 #pragma once
 #include "qor_types.h"
 

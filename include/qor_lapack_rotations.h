@@ -1,5 +1,10 @@
 // Plane rotations and reflectors applied to matrices and vectors, and the merge of two halves of a singular value
 // problem. Everything is passed by address; matrices stand by columns.
+//
+//   const int64_t n = 1, inc = 1;
+//   const double c[] = {0.6}, s[] = {0.8};
+//   double x[] = {3}, y[] = {4};
+//   qor::qor_lapack_ps_ry4_dlartv(&n, x, &inc, y, &inc, c, s, &inc);  // (x, y) := (c x + s y, c y - s x) = (5, 0)
 #pragma once
 #include "qor_types.h"
 

@@ -1,5 +1,10 @@
 // Solvers for tridiagonal systems. Everything is passed by address. dl, d and du are the diagonals of the matrix, from
 // the lower one up; B stands by columns and becomes X.
+//
+//   const int64_t n = 3, nrhs = 1;
+//   int64_t info;
+//   double dl[] = {1, 1}, d[] = {2, 2, 2}, du[] = {1, 1}, b[] = {3, 4, 3};
+//   qor::qor_lapack_ps_ry4_dgtsv_small(&n, &nrhs, dl, d, du, b, &n, &info);  // A x = b, x in place of b: {1, 1, 1}
 #pragma once
 #include "qor_types.h"
 

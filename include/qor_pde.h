@@ -1,5 +1,19 @@
 // Poisson and Helmholtz solvers, -div grad u + q u = f, and the trigonometric transforms beneath them.
 //
+//   const int64_t n = 4;  // intervals in x and y: 25 points
+//   const double from = 0, to = 1, q = 2;
+//   std::vector<double> f(25, 2), one(5, 1), reals(200);  // f = 2 inside, u = 1 on every side
+//   int64_t integers[qor::pde_ipar::entries] = {}, stat;
+//   dft_descriptor* handle = nullptr;
+//   qor::qor_pdepl_ry4_d_init_helmholtz_2d(
+//       &from, &to, &from, &to, &n, &n, "DDDD", &q, integers, reals.data(), &stat);
+//   const auto run = [&](auto call) {
+//     call(f.data(), one.data(), one.data(), one.data(), one.data(), &handle, integers, reals.data(), &stat);
+//   };
+//   run(qor::qor_pdepl_ry4_d_commit_helmholtz_2d);
+//   run(qor::qor_pdepl_ry4_d_helmholtz_2d);  // -div grad u + q u = f; u = 1 in place of f
+//   qor::qor_pdepl_ry4_free_helmholtz_2d(&handle, integers, &stat);
+//
 // A solver runs in four calls: init, commit, solve, free; a transform in init, commit, forward or backward, free. All
 // state lies in arrays of the caller, who may change their entries between the calls. Everything is passed by address.
 // Each call leaves its status in `stat` and in the status entry.

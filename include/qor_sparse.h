@@ -1,5 +1,12 @@
 // Sparse matrices behind handles: what the core calls once for each call of the application. All return a status
 // (sparse_matrix.h). Arrays are recorded, not copied, unless said otherwise.
+//
+//   int64_t row_begin[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
+//   double values[] = {1, 2, 3};
+//   qor::sparse_matrix_handle<int64_t>* matrix;
+//   qor::qor_sparse_d_create_csr_i8_ry4(&matrix, 0, 2, 2, row_begin, row_begin + 1, columns, values);
+//   qor::qor_sparse_d_set_value_i8_ry4(matrix, 0, 1, 5);  // a(0, 1) := 5, in the caller's array
+//   qor::qor_sparse_destroy_i8_ry4(matrix);
 #pragma once
 #include "sparse_matrix.h"
 
@@ -80,7 +87,7 @@ namespace qor {
 #define DECLARE(result, name, algorithm, parameters, given) QOR_EXPORT result name parameters;
 FOR_SPARSE_LIST(QOR_SPARSE_CREATION, DECLARE)
 FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, DECLARE)
-#define DECLARE_ALL(w, Int)                                                                \
+#define DECLARE_ALL(w, Int)                                                           \
   QOR_EXPORT int32_t qor_sparse_destroy_##w##_ry4(sparse_matrix_handle<Int>* matrix); \
   QOR_SPARSE_COPIES(DECLARE, w, Int) QOR_SPARSE_HINTS(DECLARE, w, Int)
 FOR_INDEX_WIDTHS(DECLARE_ALL)

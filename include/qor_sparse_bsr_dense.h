@@ -1,5 +1,11 @@
 // Matrices of blocks with dense operands, as drivers of sparse handles call them. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   const int64_t row_begin[] = {0, 1}, columns[] = {0};
+//   const double values[] = {1, 2, 3, 4}, b[] = {1, 2, 10, 20};  // one block, and B by rows
+//   double c[4];
+//   qor::qor_sparse_d_bsr_ng_n_mm_rows_i8_ry4(0, 1, 0, 2, 2, 0, row_begin, columns, values, 1, 0, b, 2, 0, c, 2, 0);
+//   // C := beta C + alpha A B = {21, 42, 43, 86}
 #pragma once
 #include "sparse_matrix.h"
 

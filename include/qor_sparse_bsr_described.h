@@ -1,5 +1,13 @@
 // Matrices of blocks times a vector, for every description of the matrix and every operation. The list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   const int64_t row_begin[] = {0, 1}, columns[] = {0};
+//   const double values[] = {1, 2, 3, 4}, x[] = {1, 10};  // one block by rows: (1 2) above (3 4)
+//   const qor::sparse_matrix_descr general{qor::sparse_general, qor::sparse_full, qor::sparse_non_unit};
+//   double y[2];
+//   qor::qor_sparse_d_bsr_mv_def_ker_i8_ry4(
+//       0, 1, 0, row_begin, row_begin + 1, columns, values, 1, 0, x, y, qor::sparse_plain, &general, 0, 2);
+//   // y := beta y + alpha op(A) x = {21, 43}
 #pragma once
 #include "sparse_matrix.h"
 

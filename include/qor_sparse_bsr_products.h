@@ -2,6 +2,13 @@
 // block rows. The structure kernels of qor_sparse_products.h count the blocks; these write columns and blocks, and
 // those with `values` the blocks alone, in the same order. KERNEL(result, exported name, algorithm, (parameters), (what
 // the algorithm is given)).
+//
+//   const int64_t begin[] = {0, 1}, columns[] = {0};  // one block each, by rows
+//   const double a[] = {1, 2, 3, 4}, b[] = {1, 0, 0, 2};
+//   int64_t marker[] = {-1}, c_columns[1];
+//   double c[4];
+//   qor::qor_sparse_d_bsr__g_n_spmm_notr_row_rrr_i8_ry4(0, 0, 0, 1, marker, begin, begin + 1, a, columns, begin,
+//       begin + 1, columns, b, 0, 0, begin, c, c_columns, 2);  // C := A B = {1, 4, 3, 8}
 #pragma once
 #include "qor_sparse_products.h"
 

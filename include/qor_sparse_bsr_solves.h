@@ -1,5 +1,12 @@
 // Solves with triangles of block matrices, and smoother sweeps, as drivers of sparse handles call them. KERNEL(result,
 // exported name, algorithm, (parameters), (what the algorithm is given)).
+//
+//   const int64_t row_begin[] = {0, 1}, columns[] = {0};
+//   const double values[] = {2, 0, 1, 1}, x[] = {2, 3};  // one block by rows: (2 0) above (1 1)
+//   double y[2];
+//   qor::qor_sparse_d_bsr_nt_sv_noopt_i8_ry4(
+//       1, 2, 0, 1, values, columns, row_begin, row_begin + 1, x, y, qor::sparse_non_unit, 0, 'L');
+//   // A y = alpha x: {1, 2}
 #pragma once
 #include <type_traits>
 

@@ -1,5 +1,11 @@
 // Matrices of blocks times a vector, as drivers of sparse handles call them for a thread's block rows. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   const int64_t row_begin[] = {0, 1}, columns[] = {0};
+//   const double values[] = {1, 2, 3, 4}, x[] = {1, 10};  // one block by rows: (1 2) above (3 4)
+//   double y[2];
+//   qor::qor_sparse_d_bsr0ng_n_mv_ker_i8_ry4(0, 1, 2, 0, 0, 1, y, x, values, row_begin, columns);
+//   // y := beta y + alpha A x = {21, 43}
 #pragma once
 #include "sparse_matrix.h"
 

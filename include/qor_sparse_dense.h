@@ -1,5 +1,12 @@
 // Sparse times dense and sparse times sparse into dense, on plain arrays. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   const int64_t row_begin[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
+//   const double values[] = {1, 2, 3}, b[] = {1, 2, 10, 20};  // B by rows: (1 2) above (10 20)
+//   double c[4];
+//   qor::qor_sparse_d_csr_ng_n_mm_c_ker_i8_ry4(
+//       0, 2, 2, 1, values, columns, row_begin, row_begin + 1, b, 2, c, 2, 0, 0);
+//   // C := alpha A B + beta C = {21, 42, 30, 60}
 #pragma once
 #include "sparse_matrix.h"
 

@@ -1,5 +1,9 @@
 // Products and sums of sparse matrices: what the application calls with handles, and the kernels with which the core
 // forms some rows of a result each.
+//
+//   // C := op(A) B, with handles as qor_sparse.h makes them; C is made here
+//   qor::sparse_matrix_handle<int64_t>* c;
+//   qor::qor_sparse_spmm_i8_ry4(qor::sparse_plain, a, b, &c);
 #pragma once
 #include "sparse_matrix.h"
 

@@ -1,6 +1,14 @@
 // Products and solves on slices, which the core's optimizers build: some rows side by side, column after column, each
 // row filled up with zeros to the longest. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   // one slice of 4 rows (1 2), (3 4), ...
+//   const int64_t slice_begin[] = {0, 8}, columns[] = {0, 0, 0, 0, 1, 1, 1, 1};
+//   const double values[] = {1, 3, 5, 7, 2, 4, 6, 8}, x[] = {1, 10};
+//   double y[4];
+//   qor::qor_sparse_d_xESB_SpMV_4_i8_ry4(
+//       0, 1, 0, nullptr, values, columns, slice_begin, slice_begin + 1, x, y, nullptr, 1, 0);
+//   // y := alpha A x + beta y = {21, 43, 65, 87}
 #pragma once
 #include "sparse_matrix.h"
 

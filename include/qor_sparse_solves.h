@@ -1,5 +1,12 @@
 // Solves, sweeps and bands on plain arrays, as drivers of sparse handles call them. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   // L: (2 0), (1 1)
+//   const int64_t row_begin[] = {0, 1, 3}, columns[] = {0, 0, 1}, diagonal[] = {0, 2}, order[] = {0, 1};
+//   const double values[] = {2, 1, 1}, b[] = {2, 3};
+//   double x[2];
+//   for (int64_t row = 0; row < 2; ++row)  // L x = alpha b: {1, 2}
+//     qor::qor_sparse_d_csr_ntl_sv_ker_i8_ry4(0, row, 1, values, columns, row_begin, order, diagonal, b, x, 0);
 #pragma once
 #include "sparse_matrix.h"
 

@@ -1,5 +1,11 @@
 // Matrix times vector on plain arrays, as drivers of sparse handles share it among threads. Each list writes
 // KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+//
+//   const int64_t row_begin[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
+//   const double values[] = {1, 2, 3}, x[] = {1, 10};
+//   double y[2];
+//   qor::qor_sparse_d_csr_ng_n_mv_ker_i8_ry4(0, 2, 0, 0, 1, y, x, values, row_begin, columns);
+//   // y := alpha A x = {21, 30}
 #pragma once
 #include "sparse_matrix.h"
 

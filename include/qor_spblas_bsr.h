@@ -2,6 +2,13 @@
 // count columns from 0 and store blocks by rows, the others count from 1 and store them by columns. Each exists
 // with 64-bit integers as qor_spblas_ry4_NAME and with 32-bit integers as qor_spblas_lp64_ry4_NAME. All arguments
 // are addresses; ranges are block rows and count from 1.
+//
+//   const int64_t m = 1, size = 2, first = 1, last = m, columns[] = {1}, row_begin[] = {1, 2};
+//   const double one = 1, zero = 0, values[] = {1, 3, 2, 4}, x[] = {1, 10};  // one block: (1 2) above (3 4)
+//   double y[2];
+//   qor::qor_spblas_ry4_dbsr1ng__f__gemvout_par(
+//       &first, &last, &m, &size, &one, values, columns, row_begin, row_begin + 1, x, &zero, y);
+//   // y := alpha A x + beta y = {21, 43}
 #pragma once
 #include "qor_spblas_csr.h"
 

@@ -1,7 +1,13 @@
-// Every product with a matrix in coordinates, by name: X(type, name). The name says what it does
-// (spblas/kernel_name.h); each exists with 64-bit integers as qor_spblas_ry4_NAME and with 32-bit integers as
-// qor_spblas_lp64_ry4_NAME. All arguments are addresses. Ranges count from 1: entries for a product with a vector, else
-// dense columns.
+// Every product with a matrix in coordinates, by name: X(type, name). qor_spblas_csr.h tells what the letters mean, and
+// m and k. All arguments are addresses. first .. last are counted from 1 and included: entries for a product with a
+// vector, else dense columns.
+//
+//   const int64_t m = 2, k = 2, size = 3, first = 1, last = size;  // A: (1 2) above (0 3)
+//   const int64_t rows[] = {1, 1, 2}, columns[] = {1, 2, 2};
+//   const double one = 1, values[] = {1, 2, 3}, x[] = {1, 10};
+//   double y[] = {0, 0};
+//   qor::qor_spblas_ry4_dcoo1ng__f__mvout_par(&first, &last, &m, &k, &one, values, rows, columns, &size, x, y);
+//   // y := y + alpha op(A) x = {21, 30}
 #pragma once
 #include "qor_spblas_csr.h"
 

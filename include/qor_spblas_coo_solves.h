@@ -1,6 +1,11 @@
-// Every solve with a matrix in coordinates, by name: X(type, name). The name says what it does (spblas/kernel_name.h);
-// each exists with 64-bit integers as qor_spblas_ry4_NAME and with 32-bit integers as qor_spblas_lp64_ry4_NAME. All
-// arguments are addresses; dense columns count from 1. Nothing is scaled.
+// Every solve with a matrix in coordinates, by name: X(type, name). qor_spblas_csr.h tells what the letters mean. All
+// arguments are addresses. first .. last are dense columns, counted from 1 and included. Nothing is scaled.
+//
+//   const int64_t m = 2, size = 3, rows[] = {1, 2, 2}, columns[] = {1, 1, 2};  // L: (2 0) above (1 1)
+//   const double values[] = {2, 1, 1};
+//   double y[] = {2, 3};
+//   qor::qor_spblas_ry4_dcoo1ntlnf__svout_seq(&m, nullptr, nullptr, values, rows, columns, &size, nullptr, y);
+//   // L x = y, x in place of y: {1, 2}
 #pragma once
 #include "qor_spblas_coo.h"
 

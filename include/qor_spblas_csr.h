@@ -1,6 +1,31 @@
-// Every kernel for matrices in compressed rows, by name: X(type, name). The name says what it does
-// (spblas/kernel_name.h); each exists with 64-bit integers as qor_spblas_ry4_NAME and with 32-bit integers as
-// qor_spblas_lp64_ry4_NAME. All arguments are addresses; ranges count from 1.
+// Every kernel for matrices in compressed rows, by name: X(type, name). Each exists with 64-bit integers as
+// qor_spblas_ry4_NAME and with 32-bit integers as qor_spblas_lp64_ry4_NAME. All arguments are addresses.
+//
+//   const int64_t m = 2, k = 2, first = 1, last = m;  // A: (1 2) above (0 3)
+//   const int64_t columns[] = {1, 2, 2}, row_begin[] = {1, 3, 4};
+//   const double one = 1, zero = 0, values[] = {1, 2, 3}, x[] = {1, 10};
+//   double y[2];
+//   qor::qor_spblas_ry4_dcsr1ng__f__mvout_par(
+//       &first, &last, &m, &k, &one, values, columns, row_begin, row_begin + 1, x, y, &zero);
+//   // y := alpha op(A) x + beta y = {21, 30}
+//
+// The letters of a name in this and the other classic formats, here dcsr1ng__f__mvout_par:
+//
+//   d      values: s float, d double, c and z their complex counterparts
+//   csr    the format
+//   1      columns are stored counted from 0 or from 1
+//   n      op(A): n A, t transposed, c conjugated and transposed, s conjugated
+//   g      A: g general, s symmetric, h Hermitian, a skew-symmetric, t triangular, d diagonal
+//   _      the triangle that counts: l or u
+//   _      its diagonal: n as stored, u all ones
+//   f      dense operands: c by rows, f by columns
+//   mvout  mv a product with a vector, mm with dense columns, sv and sm solves with them
+//   par    one thread's piece; seq: the whole operation
+//
+// A has m rows and k columns, dense operands have n columns. A piece is what lies between first and last, both counted
+// from 1 and included: rows of A for vectors, and for dense operands by rows where A is general and not transposed;
+// else dense columns. Products with a vector that are transposed, or where one triangle stands for both, reach all k
+// elements of y and scale them in every call: each piece needs a y of its own.
 #pragma once
 #include "qor_types.h"
 

@@ -1,5 +1,12 @@
 // Every kernel for matrices stored by their diagonals, by name: X(type, name), as in qor_spblas_csr.h. Entry i of
 // a stored diagonal is the one in row i of the matrix; `distances` says how far right of the main diagonal each lies.
+//
+//   const int64_t m = 2, k = 2, count = 2, first = 1, last = m;  // A: (1 2) above (0 3)
+//   const int64_t distances[] = {0, 1};
+//   const double one = 1, values[] = {1, 3, 2, 0}, x[] = {1, 10};  // a diagonal after the other, `ld` apart
+//   double y[] = {0, 0};
+//   qor::qor_spblas_ry4_ddia1ng__f__mvout_par(&first, &last, &m, &k, &one, values, &m, distances, &count, x, y);
+//   // y := y + alpha op(A) x = {21, 30}
 #pragma once
 #include "qor_spblas_csr.h"
 

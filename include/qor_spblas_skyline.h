@@ -1,6 +1,11 @@
 // Kernels for matrices in skyline storage. Segment i holds row i of a lower triangle, or column i of an upper one,
 // from its first entry to the diagonal; `begin` has m + 1 positions, of which only the differences count. Flags are
 // true unless 0, and complex values are never conjugated.
+//
+//   const int64_t yes = 1, m = 2, begin[] = {1, 2, 4};  // L: (2 0) above (1 1)
+//   const double values[] = {2, 1, 1};
+//   double x[] = {2, 3};
+//   qor::qor_spblas_ry4_dskysvk(&yes, nullptr, &yes, &yes, &m, values, begin, x);  // L y = x, y in place of x: {1, 2}
 #pragma once
 #include "qor_types.h"
 

@@ -1,6 +1,12 @@
 // Tools of the sparse kernels: vectors and scalars, row sorts, sums and products of sparse matrices, conversions.
 // Each list writes TOOL(exported name, name, (parameters), (what the algorithm is given)) for one precision and
 // one index width.
+//
+//   const int64_t first = 1, last = 2, row_begin[] = {1, 3, 4};
+//   int64_t columns[] = {2, 1, 2};
+//   double values[] = {20, 10, 30};
+//   qor::qor_spblas_ry4_dsortrow(&first, &last, row_begin, columns, values);
+//   // each row by its columns: {1, 2, 2}, {10, 20, 30}
 #pragma once
 #include "qor_types.h"
 

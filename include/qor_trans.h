@@ -1,5 +1,9 @@
 // Transposition, copy and addition of matrices: b := alpha op(a), c := alpha op(a) + beta op(b).
 //
+//   const double a[] = {1, 2, 3, 4, 5, 6};  // by rows: (1 2 3) above (4 5 6)
+//   double b[6];
+//   qor::qor_trans_ry4_qor_domatcopy('R', 'T', 2, 3, 10, a, 3, b, 2);  // b := alpha a' = {10, 40, 20, 50, 30, 60}
+//
 // Letters, in either case: ordering R (by rows) or C (by columns); trans N, T, R (conjugated) or C (both). A
 // call with another letter does nothing. Sizes and distances count elements.
 #pragma once

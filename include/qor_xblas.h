@@ -1,6 +1,13 @@
 // Products of a matrix and a vector, y := alpha op(A) x + beta y, whose sums may be held in more digits than the data
 // has.
 //
+//   const int32_t plain = 111, in_pairs_of_doubles = 214;
+//   const int64_t m = 1, n = 3, inc = 1;
+//   const double one = 1, zero = 0, a[] = {1e20, 1, -1e20}, x[] = {1, 1, 1};
+//   double y[1];
+//   qor::qor_xblas_ry4_blas_dgemv_x(&plain, &m, &n, &one, a, &m, x, &inc, &zero, y, &inc, &in_pairs_of_doubles);
+//   // y = {1}
+//
 // Everything is passed by address. prec is 211 for sums in single precision, 212 or 213 in double, 214 in pairs of
 // doubles; data of double precision computes 211 as 212. Any other value does nothing, and neither does a call whose
 // sizes or increments make no sense. Names with a 2 take x as the sum of two vectors.

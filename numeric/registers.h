@@ -169,7 +169,7 @@ inline f64x2 absolute(f64x2 v) { return _mm_andnot_pd(broadcast(-0.), v); }
 // products of a complex multiplication; a factor that stays the same is split once, outside the loop.
 inline f32x4 real_twice(f32x4 v) { return _mm_moveldup_ps(v); }
 inline f32x4 imag_twice(f32x4 v) { return _mm_movehdup_ps(v); }
-inline f32x4 swap_parts(f32x4 v) { return __builtin_shuffle(v, (int __attribute__((vector_size(16)))){1, 0, 3, 2}); }
+inline f32x4 swap_parts(f32x4 v) { return __builtin_shufflevector(v, v, 1, 0, 3, 2); }
 inline f32x4 subtract_add(f32x4 a, f32x4 b) { return _mm_addsub_ps(a, b); }      // (a0 - b0, a1 + b1, ...)
 inline f64x2 real_twice(f64x2 v) { return _mm_movedup_pd(v); }
 inline f64x2 imag_twice(f64x2 v) { return _mm_unpackhi_pd(v, v); }

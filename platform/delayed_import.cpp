@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <dlfcn.h>
 
+#include "mapped_file.h"
+
 namespace qor::platform {
 
 struct import_cell {
@@ -17,8 +19,11 @@ extern "C" __attribute__((visibility("hidden"), used)) void* qor_bind_import(imp
   if (!library) library = dlopen(cell->wanted.library, RTLD_LAZY | RTLD_LOCAL);
   void* target = library ? dlsym(library, cell->wanted.function) : nullptr;
   if (!target) {
-    std::fprintf(stderr, library ? "qor: %s has no function %s\n" : "qor: %s could not be loaded; %s needs it\n",
-        cell->wanted.library, cell->wanted.function);
+    const auto [name, function] = cell->wanted;
+    if (library) std::fprintf(stderr, "qor: %s has no function %s\n", name, function);
+    else
+      std::fprintf(stderr, "qor: %s could not be loaded from %s or the system's library folders; %s needs it\n", name,
+          folder_of(reinterpret_cast<void*>(&qor_bind_import)).c_str(), function);
     std::abort();
   }
   __atomic_store_n(&cell->target, target, __ATOMIC_RELEASE);

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <cstdio>
+#include <dlfcn.h>
 #include <fstream>
 #include <string>
 
@@ -17,6 +18,14 @@ inline std::string file_mapped_at(const void* address) {
     if (path && begin <= uintptr_t(address) && uintptr_t(address) < end) return line.substr(path);
   }
   return {};
+}
+
+// Where the library that holds this address lies, with a slash at the end.
+inline std::string folder_of(const void* address) {
+  Dl_info own;
+  dladdr(address, &own);
+  const std::string path = *own.dli_fname == '/' ? own.dli_fname : file_mapped_at(own.dli_fbase);
+  return path.substr(0, path.rfind('/') + 1);
 }
 
 }  // namespace qor::platform

@@ -135,7 +135,7 @@ TEST(Frame, LoadsAloneAndNamesTheCoreWhenItIsMissed) {
   const installation in;
   const std::string library = in.place("alone/qor_ry4.1.so", "qor_ry4.1.so"), program = build / "load_alone";
   EXPECT_EXIT(execl(program.c_str(), program.c_str(), library.c_str(), nullptr), ::testing::KilledBySignal(SIGABRT),
-      "loaded, class 3\n.*qor_core.1.so could not be loaded; qor_blas_lp64_saxpy needs it");
+      "loaded, class 3\n.*qor_core.1.so could not be loaded from .*/alone/ or .*; qor_blas_lp64_saxpy needs it");
 }
 
 TEST(Frame, ImportsKeepEveryArgument) {

@@ -83,7 +83,7 @@ void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t str
   static_assert(mr == lanes_per_register<T>);
   if (m <= 0 || k <= 0) return;
   const auto put = [&](T* to, V rows) {
-    if constexpr (mr == 4) rows = __builtin_shuffle(rows, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
+    if constexpr (mr == 4) rows = __builtin_shufflevector(rows, rows, 0, 2, 1, 3);
     store(to, alpha * conj_register<T, conjugate>(rows));
   };
   const int64_t whole = m / mr, depth = round_up(k, depth_step);

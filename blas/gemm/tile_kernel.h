@@ -135,8 +135,7 @@ inline void tile_steps(int64_t l, const V* a, const V* next, const Numbers& b, t
 // The rows of one strip in a column of C, from the sums with the first and the last part of its numbers in B.
 template<class T> inline raw<T> column_of(raw<T> first, raw<T> last) {
   if constexpr (std::is_same_v<T, double>) return first;
-  else if constexpr (std::is_same_v<T, float>)
-    return __builtin_shuffle(first, (int __attribute__((vector_size(16)))){0, 2, 1, 3});
+  else if constexpr (std::is_same_v<T, float>) return __builtin_shufflevector(first, first, 0, 2, 1, 3);
   else return subtract_add(first, swap_parts(last));
 }
 

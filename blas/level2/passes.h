@@ -240,7 +240,7 @@ template<class T> inline register_of<T> first_lane(T x) {
 }
 
 template<class T> inline register_of<T> next_lane(const register_of<T>& v) {  // in the first lane
-  if constexpr (sizeof(T) == 4) return __builtin_shuffle(v, (int __attribute__((vector_size(16)))){1, 2, 3, 0});
+  if constexpr (sizeof(T) == 4) return __builtin_shufflevector(v, v, 1, 2, 3, 0);
   else return upper_half(v);
 }
 

@@ -47,9 +47,9 @@ struct symmetric_fours {  // M says where A stands
   // The lanes of v that `Lanes` names by its bits, the others as in `other`.
   template<unsigned Lanes> static V chosen(const V& v, const V& other) {
     constexpr int numbers = 16 / sizeof(real_of<T>), each = numbers / L;
-    [[maybe_unused]] std::conditional_t<numbers == 4, int, int64_t> __attribute__((vector_size(16))) from;
-    for (int i = 0; i < numbers; ++i) from[i] = Lanes >> i / each & 1 ? i : i + numbers;
-    return __builtin_shuffle(v, other, from);
+    constexpr auto from = [](int i) { return Lanes >> i / each & 1 ? i : i + numbers; };
+    if constexpr (numbers == 4) return __builtin_shufflevector(v, other, from(0), from(1), from(2), from(3));
+    else return __builtin_shufflevector(v, other, from(0), from(1));
   }
   // Lane N alone, in the first lane.
   template<int N> static V alone(const V& v) {
