@@ -52,7 +52,7 @@ template<class E> void beside_engine(const std::string& name, const task& t) {
   double n = 1;
   std::string size = t.howmany > 1 ? std::to_string(t.howmany) + " of " : "";
   for (const int64_t length : t.lengths)
-    n *= double(length), size += (size.empty() || size.back() == ' ' ? "" : "x") + std::to_string(length);
+    n *= double(length), size.append(size.empty() || size.back() == ' ' ? "" : "x").append(std::to_string(length));
   std::vector<E> x(int64_t(n) * t.howmany), y(2 * x.size() + 4096);
   dft_descriptor *own = committed<E>(t, false), *engine = committed<E>(t, true);
   const auto [with, without] = bench::side_by_side([&] { qor_dft_dfticomputeforward(own, x.data(), y.data()); },

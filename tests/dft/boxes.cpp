@@ -116,10 +116,12 @@ TEST(Boxes, TakeWhatIsTheirs) {
         0)
         << c.what;
     // The default engine's own marks differ.
-    if (c.taker == engine || c.taker == real_engine)
+    if (c.taker == engine || c.taker == real_engine) {
       for (const dft_backend* other : {box, box4, plane, real}) EXPECT_NE(d->backend, other) << c.what;
-    else EXPECT_EQ(d->backend, c.taker) << c.what;
-    if (c.threads_left) EXPECT_EQ(d->thread_count, c.threads_left) << c.what;
+    } else {
+      EXPECT_EQ(d->backend, c.taker) << c.what;
+    }
+    if (c.threads_left) { EXPECT_EQ(d->thread_count, c.threads_left) << c.what; }
     EXPECT_EQ(d->data_arg_count, c.in_place ? 1 : 2) << c.what;
   }
   // Nobody knows rows of rows of transforms but where storage is split.
