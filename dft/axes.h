@@ -98,4 +98,11 @@ int32_t transform_along(
   });
 }
 
+// The same with rows of its own.
+template<class T>
+int32_t transform_along(T* in, T* out, const axes& a, int d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
+  const work_area rows(rows_bytes<T>(a, d));
+  return rows.missing ? int32_t(dft_no_memory) : transform_along(in, out, a, d, kernel, node, rows.get(), work);
+}
+
 }  // namespace qor

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "node_setup.h"
+#include "packed_spectrum.h"
 #include "qor_dft_compute.h"
 #include "threads.h"
 
@@ -11,14 +12,11 @@ namespace {
 
 template<class R> using real_entry = int32_t (*)(const R* in, R* out, const pum_dft_spec* spec, void* buffer);
 
-// The primitive layer has no inverse from PACK order. PERM differs for even lengths alone: there the last real, that
-// of the Nyquist frequency, stands second.
+// The primitive layer has no inverse from PACK order.
 template<class R> int32_t inv_pack(const R* in, R* out, const pum_dft_spec* spec, void* buffer) {
   int32_t n;
   std::memcpy(&n, reinterpret_cast<const char*>(spec) + 4, sizeof n);
-  const R last = in[n - 1];
-  std::memmove(out, in, n * sizeof(R));
-  if (n % 2 == 0 && n > 2) std::memmove(out + 2, out + 1, (n - 2) * sizeof(R)), out[1] = last;
+  copy_spectrum(packed_spectrum(in, n, dft_pack), packed_spectrum(out, n, dft_perm));
   return pum<R>::inv_perm(out, out, spec, buffer);
 }
 

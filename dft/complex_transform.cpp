@@ -115,9 +115,7 @@ int32_t share_of_planes(void* in, void* out, const axes& a, dft_node_kernel kern
 
 template<class T>
 int32_t share_of_axis(void* data, const axes& a, int64_t d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
-  const work_area buffer(rows_bytes<T>(a, int(d)));
-  if (buffer.missing) return dft_no_memory;
-  return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(d), kernel, node, buffer.get(), work);
+  return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(d), kernel, node, work);
 }
 
 }  // namespace

@@ -5,13 +5,48 @@
 
 #include "memory.h"
 #include "move.h"
+#include "numeric/complex.h"
 
 namespace qor {
 
 // Vectors in an array: element k of vector j stands at start + j * distance + k * stride.
 template<class E> struct lines {
+  using element = E;
   E* start;
   int64_t length, stride, distance;
+
+  bool lie() const { return stride == 1; }  // as kernels need them
+  E* operator[](int64_t j) const { return start + j * distance; }
+  template<class Change> void gather(int64_t first, int64_t count, E* rows, int64_t pitch, const Change& change) const {
+    dft_gather(length, count, rows, pitch, (*this)[first], stride, distance, change);
+  }
+  void scatter(int64_t first, int64_t count, const E* rows, int64_t pitch) const {
+    dft_scatter(length, count, rows, pitch, (*this)[first], stride, distance);
+  }
+};
+
+// The same of complex values in an array of reals, where the imaginary part stands `part` after the real one.
+template<class R> struct parted;
+template<class R> struct lines<parted<R>> {
+  using element = complex_value<R>;
+  R* start;
+  int64_t part, length, stride, distance;
+
+  static constexpr bool lie() { return false; }
+  element* operator[](int64_t) const { return nullptr; }
+  template<class Change> void gather(int64_t first, int64_t count, element* rows, int64_t pitch, const Change&) const {
+    for (int64_t k = 0; k < length; ++k) {
+      const R* from = start + first * distance + k * stride;
+      for (int64_t i = 0; i < count; ++i, from += distance) rows[i * pitch + k] = {from[0], from[part]};
+    }
+  }
+  void scatter(int64_t first, int64_t count, const element* rows, int64_t pitch) const {
+    for (int64_t k = 0; k < length; ++k) {
+      R* to = start + first * distance + k * stride;
+      for (int64_t i = 0; i < count; ++i, to += distance)
+        to[0] = rows[i * pitch + k].re, to[part] = rows[i * pitch + k].im;
+    }
+  }
 };
 
 // Adjacent vectors that move together: four cache lines of the array.
@@ -30,8 +65,8 @@ template<class E> constexpr int64_t rows_bytes(int64_t length, int64_t count = I
 // The same to the byte, for vectors that no plan takes: nothing where they lie as kernels need them.
 template<class In, class Out>
 int64_t rows_bytes(const lines<In>& in, const lines<Out>& out, int64_t count, int64_t bytes_at_once = bytes_together) {
-  constexpr int64_t in_size = sizeof(In), out_size = sizeof(Out);
-  if (in.stride == 1 && out.stride == 1) return 0;
+  constexpr int64_t in_size = sizeof(typename lines<In>::element), out_size = sizeof(typename lines<Out>::element);
+  if (in.lie() && out.lie()) return 0;
   return row_pitch(std::max(in.length * in_size, out.length * out_size)) *
          std::clamp<int64_t>(count, 0, bytes_at_once / std::max(in_size, out_size));
 }
@@ -42,32 +77,31 @@ int64_t rows_bytes(const lines<In>& in, const lines<Out>& out, int64_t count, in
 template<class In, class Out, class Kernel, class Change = as_it_is>
 int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel,
     int64_t bytes_at_once = bytes_together, const Change& change = {}) {
-  const bool lies = in.stride == 1, lands = out.stride == 1;
-  const int64_t together = lies && lands ? 1 : bytes_at_once / int64_t(std::max(sizeof(In), sizeof(Out)));
-  const int64_t pitch = row_pitch(std::max(in.length * int64_t(sizeof(In)), out.length * int64_t(sizeof(Out))));
+  using From = typename lines<In>::element;
+  using To = typename lines<Out>::element;
+  constexpr int64_t from_size = sizeof(From), to_size = sizeof(To);
+  const bool lies = in.lie(), lands = out.lie();
+  const int64_t together = lies && lands ? 1 : bytes_at_once / std::max(from_size, to_size);
+  const int64_t pitch = row_pitch(std::max(in.length * from_size, out.length * to_size));
   const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
   // Blocks of adjacent vectors end with a cache line of the array, unless they are so few that another, narrow one
   // costs more.
   const auto begun = [](const auto& side) {
-    return side.stride == 1 || side.distance != 1
+    return side.lie() || side.distance != 1
                ? 0
                : int64_t(reinterpret_cast<uintptr_t>(side.start) % 64 / sizeof *side.start);
   };
   int64_t now = together - (count < 4 * together ? 0 : lands ? begun(in) : begun(out));
   for (int64_t j = 0; j < count; j += now, now = together) {
     now = std::min(now, count - j);
-    In* from = in.start + j * in.distance;
-    Out* to = out.start + j * out.distance;
     if (!lies)
-      dft_gather(in.length, now, static_cast<In*>(rows), pitch / int64_t(sizeof(In)), from, in.stride, in.distance,
+      in.gather(j, now, static_cast<From*>(rows), pitch / from_size,
           [=](const auto& v, int64_t i, int64_t vector) { return change(v, i, j + vector); });
     for (int64_t i = 0; i < now; ++i)
-      if (const int32_t status = kernel(lies ? from + i * in.distance : static_cast<void*>(row(i)),
-              lands ? to + i * out.distance : static_cast<void*>(row(i))))
+      if (const int32_t status =
+              kernel(lies ? in[j + i] : static_cast<void*>(row(i)), lands ? out[j + i] : static_cast<void*>(row(i))))
         return status;
-    if (!lands)
-      dft_scatter(
-          out.length, now, static_cast<const Out*>(rows), pitch / int64_t(sizeof(Out)), to, out.stride, out.distance);
+    if (!lands) out.scatter(j, now, static_cast<const To*>(rows), pitch / to_size);
   }
   return dft_ok;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "axes.h"
+#include "packed_spectrum.h"
 #include "qor_dft_compute.h"
 
 namespace qor {
@@ -13,50 +14,12 @@ template<class R> using complex_of = complex_value<R>;
 
 constexpr int64_t half_length(int64_t n) { return n / 2 + 1; }
 
-// Where the half spectrum of n reals stands in a row of reals.
-struct half_row {
-  int64_t length, first, nyquist;   // reals in all; first complex column; Nyquist column of an even n
-};
-half_row half_row_of(int32_t format, int64_t n) {
-  if (format == dft_pack) return {n, 1, n - 1};
-  if (format == dft_perm) return {n, n % 2 ? 1 : 2, 1};
-  return {2 * half_length(n), 2, n};
+// Complex columns of an array whose rows lie `row` apart: the parts of a value are neighbours along the first axis.
+template<class R> lines<parted<R>> columns_of(R* at, int64_t length, int64_t stride, int64_t row) {
+  return {at, stride, length, row, 2 * stride};
 }
-
-// Complex columns, told in reals: the value in row k of column j has its real part at at[j * column + k * row] and
-// its imaginary part `part` further.
-template<class R> struct columns {
-  R* at;
-  int64_t part, column, row;
-};
-
-template<class R> columns<R> columns_of(R* at, int64_t stride, int64_t row) { return {at, stride, 2 * stride, row}; }
-template<class R> columns<R> columns_of(complex_of<R>* at, int64_t stride, int64_t row) {
-  return {&at->re, 1, 2 * stride, 2 * row};
-}
-
-template<class R, class Kernel>
-int32_t run_columns(
-    const columns<R>& in, const columns<R>& out, int64_t count, int64_t length, void* rows, const Kernel& kernel) {
-  using T = complex_of<R>;
-  const int64_t pitch = row_pitch(length * int64_t(sizeof(T))) / int64_t(sizeof(T));
-  T* const row = static_cast<T*>(rows);
-  const int64_t together = bytes_together / int64_t(sizeof(T));
-  for (int64_t j = 0; j < count; j += together) {
-    const int64_t now = std::min(together, count - j);
-    for (int64_t k = 0; k < length; ++k) {
-      const R* from = in.at + j * in.column + k * in.row;
-      for (int64_t i = 0; i < now; ++i) row[i * pitch + k] = {from[i * in.column], from[i * in.column + in.part]};
-    }
-    for (int64_t i = 0; i < now; ++i)
-      if (const int32_t status = kernel(row + i * pitch, row + i * pitch)) return status;
-    for (int64_t k = 0; k < length; ++k) {
-      R* to = out.at + j * out.column + k * out.row;
-      for (int64_t i = 0; i < now; ++i)
-        to[i * out.column] = row[i * pitch + k].re, to[i * out.column + out.part] = row[i * pitch + k].im;
-    }
-  }
-  return dft_ok;
+template<class R> lines<complex_of<R>> columns_of(complex_of<R>* at, int64_t length, int64_t stride, int64_t row) {
+  return {at, length, row, stride};
 }
 
 template<class R> auto real_call(dft_descriptor* node, direction way, void* work) {
@@ -69,10 +32,7 @@ template<class R> auto complex_call(dft_descriptor* node, direction way, void* w
 // Brings a vector in CCS order to the PERM order that the kernel reads.
 template<class R, class Kernel> auto from_ccs(const Kernel& kernel, int64_t n, R* perm) {
   return [=](void* from, void* to) {
-    const R* ccs = static_cast<const R*>(from);
-    perm[0] = ccs[0];
-    if (n % 2 == 0) perm[1] = ccs[n];
-    std::copy_n(ccs + 2, (n - 1) / 2 * 2, perm + (n % 2 ? 1 : 2));
+    copy_spectrum(packed_spectrum(static_cast<const R*>(from), n, dft_ccs), packed_spectrum(perm, n, dft_perm));
     return kernel(perm, to);
   };
 }
@@ -91,19 +51,19 @@ template<class R>
 int32_t forward_packed(R* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
   dft_descriptor* const next = root->next_node;
   const int64_t n0 = root->length, n1 = next->length;
-  const half_row row = half_row_of(root->packed_format, n0), column = half_row_of(root->packed_format, n1);
+  const packed_places row = places_of(root->packed_format, n0), column = places_of(root->packed_format, n1);
   int32_t status = run_lines<R, R>(
       {in, n0, s.in_a, s.in_b}, {out, row.length, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
   if (status || n1 == 1) return status;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
-    R* at = out + (nyquist ? row.nyquist : 0) * s.out_a;
+    R* at = out + (nyquist ? row.middle : 0) * s.out_a;
     if ((status = run_lines<R, R>(
              {at, n1, s.out_b, 0}, {at, column.length, s.out_b, 0}, 1, rows, real_call<R>(next, forward, work))))
       return status;
   }
-  const auto middle = columns_of(out + row.first * s.out_a, s.out_a, s.out_b);
-  return run_columns(middle, middle, (n0 - 1) / 2, n1, rows, complex_call<R>(next, forward, work));
+  const auto middle = columns_of(out + row.pairs * s.out_a, n1, s.out_a, s.out_b);
+  return run_lines(middle, middle, (n0 - 1) / 2, rows, complex_call<R>(next, forward, work));
 }
 
 template<class R>
@@ -126,7 +86,7 @@ int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* r
   dft_descriptor* const next = root->next_node;
   const int64_t n0 = root->length, n1 = next->length;
   const int32_t format = packed ? root->packed_format : int32_t(dft_ccs);
-  const half_row row = half_row_of(format, n0), column = half_row_of(format, n1);
+  const packed_places row = places_of(format, n0), column = places_of(format, n1);
   const int64_t row_values = packed ? row.length : half_length(n0),
                 column_values = packed ? column.length : half_length(n1);
   const bool as_perm = format_read_by(root) != format;
@@ -140,18 +100,18 @@ int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* r
   if (n1 == 1) return run_one({in, row_values, s.in_a, s.in_b}, {out, n0, s.out_a, s.out_b}, root);
 
   // The half spectrum waits in the output, or where its rows are too long for that in the input: a dense copy then.
-  const half_row between = as_perm ? half_row_of(dft_perm, n0) : row;
+  const packed_places between = as_perm ? places_of(dft_perm, n0) : row;
   const bool stays = !packed && !as_perm && static_cast<void*>(in) != static_cast<void*>(out);
   R* const half = stays ? reinterpret_cast<R*>(in) : out;
   const int64_t half_a = stays ? 1 : s.out_a, half_b = stays ? 2 * s.in_b : s.out_b;
   for (const bool nyquist : {false, true}) {
     if (nyquist && n0 % 2) break;
-    In* from = in + (!nyquist ? 0 : packed ? row.nyquist : n0 / 2) * s.in_a;
-    R* to = half + (nyquist ? between.nyquist : 0) * half_a;
+    In* from = in + (!nyquist ? 0 : packed ? row.middle : n0 / 2) * s.in_a;
+    R* to = half + (nyquist ? between.middle : 0) * half_a;
     if (const int32_t status = run_one({from, column_values, s.in_b, 0}, {to, n1, half_b, 0}, next)) return status;
   }
-  const int32_t status = run_columns(columns_of(in + (packed ? row.first : 1) * s.in_a, s.in_a, s.in_b),
-      columns_of(half + between.first * half_a, half_a, half_b), (n0 - 1) / 2, n1, rows,
+  const int32_t status = run_lines(columns_of(in + (packed ? row.pairs : 1) * s.in_a, n1, s.in_a, s.in_b),
+      columns_of(half + between.pairs * half_a, n1, half_a, half_b), (n0 - 1) / 2, rows,
       complex_call<R>(next, backward, work));
   return status ? status
                 : run_lines<R, R>({half, between.length, half_a, half_b}, {out, n0, s.out_a, s.out_b}, n1, rows,
@@ -177,10 +137,21 @@ int64_t values_in(const axes& a) {
 }
 plane_strides strides_of(const axes& a) { return {a.at[0].in, a.at[1].in, a.at[0].out, a.at[1].out}; }
 
+// The planes of the two fastest axes, for every index of the others.
+template<class R>
+int32_t forward_planes(R* in, complex_of<R>* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
+  return for_each_index(a, 2, a.rank, -1,
+      [&](int64_t i, int64_t o) { return forward_complex(in + i, out + o, strides_of(a), root, rows, work); });
+}
+template<class R>
+int32_t backward_planes(complex_of<R>* in, R* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
+  return for_each_index(a, 2, a.rank, -1,
+      [&](int64_t i, int64_t o) { return backward_plane(in + i, out + o, strides_of(a), root, rows, work); });
+}
+
 template<class R>
 int32_t forward_any(R* in, complex_of<R>* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
-  int32_t status = for_each_index(a, 2, a.rank, -1,
-      [&](int64_t i, int64_t o) { return forward_complex(in + i, out + o, strides_of(a), root, rows, work); });
+  int32_t status = forward_planes(in, out, a, root, rows, work);
   const axes half = on_one_array(with_half(a, root), &axis::out);
   dft_descriptor* node = root->next_node;
   for (int d = 2; d < a.rank && !status; ++d) {
@@ -212,9 +183,7 @@ int32_t backward_any(
       return status;
     from = middle;
   }
-  return for_each_index(between, 2, a.rank, -1, [&](int64_t i, int64_t o) {
-    return backward_plane<R, T>(middle + i, out + o, strides_of(between), root, rows, work);
-  });
+  return backward_planes(middle, out, between, root, rows, work);
 }
 
 template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root) {
@@ -253,12 +222,18 @@ int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const ax
   return dft_ok;
 }
 
-// In place, where each complex row begins where its reals do: nothing is overwritten before it is read.
-bool rows_coincide(const void* in, const void* out, const axes& a, const dft_descriptor* root, int64_t in_size,
-    int64_t out_size, int64_t howmany) {
-  bool yes = in == out && a.at[0].in == 1 && a.at[0].out == 1;
+// Whether every row begins at the same place on both sides of a transform in place: then nothing is overwritten before
+// it is read. Sizes are those of an element.
+bool rows_coincide(const axes& a, int64_t in_size, int64_t out_size) {
+  bool yes = a.at[0].in == 1 && a.at[0].out == 1;
   for (int k = 1; k < a.rank; ++k) yes &= a.at[k].in * in_size == a.at[k].out * out_size;
-  return yes && (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
+  return yes;
+}
+template<class In, class Out>
+bool rows_coincide(const In* in, const Out* out, const axes& a, const dft_descriptor* root, int64_t howmany) {
+  constexpr int64_t in_size = sizeof(In), out_size = sizeof(Out);
+  return static_cast<const void*>(in) == out && rows_coincide(a, in_size, out_size) &&
+         (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
 }
 
 // Any other layout in place works from a copy of the whole input.
@@ -276,7 +251,7 @@ template<class E> E* staged(const work_area& copy, const E* in, const axes& a, i
 template<class R>
 int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_t howmany, void* work) {
   const axes a = axes_of(root);
-  if (rows_coincide(in, out, a, root, sizeof(R), sizeof(complex_of<R>), howmany))
+  if (rows_coincide(in, out, a, root, howmany))
     return forward_batch(root, in, out, a, root->input_distance, howmany, work);
   const work_area copy(howmany * values_in(a) * int64_t(sizeof(R)));
   if (copy.missing) return dft_no_memory;
@@ -287,7 +262,7 @@ int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_
 template<class R>
 int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64_t howmany, void* work) {
   const axes a = axes_of(root), half = with_half(a, root);
-  if (rows_coincide(in, out, a, root, sizeof(complex_of<R>), sizeof(R), howmany))
+  if (rows_coincide(in, out, a, root, howmany))
     return backward_batch(root, in, out, a, root->input_distance, true, howmany, work);
   const work_area copy(howmany * values_in(half) * int64_t(sizeof(complex_of<R>)));
   if (copy.missing) return dft_no_memory;
@@ -305,7 +280,7 @@ int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, d
   if (a.rank > 2 && howmany > 0) return dft_not_served;
   const int64_t in_distance = root->input_distance, out_distance = in == out ? in_distance : root->output_distance;
   if (in == out) a = on_one_array(a, &axis::in);
-  const int64_t n = root->length, half = half_row_of(root->packed_format, n).length;
+  const int64_t n = root->length, half = places_of(root->packed_format, n).length;
   if (a.rank == 1)
     return run_lines<R, R>({in, way ? n : half, a.at[0].in, in_distance},
         {out, way ? half : n, a.at[0].out, out_distance}, howmany, real_call<R>(root, way, work));
@@ -320,149 +295,140 @@ int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, d
   return dft_ok;
 }
 
-// ---- one thread's share
-
-template<class Work> int32_t with_buffer(int64_t bytes, const Work& run) {
-  const work_area buffer(bytes);
-  return buffer.missing ? int32_t(dft_no_memory) : run(buffer.get());
-}
+// ---- one thread's share, and planes by themselves
 
 template<class R>
 int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, dft_node_kernel kernel,
     dft_descriptor* node, direction way, int32_t format, void* work) {
-  const int64_t n = node->length, half = half_row_of(format, n).length,
+  const int64_t n = node->length, half = places_of(format, n).length,
                 spectrum = !way && format_read_by(node) != format ? n : half;
   const lines<R> reals{data, n, stride, distance}, halves{data, spectrum, stride, distance};
   const auto call = kernel_call(kernel, node, work);
   return way ? run_lines(reals, halves, count, call) : run_lines(halves, reals, count, call);
 }
 
-template<class R>
-int32_t share_of_columns(const columns<R>& in, const columns<R>& out, int64_t count, dft_node_kernel kernel,
-    dft_descriptor* root, void* work) {
+// The second axis, from the address of the first column on.
+template<class In, class R>
+int32_t share_of_columns(In* in, int64_t in_a, int64_t in_b, R* out, int64_t out_a, int64_t out_b, int64_t count,
+    dft_node_kernel kernel, dft_descriptor* root, void* work) {
   dft_descriptor* const next = root->next_node;
-  return with_buffer(rows_bytes<complex_of<R>>(next->length, count),
-      [&](void* rows) { return run_columns(in, out, count, next->length, rows, kernel_call(kernel, next, work)); });
+  return run_lines(columns_of(in, next->length, in_a, in_b), columns_of(out, next->length, out_a, out_b), count,
+      kernel_call(kernel, next, work));
+}
+
+template<class In, class Out, class Transform>
+int32_t with_rows(
+    const Transform& transform, In* in, Out* out, const plane_strides& s, dft_descriptor* root, void* work) {
+  const work_area rows(plane_bytes<real_of<In>>(root->length, root->next_node->length, s));
+  return rows.missing ? int32_t(dft_no_memory) : transform(in, out, s, root, rows.get(), work);
 }
 
 // Between its single axes and its planes a backward transform keeps the complex half in an array of its own, or in
 // the output when the rows of both coincide.
 axes between_of(const dft_descriptor* root) {
+  const axes a = with_half(axes_of(root), root);
+  return root->placement == dft_in_place && rows_coincide(a, 2, 1) ? a : packed_densely(a, &axis::in);
+}
+axes to_between(const dft_descriptor* root) {
   axes a = with_half(axes_of(root), root);
-  bool coincide = root->placement == dft_in_place && a.at[0].in == 1 && a.at[0].out == 1;
-  for (int k = 1; k < a.rank; ++k) coincide &= a.at[k].out == 2 * a.at[k].in;
-  return coincide ? a : packed_densely(a, &axis::in);
+  const axes to = between_of(root);
+  for (int k = 0; k < a.rank; ++k) a.at[k].out = to.at[k].in;
+  return a;
+}
+
+template<class R, class In, class Out>
+int32_t share_of_planes(int32_t transform(In*, Out*, const axes&, dft_descriptor*, void*, void*), void* in, void* out,
+    const axes& a, dft_descriptor* root, void* work) {
+  const work_area rows(any_bytes<R>(a, root));
+  return rows.missing ? int32_t(dft_no_memory)
+                      : transform(static_cast<In*>(in), static_cast<Out*>(out), a, root, rows.get(), work);
+}
+
+template<class T>
+int32_t share_of_axis(
+    void* in, void* out, const axes& a, int64_t d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
+  return transform_along(static_cast<T*>(in), static_cast<T*>(out), a, int(d), kernel, node, work);
 }
 
 }  // namespace
 
-#define PLANE(name, In, Out, transform)                                                                            \
-  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,  \
-      const int64_t* out_b, dft_descriptor* root, void* work) {                                                    \
-    const plane_strides s{*in_a, *in_b, *out_a, *out_b};                                                           \
-    return with_buffer(plane_bytes<real_of<In>>(root->length, root->next_node->length, s),                         \
-        [&](void* rows) { return transform(static_cast<In*>(in), static_cast<Out*>(out), s, root, rows, work); }); \
-  }
-#define ROWS(name, R, way, format)                                                                               \
-  void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,      \
-      dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work) {                               \
-    *status = share_of_rows(static_cast<R*>(data), *stride, *distance, *count, kernel, node, way, format, work); \
-  }
-#define COLUMNS(name, R)                                                                                      \
-  void qor_dft_ry4_##name(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count, \
-      dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work) {                            \
-    const auto share = columns_of(static_cast<R*>(data), *stride_a, *stride_b);                               \
-    *status = share_of_columns(share, share, *count, kernel, root, work);                                     \
-  }
-#define COLUMNS_OUT(name, In, R)                                                                                     \
-  void qor_dft_ry4_##name(void* in, void* out, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root,   \
-      int32_t* status, void* work) {                                                                                 \
-    *status = share_of_columns(columns_of(static_cast<In*>(in), root->input_stride, root->next_node->input_stride),  \
-        columns_of(static_cast<R*>(out), root->output_stride, root->next_node->output_stride), *count, kernel, root, \
-        work);                                                                                                       \
-  }
-#define EXPORTS(r, c, R, T)                                                                                            \
-  int32_t qor_dft_ry4_x##r##forward(dft_descriptor* root, void* data, int64_t n, void* work) {                         \
-    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, forward, work);                     \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##r##backward(dft_descriptor* root, void* data, int64_t n, void* work) {                        \
-    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, backward, work);                    \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##r##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {            \
-    return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, forward, work);                        \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {           \
-    return transform_packed(root, static_cast<R*>(in), static_cast<R*>(out), n, backward, work);                       \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##r##c##forward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {             \
-    return forward_in_place(root, static_cast<R*>(in), static_cast<T*>(out), n, work);                                 \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##c##r##backward(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {            \
-    return backward_in_place(root, static_cast<T*>(in), static_cast<R*>(out), n, work);                                \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##r##c##forward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {         \
-    return forward_batch(                                                                                              \
-        root, static_cast<R*>(in), static_cast<T*>(out), axes_of(root), root->input_distance, n, work);                \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_x##c##r##backward_out(dft_descriptor* root, void* in, void* out, int64_t n, void* work) {        \
-    return backward_batch(                                                                                             \
-        root, static_cast<T*>(in), static_cast<R*>(out), axes_of(root), root->input_distance, false, n, work);         \
-  }                                                                                                                    \
-  PLANE(x##r##c##dft2d, R, R, forward_packed)                                                                          \
-  PLANE(x##c##r##dft2d, R, R, (backward_plane<R, R>))                                                                  \
-  PLANE(x##r##c##c##dft2d, R, T, forward_complex)                                                                      \
-  PLANE(x##c##c##r##dft2d, T, R, (backward_plane<R, T>))                                                               \
-  ROWS(r##c##2_c_dft, R, forward, node->packed_format)                                                                 \
-  ROWS(c##r##2_c_dft, R, backward, node->packed_format)                                                                \
-  ROWS(c##c##r##2_c_dft, R, backward, dft_ccs)                                                                         \
-  void qor_dft_ry4_##r##r##c##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,   \
-      const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,            \
-      dft_descriptor* root, int32_t* status, void* work) {                                                             \
-    const int64_t n = root->length;                                                                                    \
-    *status = run_lines<R, T>({static_cast<R*>(in), n, *in_stride, *in_distance},                                      \
-        {static_cast<T*>(out), half_length(n), *out_stride, *out_distance}, *count, kernel_call(kernel, root, work));  \
-  }                                                                                                                    \
-  COLUMNS(c##r##2_r_dft, R)                                                                                            \
-  COLUMNS(r##c##2_r_dft, R)                                                                                            \
-  COLUMNS_OUT(c##r##2_r_out_dft, R, R)                                                                                 \
-  COLUMNS_OUT(c##c##r##2_r_out_dft, T, R)                                                                              \
-  int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(                                                                         \
-      void* in, void* out, const int64_t* count, dft_node_kernel, dft_node_kernel, dft_descriptor* root, void* work) { \
-    const axes a = share_of(axes_of(root), -1, *count);                                                                \
-    return with_buffer(any_bytes<R>(a, root), [&](void* rows) {                                                        \
-      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
-        return forward_complex(static_cast<R*>(in) + i, static_cast<T*>(out) + o, strides_of(a), root, rows, work);    \
-      });                                                                                                              \
-    });                                                                                                                \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d,                      \
-      dft_descriptor* root, dft_node_kernel kernel, dft_descriptor* node, void* work) {                                \
-    const axes a = share_of(on_one_array(with_half(axes_of(root), root), &axis::out), *d, *count);                     \
-    return with_buffer(rows_bytes<T>(a, int(*d)), [&](void* rows) {                                                    \
-      return transform_along(static_cast<T*>(data), static_cast<T*>(data), a, int(*d), kernel, node, rows, work);      \
-    });                                                                                                                \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(                                                                         \
-      void* in, void* out, const int64_t* count, dft_descriptor* root, dft_descriptor*, void* work) {                  \
-    const axes a = share_of(between_of(root), -1, *count);                                                             \
-    return with_buffer(any_bytes<R>(a, root), [&](void* rows) {                                                        \
-      return for_each_index(a, 2, a.rank, -1, [&](int64_t i, int64_t o) {                                              \
-        return backward_plane<R, T>(                                                                                   \
-            static_cast<T*>(in) + i, static_cast<R*>(out) + o, strides_of(a), root, rows, work);                       \
-      });                                                                                                              \
-    });                                                                                                                \
-  }                                                                                                                    \
-  int32_t qor_dft_ry4_##c##c##r##1_nd_out_par(void* in, void* out, const int64_t* count, const int64_t* d,             \
-      dft_node_kernel kernel, dft_descriptor* root, dft_descriptor* node, void* work) {                                \
-    axes a = with_half(axes_of(root), root);                                                                           \
-    const axes to = between_of(root);                                                                                  \
-    for (int k = 0; k < a.rank; ++k) a.at[k].out = to.at[k].in;                                                        \
-    a = share_of(a, *d, *count);                                                                                       \
-    return with_buffer(rows_bytes<T>(a, int(*d)), [&](void* rows) {                                                    \
-      return transform_along(static_cast<T*>(in), static_cast<T*>(out), a, int(*d), kernel, node, rows, work);         \
-    });                                                                                                                \
-  }
 // clang-format off
+#define WHOLE(name, In, Out, ...)                                                                                       \
+  int32_t qor_dft_ry4_##name(dft_descriptor* root, void* in_array, void* out_array, int64_t n, void* work) {            \
+    In* const in = static_cast<In*>(in_array); Out* const out = static_cast<Out*>(out_array);                           \
+    return __VA_ARGS__;                                                                                                 \
+  }
+#define IN_PLACE(name, R, way)                                                                                          \
+  int32_t qor_dft_ry4_##name(dft_descriptor* root, void* data, int64_t n, void* work) {                                 \
+    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, way, work);                          \
+  }
+#define PLANE(name, In, Out, ...)                                                                                       \
+  int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,       \
+      const int64_t* out_b, dft_descriptor* root, void* work) {                                                         \
+    return with_rows(__VA_ARGS__, static_cast<In*>(in), static_cast<Out*>(out), {*in_a, *in_b, *out_a, *out_b}, root, work); \
+  }
+#define ROWS(name, R, way, format)                                                                                      \
+  void qor_dft_ry4_##name(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,             \
+      dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work) {                                      \
+    *status = share_of_rows(static_cast<R*>(data), *stride, *distance, *count, kernel, node, way, format, work);        \
+  }
+#define ROWS_OUT(name, R, T)                                                                                            \
+  void qor_dft_ry4_##name(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,                    \
+      const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,             \
+      dft_descriptor* root, int32_t* status, void* work) {                                                              \
+    *status = run_lines<R, T>({static_cast<R*>(in), root->length, *in_stride, *in_distance},                            \
+        {static_cast<T*>(out), half_length(root->length), *out_stride, *out_distance}, *count, kernel_call(kernel, root, work)); \
+  }
+#define COLUMNS(name, R)                                                                                                \
+  void qor_dft_ry4_##name(void* data, const int64_t* a, const int64_t* b, const int64_t* count, dft_node_kernel kernel, \
+      dft_descriptor* root, int32_t* status, void* work) {                                                              \
+    R* const at = static_cast<R*>(data);                                                                                \
+    *status = share_of_columns(at, *a, *b, at, *a, *b, *count, kernel, root, work);                                     \
+  }
+#define COLUMNS_OUT(name, In, R)                                                                                        \
+  void qor_dft_ry4_##name(void* in, void* out, const int64_t* count, dft_node_kernel kernel, dft_descriptor* root,      \
+      int32_t* status, void* work) {                                                                                    \
+    *status = share_of_columns(static_cast<In*>(in), root->input_stride, root->next_node->input_stride,                 \
+        static_cast<R*>(out), root->output_stride, root->next_node->output_stride, *count, kernel, root, work);         \
+  }
+#define EXPORTS(r, c, R, T)                                                                                             \
+  IN_PLACE(x##r##forward, R, forward)                                                                                   \
+  IN_PLACE(x##r##backward, R, backward)                                                                                 \
+  WHOLE(x##r##forward_out, R, R, transform_packed(root, in, out, n, forward, work))                                     \
+  WHOLE(x##r##backward_out, R, R, transform_packed(root, in, out, n, backward, work))                                   \
+  WHOLE(x##r##c##forward, R, T, forward_in_place(root, in, out, n, work))                                               \
+  WHOLE(x##c##r##backward, T, R, backward_in_place(root, in, out, n, work))                                             \
+  WHOLE(x##r##c##forward_out, R, T, forward_batch(root, in, out, axes_of(root), root->input_distance, n, work))         \
+  WHOLE(x##c##r##backward_out, T, R, backward_batch(root, in, out, axes_of(root), root->input_distance, false, n, work)) \
+  PLANE(x##r##c##dft2d, R, R, forward_packed<R>)                                                                        \
+  PLANE(x##c##r##dft2d, R, R, backward_plane<R, R>)                                                                     \
+  PLANE(x##r##c##c##dft2d, R, T, forward_complex<R>)                                                                    \
+  PLANE(x##c##c##r##dft2d, T, R, backward_plane<R, T>)                                                                  \
+  ROWS(r##c##2_c_dft, R, forward, node->packed_format)                                                                  \
+  ROWS(c##r##2_c_dft, R, backward, node->packed_format)                                                                 \
+  ROWS(c##c##r##2_c_dft, R, backward, dft_ccs)                                                                          \
+  ROWS_OUT(r##r##c##2_c_out_dft, R, T)                                                                                  \
+  COLUMNS(c##r##2_r_dft, R)                                                                                             \
+  COLUMNS(r##c##2_r_dft, R)                                                                                             \
+  COLUMNS_OUT(c##r##2_r_out_dft, R, R)                                                                                  \
+  COLUMNS_OUT(c##c##r##2_r_out_dft, T, R)                                                                               \
+  int32_t qor_dft_ry4_##r##r##c##2_nd_out_par(void* in, void* out, const int64_t* count, dft_node_kernel,               \
+      dft_node_kernel, dft_descriptor* root, void* work) {                                                              \
+    return share_of_planes<R>(forward_planes<R>, in, out, share_of(axes_of(root), -1, *count), root, work);             \
+  }                                                                                                                     \
+  int32_t qor_dft_ry4_##c##c##r##2_nd_out_par(void* in, void* out, const int64_t* count, dft_descriptor* root,          \
+      dft_descriptor*, void* work) {                                                                                    \
+    return share_of_planes<R>(backward_planes<R>, in, out, share_of(between_of(root), -1, *count), root, work);         \
+  }                                                                                                                     \
+  int32_t qor_dft_ry4_##r##r##c##1_nd_out_par(void* data, const int64_t* count, const int64_t* d, dft_descriptor* root, \
+      dft_node_kernel kernel, dft_descriptor* node, void* work) {                                                       \
+    const axes a = on_one_array(with_half(axes_of(root), root), &axis::out);                                            \
+    return share_of_axis<T>(data, data, share_of(a, *d, *count), *d, kernel, node, work);                               \
+  }                                                                                                                     \
+  int32_t qor_dft_ry4_##c##c##r##1_nd_out_par(void* in, void* out, const int64_t* count, const int64_t* d,              \
+      dft_node_kernel kernel, dft_descriptor* root, dft_descriptor* node, void* work) {                                 \
+    return share_of_axis<T>(in, out, share_of(to_between(root), *d, *count), *d, kernel, node, work);                   \
+  }
 EXPORTS(d, z, double, cdouble) EXPORTS(s, c, float, cfloat)
 
 }  // namespace qor

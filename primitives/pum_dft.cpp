@@ -6,6 +6,7 @@
 #include <new>
 
 #include "any_length.h"
+#include "dft/packed_spectrum.h"
 #include "dft/small/real_grid.h"
 #include "numeric/work_array.h"
 #include "real_step.h"
@@ -189,51 +190,15 @@ int32_t split_transform(
   });
 }
 
-enum format { perm, pack, ccs };
-
-// A half spectrum of n reals in one of its formats: X_0 comes first, X_(n/2) of an even length stands at `middle`, and
-// all others are pairs. CCS has zeros beside the real ones. R may be const.
-template<class R> struct packed_spectrum {
-  using T = std::conditional_t<std::is_const_v<R>, const complex_value<std::remove_const_t<R>>, complex_value<R>>;
-  R* at;
-  int64_t n, middle, pairs;
-  bool zeros;
-  packed_spectrum(R* x, int64_t length, format f)
-      : at(x),
-        n(length),
-        middle(f == perm   ? 1
-               : f == pack ? n - 1
-                           : n),
-        pairs(f == pack || (f == perm && n % 2) ? 1 : 2),
-        zeros(f == ccs) {}
-
-  T* bins() const { return reinterpret_cast<T*>(at + pairs) - 1; }  // from 1 on
-  std::remove_const_t<T> ends() const { return {at[0], n % 2 ? 0 : at[middle]}; }
-  void set_ends(T x) const {
-    if (zeros) at[1] = at[n % 2 ? 1 : n + 1] = 0;
-    if (n % 2 == 0) at[middle] = x.im;
-    at[0] = x.re;
-  }
-  int64_t length() const { return n + zeros; }
-};
-
-// The arrays may be one.
-template<class From, class R> void copy_spectrum(packed_spectrum<From> from, packed_spectrum<R> to) {
-  const auto ends = from.ends();
-  if (to.n > 2 && to.at + to.pairs != from.at + from.pairs)
-    std::memmove(to.at + to.pairs, from.at + from.pairs, (to.n - 2 + to.n % 2) * sizeof(R));
-  to.set_ends(ends);
-}
-
 // Apart from the entries below, which reach grids with as little ado as possible.
 template<class T, class R>
 __attribute__((noinline)) int32_t real_forward_without_grid(
-    const spec<T>& s, const R* in, R* out, void* buffer, format f) {
-  const packed_spectrum X(out, s.length, f);
+    const spec<T>& s, const R* in, R* out, void* buffer, int32_t format) {
+  const packed_spectrum X(out, s.length, format);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
     run_codelet(s, codelet_real, in, out, true);
-    return copy_spectrum(packed_spectrum(out, n, perm), X), pum_ok;
+    return copy_spectrum(packed_spectrum(out, n, dft_perm), X), pum_ok;
   }
   return with_copy(s, buffer, [&](T* x, T* work) {
     if (s.halved) {
@@ -254,11 +219,11 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
 
 template<class T, class R>
 __attribute__((noinline)) int32_t real_inverse_without_grid(
-    const spec<T>& s, const R* in, R* out, void* buffer, format f) {
-  const packed_spectrum X(in, s.length, f);
+    const spec<T>& s, const R* in, R* out, void* buffer, int32_t format) {
+  const packed_spectrum X(in, s.length, format);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
-    if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, perm));
+    if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, dft_perm));
     return run_codelet(s, codelet_real, X.zeros ? out : in, out, false), pum_ok;
   }
   return with_copy(s, buffer, [&](T* x, T* work) {
@@ -280,24 +245,24 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
 }
 
 template<class T, class R = real_of<T>>
-int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffer, int32_t format) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  if (!s.grid.forward) return real_forward_without_grid(s, in, out, buffer, f);
-  const packed_spectrum X(out, s.length, f);
+  if (!s.grid.forward) return real_forward_without_grid(s, in, out, buffer, format);
+  const packed_spectrum X(out, s.length, format);
   X.set_ends(s.grid.forward(in, X.bins()));
   if (scales(s, true)) scale_by(s.scale, out, X.length());
   return pum_ok;
 }
 
 template<class T, class R = real_of<T>>
-int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, format f) {
+int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffer, int32_t format) {
   if (const int32_t status = check(given, kind_of<T>(real_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  if (!s.grid.inverse) return real_inverse_without_grid(s, in, out, buffer, f);
-  const packed_spectrum X(in, s.length, f);
+  if (!s.grid.inverse) return real_inverse_without_grid(s, in, out, buffer, format);
+  const packed_spectrum X(in, s.length, format);
   s.grid.inverse(X.ends(), X.bins(), out);
   if (scales(s, false)) scale_by(s.scale, out, s.length);
   return pum_ok;
@@ -332,11 +297,11 @@ KIND(c, cfloat, complex_layout) KIND(c_split, cfloat, split_layout) KIND(s, cflo
 COMPLEX(z, cdouble, double) COMPLEX(c, cfloat, float)
 
 #define REAL(k, T, R)                                                                                                                               \
-  int32_t pum_dft_##k##_fwd_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, perm); }              \
-  int32_t pum_dft_##k##_fwd_pack(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, pack); }              \
-  int32_t pum_dft_##k##_fwd_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, ccs); }                \
-  int32_t pum_dft_##k##_inv_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, perm); }              \
-  int32_t pum_dft_##k##_inv_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, ccs); }
+  int32_t pum_dft_##k##_fwd_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, dft_perm); }              \
+  int32_t pum_dft_##k##_fwd_pack(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, dft_pack); }              \
+  int32_t pum_dft_##k##_fwd_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_forward<T>(in, out, s, b, dft_ccs); }                \
+  int32_t pum_dft_##k##_inv_perm(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, dft_perm); }              \
+  int32_t pum_dft_##k##_inv_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, dft_ccs); }
 REAL(d, cdouble, double) REAL(s, cfloat, float)
 
 }  // namespace qor

@@ -1,5 +1,6 @@
 // Short real transforms in every packed format, and the two shortest complex ones in single precision.
 #include "dft/fft/small_dft.h"
+#include "dft/packed_spectrum.h"
 #include "small_kernels.h"
 
 namespace qor {
@@ -9,17 +10,6 @@ template<class R> R scale_of(const dft_descriptor* node, direction d) {
   if constexpr (std::is_same_v<R, double>) return d == forward ? node->forward_scale : node->backward_scale;
   else return d == forward ? node->forward_scale_f : node->backward_scale_f;
 }
-
-// Places of a half spectrum: R_0 comes first, R_(n/2) stands at `middle`, and pairs R_k, I_k from `pairs` on.
-struct packed_places {
-  int count, middle, pairs;
-  packed_places(int n, int32_t format)
-      : count(format == dft_pack || format == dft_perm ? n : n + 2),
-        middle(format == dft_perm   ? 1
-               : format == dft_pack ? n - 1
-                                    : n),
-        pairs(format == dft_pack ? 1 : 2) {}
-};
 
 template<class R> void scale_by(R scale, R* x, int n) {
   if (scale != 1)
@@ -31,18 +21,18 @@ template<class R, int N> FLATTEN int32_t real_forward(const void* in, void* out,
   half_spectrum<N, R> X;
   each<N>([&](auto k) { x[k] = static_cast<const R*>(in)[k]; });
   real_dft<N>(x, X);
-  const packed_places at(N, node->packed_format);
+  const packed_places at = places_of(node->packed_format, N);
   y[0] = X.c[0], y[at.middle] = X.c[N / 2];
   each<N / 2 - 1>([&](auto k) { y[at.pairs + 2 * k] = X.c[k + 1], y[at.pairs + 2 * k + 1] = -X.s[k + 1]; });
-  if (at.count > N) y[1] = y[N + 1] = 0;
-  scale_by(scale_of<R>(node, forward), y, at.count);
+  if (at.length > N) y[1] = y[N + 1] = 0;
+  scale_by(scale_of<R>(node, forward), y, at.length);
   return 0;
 }
 
 template<class R, int N> FLATTEN int32_t real_backward(const void* in, void* out, const dft_descriptor* node) {
   R x[N], re[N / 2 + 1], im[N / 2 + 1]{};
   const R* const y = static_cast<const R*>(in);
-  const packed_places at(N, node->bwd_input_perm == 1 ? dft_perm : node->packed_format);
+  const packed_places at = places_of(node->bwd_input_perm == 1 ? int32_t(dft_perm) : node->packed_format, N);
   re[0] = y[0], re[N / 2] = y[at.middle];
   each<N / 2 - 1>([&](auto k) { re[k + 1] = y[at.pairs + 2 * k], im[k + 1] = y[at.pairs + 2 * k + 1]; });
   real_inverse_dft<N>(re, im, x);
