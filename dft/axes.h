@@ -1,9 +1,9 @@
 // The axes of a multi-dimensional transform, and the transform along one of them.
 #pragma once
+#include "arithmetic.h"
 #include "batch_plan.h"
 #include "lines.h"
 #include "numeric/axes.h"
-#include "plan_memory.h"
 #include "slots.h"
 
 namespace qor {

@@ -5,7 +5,6 @@
 
 #include "memory.h"
 #include "numeric/complex.h"
-#include "plan_memory.h"
 #include "pum.h"
 #include "small/small_kernels.h"
 

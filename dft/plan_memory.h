@@ -4,7 +4,6 @@
 #pragma once
 #include <cstdint>
 
-#include "primitives/pum_dft.h"
 #include "qor_dft.h"
 
 namespace qor {
@@ -83,31 +82,6 @@ inline void dft_node_list_destroy(dft_node_list* header) {
 inline void dft_node_list_free_cells(dft_node_list* header) {
   for (const dft_node_list* cell = header->next; cell; cell = cell->next)
     dft_pool_free(header->cursor, nullptr, dft_node_list_cells_size(1, header->alignment));
-}
-
-// Services that engines and commits share.
-inline constexpr double pi = 3.141592653589793;
-inline double dft_d_cospi(double x) { return qor_serv_libm_cos(x * pi); }
-inline double dft_d_sinpi(double x) { return qor_serv_libm_sin(x * pi); }
-inline float dft_s_cospi(float x) { return qor_serv_libm_cosf(float(x * pi)); }
-inline float dft_s_sinpi(float x) { return qor_serv_libm_sinf(float(x * pi)); }
-
-// a b^k mod m
-inline int64_t dft_mul_pow_mod(int64_t a, int64_t b, int64_t k, int64_t m) {
-  int64_t r = a % m;
-  for (; k > 0; --k) r = r * b % m;
-  return r;
-}
-
-inline int32_t dft_status_from_pum(int32_t status) {
-  return status == pum_ok             ? dft_ok
-         : status == pum_no_memory    ? dft_no_memory
-         : status == pum_null_pointer ? dft_invalid
-                                      : dft_internal;
-}
-
-template<class R> void dft_scale(int64_t n, R factor, R* x, int64_t inc) {
-  for (int64_t k = 0; k < n; ++k) x[k * inc] *= factor;
 }
 
 }  // namespace qor

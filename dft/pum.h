@@ -2,8 +2,8 @@
 #pragma once
 #include <cmath>
 
+#include "arithmetic.h"
 #include "memory.h"
-#include "plan_memory.h"
 #include "primitives/pum_dft.h"
 #include "slots.h"
 
@@ -35,6 +35,13 @@ template<class Real> struct pum;
 DFT_PUM(double, z, d)
 DFT_PUM(float, c, s)
 #undef DFT_PUM
+
+inline int32_t dft_status_from_pum(int32_t status) {
+  return status == pum_ok             ? dft_ok
+         : status == pum_no_memory    ? dft_no_memory
+         : status == pum_null_pointer ? dft_invalid
+                                      : dft_internal;
+}
 
 // Long transforms go back and forth between the vector and the work buffer, half as fast where lines of both meet in
 // one set of the first cache. A work area of this size has room to begin half a page from the vector.

@@ -2,6 +2,7 @@
 #include "core/test_control.h"
 #include "dft/dim_list.h"
 #include "dft/memory.h"
+#include "dft/arithmetic.h"
 #include "dft/plan_memory.h"
 #include "support/values.h"
 
