@@ -27,17 +27,8 @@ inline __attribute__((always_inline)) void in_groups(
   if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
 }
 
-// As many columns as fill groups of K, then rest(j) for the others from j on.
-template<int K, class Work, class Rest>
-inline __attribute__((always_inline)) void in_whole_groups(int64_t n, const Work& work, const Rest& rest) {
-  const int64_t done = n / K * K;
-  in_groups<K>(0, done, work);
-  if (done < n) rest(done);
-}
-
-// y += alpha A x; x and y are contiguous here and in the next functions. Fewer than 8 columns, a small product or what
-// is left of a large one, are an instance of their own, which costs less to enter.
-template<manner How, bool Many, class T>
+// y += alpha A x; x and y are contiguous here and in the next functions.
+template<manner How, class T>
 void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
@@ -47,15 +38,12 @@ void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t
       columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
     update<How>(m, columns, t, contiguous<T>{y});
   };
-  if constexpr (Many)
-    in_whole_groups<is_complex<T> ? 4 : 8>(n, group, [=](int64_t j) {
-      add_columns<manner{.apart = is_wide<T>}, false>(m, n - j, alpha, a + j * lda, lda, x + j, y);
-    });
-  else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
+  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
+  else in_groups<8, 4, 2, 1>(0, n, group);
 }
 
 // y += alpha A^T x, or A^H: open sums, multiplied by alpha before their lanes are joined or, if complex, after.
-template<bool Conjugate, manner How, bool Many, class T>
+template<bool Conjugate, manner How, class T>
 void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
@@ -76,10 +64,8 @@ void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t ld
         store(y + j + c, joined_each<T>(pair) + load<f64x2>(y + j + c));
       }
   };
-  if constexpr (Many)
-    in_whole_groups<is_complex<T> ? 4 : 8>(n, group,
-        [=](int64_t j) { add_sums<Conjugate, manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, y + j); });
-  else in_groups<4, 2, 1>(0, n, group, std::integral_constant<int, 8>{});
+  if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
+  else in_groups<8, 4, 2, 1>(0, n, group);
 }
 
 // The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and
@@ -112,53 +98,46 @@ inline __attribute__((always_inline)) void add_dots_of(int64_t m, float alpha, c
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.
-template<manner How, bool Many, class X, class Y>
+template<manner How, class X, class Y>
 void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
     add_dots_of<How>(m, alpha, columns, x, from(y, j));
   };
-  if constexpr (Many)
-    in_whole_groups<8>(
-        n, group, [=](int64_t j) { add_dots<manner{}, false>(m, n - j, alpha, a + j * lda, lda, x, from(y, j)); });
-  else {
-    const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
-      const float* columns[k];
-      float dots[k];
-      for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
-      sums<O...>(m - 1, columns, from(x, 1), dots);
-      for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
-    };
-    int64_t j = 0;
-    if (n >= 4) group(0, std::integral_constant<int, 4>{}), j = 4;
-    if (step(y) == 1 && j + 2 <= n)
-      beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
-    for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
-  }
+  const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
+    const float* columns[k];
+    float dots[k];
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
+    sums<O...>(m - 1, columns, from(x, 1), dots);
+    for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
+  };
+  in_groups<8, 4>(0, n, group);
+  int64_t j = n / 4 * 4;
+  if (step(y) == 1 && j + 2 <= n)
+    beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
+  for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
 }
 
-template<bool Conjugate, manner How, bool Many, class T>
+template<bool Conjugate, manner How, class T>
 void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   if constexpr (std::is_same_v<T, float>)
-    add_dots<How, Many>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
-  else add_sums<Conjugate, How, Many>(m, n, alpha, a, lda, x, y);
+    add_dots<How>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
+  else add_sums<Conjugate, How>(m, n, alpha, a, lda, x, y);
 }
 
 template<class T>
 inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha,
     const T* a, int64_t lda, const T* x, T* y, bool from_memory) {
   from_memory = from_memory || beyond_caches<T>(m * n);
-  const auto run = [&](auto few, auto streamed, auto cached) __attribute__((always_inline)) {
-    (n < 8 ? few : from_memory ? streamed : cached)(m, n, load_one(&alpha), a, lda, x, y);
+  const auto run = [&](auto streamed, auto cached) __attribute__((always_inline)) {
+    (from_memory ? streamed : cached)(m, n, load_one(&alpha), a, lda, x, y);
   };
   if (op == transposition::none) {
     const auto by_columns = [&]<bool Aligned>() __attribute__((always_inline)) {
-      constexpr manner how{.apart = is_wide<T>},
-          in_long_columns{.apart = is_wide<T>, .long_columns = !is_wide<T>, .aligned = Aligned};
-      constexpr manner ahead{.apart = is_wide<T>, .from_memory = 1, .long_columns = !is_complex<T>, .aligned = Aligned};
-      run(add_columns<how, false, T>, add_columns<ahead, true, T>,
-          m < 8 * lanes_per_register<T> ? add_columns<how, true, T> : add_columns<in_long_columns, true, T>);
+      constexpr manner how{.apart = is_wide<T>, .aligned = Aligned},
+          ahead{.apart = is_wide<T>, .from_memory = 1, .aligned = Aligned};
+      run(add_columns<ahead, T>, add_columns<how, T>);
     };
     if (is_aligned(a, lda)) by_columns.template operator()<std::is_same_v<T, cfloat>>();
     else by_columns.template operator()<false>();
@@ -166,11 +145,8 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
     constexpr manner how{}, ahead{.from_memory = 1};
     constexpr bool complex = is_complex<T>;
     if (complex && op == transposition::conjugated)
-      run(add_transposed<complex, how, false, T>, add_transposed<complex, ahead, true, T>,
-          add_transposed<complex, how, true, T>);
-    else
-      run(add_transposed<false, how, false, T>, add_transposed<false, ahead, true, T>,
-          add_transposed<false, how, true, T>);
+      run(add_transposed<complex, ahead, T>, add_transposed<complex, how, T>);
+    else run(add_transposed<false, ahead, T>, add_transposed<false, how, T>);
   }
 }
 
@@ -186,8 +162,8 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
   if constexpr (std::is_same_v<T, float>)
     if (transposed) {
       constexpr manner ahead{.from_memory = 1};
-      return (from_memory ? add_dots<ahead, true, strided<const T>, strided<T>>
-                          : add_dots<manner{}, true, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
+      return (from_memory ? add_dots<ahead, strided<const T>, strided<T>>
+                          : add_dots<manner{}, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
     }
   constexpr int64_t most_rows = 1000, most_columns = 128;
   T x_part[most_rows], y_part[most_rows];
@@ -390,7 +366,7 @@ template<transposition Op, class T, bool FromMemory> __attribute__((noinline)) v
   else scale(results, *beta, standard_walk(y, results, *incy));
   if (is_zero(*alpha)) return;
   const band_columns<const T> band{a, *lda, m, *below, *above};
-  if (!transposed && *incy == 0) {                             // one element takes all products, one by one
+  if (!transposed && *incy == 0) {  // one element takes all products, one by one
     const auto from = standard_walk(x, n, *incx);
     for (int64_t j = 0; j < n; ++j) {
       const T t = from[j] * *alpha;

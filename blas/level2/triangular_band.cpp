@@ -167,29 +167,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     }
   }
 
-  // Too few rows for a round in every column from s on: each sum takes them one by one.
-  void multiply_by_short_rows(int64_t s) const {
-    for (; s < n; ++s) {
-      const int64_t j = at(s);
-      const T* const a = column(j);
-      const int64_t i = first(j);
-      if constexpr (is_complex<T>) {
-        const T own = finished(j, x[j]);
-        auto sum = load_one(&own);
-        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) {
-          sum = sum + row_factor<T, conjugated>(load_one(&x[i + k])) * load_column<1>(a, i + k);
-        });
-        store_one(&x[j], sum);
-      } else {
-        T sum = finished(j, x[j]);
-        up_to<7>(end(j) - i, [&](int k) __attribute__((always_inline)) { sum = sum + a[i + k] * x[i + k]; });
-        x[j] = sum;
-      }
-    }
-  }
-
   void by_rows() const {
-    constexpr bool has_short_rows = !Solves && unit_stride && (!is_complex<T> || (is_wide<T> && conjugated));
     const auto start = [&](int64_t j) { return Solves ? x[j] : finished(j, x[j]); };
     const auto end_with = [&](int64_t j, const T& sum) { x[j] = Solves ? finished(j, sum) : sum; };
     int64_t s = 0;
@@ -219,8 +197,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
         end_with(i, t[1] - conj_if<conjugated>(column(i)[j]) * x[j]);
       }
     }
-    for (const int64_t end = has_short_rows ? n - 8 : n; s < end; ++s) end_with(at(s), lone(at(s), start(at(s))));
-    if constexpr (has_short_rows) multiply_by_short_rows(s);
+    for (; s < n; ++s) end_with(at(s), lone(at(s), start(at(s))));
   }
 
   // Long complex bands: every column by itself is an AXPY or a dot product.
