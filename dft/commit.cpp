@@ -42,8 +42,11 @@ int32_t dft_descriptor_select_backend(dft_descriptor* desc) {
   desc->parallel_allowed = desc->thread_services->parallel_allowed();
   if (!desc->backend_list) return dft_ok;
   int32_t status = dft_ok;
-  for (dft_backend_list next = desc->backend_list; *next; ++next)
+  const int32_t threads = desc->thread_count;
+  for (dft_backend_list next = desc->backend_list; *next; ++next) {
     if (status = (*next)->try_create(*next, desc); status == dft_ok) return dft_ok;
+    desc->thread_count = threads;                                // whoever fails may have lowered it for itself
+  }
   return status == dft_not_applicable ? refusal(desc) : status;   // an earlier backend's error is forgotten
 }
 

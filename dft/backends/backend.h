@@ -70,10 +70,8 @@ template<class B> int32_t backend<B>::try_create(dft_backend*, dft_descriptor* d
   constexpr bool stays = requires { requires B::stays; };
   if (!stays || desc->backend != &record) desc->decommit(desc);
   desc->backend = &record;
-  const int32_t threads = desc->thread_count;
   if (const int32_t status = build(desc)) {
     desc->compute_forward = desc->compute_backward = nullptr, desc->commit_state = dft_uncommitted;
-    desc->thread_count = threads;
     drop(desc);
     return status;
   }

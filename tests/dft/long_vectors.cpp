@@ -120,15 +120,17 @@ TEST(LongVectors, SurviveEveryFailedAllocation) {
   check({.lengths = {9998}, .in_place = false, .conjugate_even = dft_as_complex, .threads = 4}, dft_real);
   check({.lengths = {9998}, .conjugate_even = dft_as_complex, .threads = 4}, dft_real);
   check({.lengths = {5003}, .threads = 4, .backends = only<chirp<cdouble>>}, dft_complex);
-  // What the default engine has no memory for goes on to the chirp.
+  // What the default engine has no memory for goes on to the chirp, with all threads that it was to have.
   int taken = 0;
   for (int64_t n = 1; n <= 20; ++n) {
     test::descriptor d;
     const test::layout l = test::filled({}, {5003});
     core::qor_test_fail_allocation(n);
-    const int32_t status = test::make<cdouble>(d, {.lengths = {5003}}, dft_complex, l, l);
+    const int32_t status = test::make<cdouble>(d, {.lengths = {5003}, .threads = 4}, dft_complex, l, l);
     core::qor_test_fail_allocation(0);
-    taken += status == dft_ok && d->backend == &backend<chirp<cdouble>>::record;
+    if (status || d->backend != &backend<chirp<cdouble>>::record) continue;
+    ++taken;
+    EXPECT_EQ(d->thread_count, 4);
   }
   EXPECT_GT(taken, 0);
 }
