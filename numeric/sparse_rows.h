@@ -28,18 +28,15 @@ template<class T, class Int> struct csr_matrix {
   csr_matrix from(int64_t r) const {
     return {values + (begin[r] - begin[0]), columns + (begin[r] - begin[0]), begin + r, end + r};
   }
-  // Whether each row begins where the one before it ends. Then entries behind a row may be read, as long as others
-  // follow.
-  bool has_no_gaps() const { return end == begin + 1; }
-  // Whether neighbouring rows often differ in length. Processors can't predict then where they end, unless they are so
-  // few that all are remembered.
-  static constexpr int64_t most_predicted = 1 << 14;
-  bool irregular(int64_t first, int64_t last) const {
-    constexpr int64_t samples = 32;
+  // Whether neighbouring rows often differ in length, so that processors can't predict where they end, and each begins
+  // where the one before it ends: then entries behind a row may be read, as long as others follow.
+  bool unpredictable(int64_t first, int64_t last) const {
+    constexpr int64_t most_remembered = 1 << 14, samples = 32;
+    if (last - first < most_remembered) return false;
     int64_t changes = 0;
-    if (const int64_t step = (last - first) / samples; step >= 4)
-      for (int64_t r = first; r + 2 < last; r += step) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
-    return changes > samples / 4;
+    const int64_t step = (last - first) / samples;
+    for (int64_t r = first; r + 2 < last; r += step) changes += end[r] - begin[r] != end[r + 1] - begin[r + 1];
+    return changes > samples / 4 && (end == begin + 1 || std::equal(begin + first + 1, begin + last, end + first));
   }
 };
 

@@ -58,11 +58,10 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
     prefetch(entries);
     for (int64_t k = line; k + line / 2 < entries.size; k += line) prefetch(entries, k);
   }
-  auto rows_prefetched(int lines = 1) const {  // of values, where rows are short
-    return [rows = a.rows(), lines](int64_t r) {
+  auto rows_prefetched() const {
+    return [rows = a.rows()](int64_t r) {
       const row entries = rows(r);
       if (sizeof(T) > 4) prefetch(entries);
-      if (sizeof(T) > 4 && lines > 1) __builtin_prefetch(entries.values + ahead + line);
       return entries;
     };
   }
@@ -111,21 +110,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       }
     }
   };
-  // The sum of whole rounds, a cache line at once: long rows need fewer instructions.
-  template<sum_order O, class Terms> static __attribute__((always_inline)) E sum_lines(int64_t n, const Terms& terms) {
-    constexpr int L = O.lanes, step = L * O.registers, at_once = std::max(line, step);
-    lanes<T, L> sums[O.registers] = {};
-    const auto add = [&](int64_t k, int terms_at_once) __attribute__((always_inline)) {
-#pragma GCC unroll 16
-      for (int i = 0; i < terms_at_once; i += L)
-        sums[i / L % O.registers] = sums[i / L % O.registers] + terms.template vector<L>(k + i);
-    };
-    int64_t k = 0;
-    for (; k + at_once <= n; k += at_once) add(k, at_once);
-    if constexpr (at_once > step)
-      for (; k < n; k += step) add(k, step);
-    return join_registers<O, T>(sums);
-  }
   template<sum_order O, class Terms> static E sum(int64_t n, const Terms& terms, E start = {}) {
     return ordered_sum<O, E>(n, terms, start);
   }
@@ -158,8 +142,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
           O.rest == leftover::second_round ? O.lanes : O.block;  // what is left takes terms one by one
       if constexpr (one_column && (is_complex<T> || round > 4)) {
         const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
-        if constexpr (O.rest == leftover::one_by_one && O.block > 1)
-          return terms.add_rest(whole > 0 ? sum_lines<O>(whole, terms) : E{}, whole, n);
         if constexpr (K.type == 'c')
           return terms.add_rest(
               whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);  // a call would begin in memory
@@ -254,8 +236,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   template<bool LooksAtBeta = true> void sum_general_rows(int64_t first, int64_t last, auto order) const {
     constexpr sum_order O = order;
     if constexpr (O.rest == leftover::one_by_one && O.block > 1 && !O.peel)
-      if (last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first, last))
-        first = sum_irregular_rows<LooksAtBeta>(*this, first, last, order);
+      if (a.unpredictable(first, last)) first = sum_irregular_rows<LooksAtBeta>(*this, first, last, order);
     from_memory(first, last) ? sum_rows_apart<true, LooksAtBeta>(*this, first, last, order)
                              : sum_rows_apart<false, LooksAtBeta>(*this, first, last, order);
   }
@@ -488,7 +469,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
   }
   bool takes_irregular_road(int64_t first, int64_t last) const {
     if constexpr (is_complex<T>) return false;
-    else return last - first >= a.most_predicted && a.has_no_gaps() && a.irregular(first, last);
+    else return a.unpredictable(first, last);
   }
   void sum_triangle(int64_t first, int64_t last) const {
     if constexpr (!is_complex<T>)
@@ -496,10 +477,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
         const auto p = for_any_base();
         return p.pass_irregular_triangle(p, first, last, K.base);
       }
-    const auto all = [&](const auto& rows) {
-      for (int64_t r = first; r < last; ++r) finish(r + K.base, triangle_sum(rows(r), r + K.base));
-    };
-    sizeof(T) > 4 && from_memory(first, last) ? all(rows_prefetched(2)) : all(rows_prefetched());
+    const auto rows = rows_prefetched();
+    for (int64_t r = first; r < last; ++r) finish(r + K.base, triangle_sum(rows(r), r + K.base));
   }
   void spread_triangle(int64_t first, int64_t last) const {
     const auto rows = rows_prefetched();
@@ -750,8 +729,8 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
 }
 
 // The same for column-major operands and a piece of columns. Some columns of B are copied side by side first, so that
-// an entry finds its row of B together: as A's rows go on, if there are many and they stay within a band, or all at
-// once, if they have more entries than rows of B to be copied.
+// an entry finds its row of B together: for doubles as A's rows go on, if there are many and they stay within a band;
+// else all at once, if they have more entries than rows of B to be copied.
 template<kernel K, sum_order O = order_of(K, step::dense_product), class Int>
 void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
     const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc, value_of<K> beta) {
@@ -761,7 +740,8 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
                 registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
   constexpr int64_t together = 6144;  // rows of A: fewer would stop the processor from asking ahead too often
   if (m <= 0 || last < first) return;
-  const bool moves = last - first + 1 >= std::max(lanes, 2) && a.has_no_gaps() && m >= 2 * together;
+  constexpr bool may_move = std::is_same_v<T, double>;
+  const bool moves = may_move && last - first + 1 >= lanes && m >= 2 * together;
   work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
   std::optional<number_span> rows;  // of B that A names, once all are copied
   by_strips<T, registers>(
@@ -777,15 +757,16 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
                 .sum_rows_into_columns(count, order);
             r += count;
           };
-          if (moves && !rows && copy) {
-            moving_copy<width, T> b_rows{X{reinterpret_cast<typename X::element*>(copy.get())}};
-            while (r < m) {
-              const int64_t count = std::min(together, m - r);
-              if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
-              multiply(b_rows.copy.shifted(b_rows.first), count);
+          if constexpr (may_move)
+            if (moves && !rows && copy) {
+              moving_copy<width, T> b_rows{X{copy.get()}};
+              while (r < m) {
+                const int64_t count = std::min(together, m - r);
+                if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
+                multiply(b_rows.copy.shifted(b_rows.first), count);
+              }
+              if (r == m) return;
             }
-            if (r == m) return;
-          }
           if (!rows) {
             rows = columns_used(a, m, K.base);
             const int64_t height = rows->end - rows->first, entries = int64_t(a.end[m - 1]) - a.begin[0];

@@ -134,28 +134,27 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // The same for real rows of many lengths. Where processors can't predict them all, those that have up to three terms
-  // take no branch that could be predicted wrongly: they read entries behind a row, as long as others follow.
-  template<bool Foreseen> void upper_irregular(int64_t m) const {
+  // The same for real rows of many lengths. Those that have up to three terms take no branch that could be predicted
+  // wrongly: they read entries behind a row, as long as others follow.
+  void upper_irregular(int64_t m) const {
     constexpr int most = 3, wide = 16;
     const auto rows = a.rows();
     const Int* const end = a.columns + (int64_t(a.end[m - 1]) - a.begin[0]);
     const T one{1};
     for (int64_t r = m - 1 + base; r >= base; --r) {
       const auto row = rows(r - base);
-      if constexpr (!Foreseen)
-        if (const int stop = end - row.columns > wide + most ? first_of_sixteen(row.columns, r) : wide; stop < wide) {
-          const int64_t n = std::max<int64_t>(row.size, 0), at = std::min<int64_t>(n, stop);
-          const bool inside = at < n;
-          const int64_t from = !K.unit() || (inside && row.columns[at] == r) ? at + 1 : at;
-          if (n - from <= most) {
-            T totals[most + 1] = {};
-            for (int i = 0; i < most; ++i) totals[i + 1] = totals[i] + row.values[from + i] * y[row.columns[from + i]];
-            const T rest = y[r] - totals[std::max<int64_t>(n - from, 0)];
-            y[r] = K.unit() ? rest : divided(rest, *(inside ? row.values + at : &one));
-            continue;
-          }
+      if (const int stop = end - row.columns > wide + most ? first_of_sixteen(row.columns, r) : wide; stop < wide) {
+        const int64_t n = std::max<int64_t>(row.size, 0), at = std::min<int64_t>(n, stop);
+        const bool inside = at < n;
+        const int64_t from = !K.unit() || (inside && row.columns[at] == r) ? at + 1 : at;
+        if (n - from <= most) {
+          T totals[most + 1] = {};
+          for (int i = 0; i < most; ++i) totals[i + 1] = totals[i] + row.values[from + i] * y[row.columns[from + i]];
+          const T rest = y[r] - totals[std::max<int64_t>(n - from, 0)];
+          y[r] = K.unit() ? rest : divided(rest, *(inside ? row.values + at : &one));
+          continue;
         }
+      }
       int64_t p = search(row.columns, row.size, r);
       const T diagonal = p < row.size ? row.values[p] : one;
       if (!K.unit() || (p < row.size && row.columns[p] == r)) ++p;
@@ -206,8 +205,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     else if constexpr (K.fill == 'l') lower(m);
     else {
       if constexpr (remembers)
-        if (a.irregular(0, m))
-          return m < a.most_predicted || !a.has_no_gaps() ? upper_irregular<true>(m) : upper_irregular<false>(m);
+        if (a.unpredictable(0, m)) return upper_irregular(m);
       upper(m);
     }
   }

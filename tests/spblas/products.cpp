@@ -204,9 +204,8 @@ TEST(SparseProducts, ManyIrregularRows) {
 #undef CHECK
 }
 
-// Of a long band, column-major operands copy only what some rows meet. Where rows don't begin at the end of the one
-// before, they copy all of B at once: both must give the same bits. This band leaps back, and ends in rows that reach
-// everywhere.
+// Of a long band, column-major operands copy only what some rows meet, where there is memory for it: both must give
+// the same bits. This band leaps back, and ends in rows that reach everywhere.
 TEST(SparseProducts, LongBandsTimesDenseColumns) {
   constexpr int64_t rows = 27'000, n = 15;
   const auto check = []<class T, class Int>(dense_call<T, Int>* call, const char* name, T) {
@@ -222,23 +221,22 @@ TEST(SparseProducts, LongBandsTimesDenseColumns) {
       }
       a.begin.push_back(Int(a.values.size() + base));
     }
-    a.end.assign(a.begin.begin() + 1, a.begin.end());
     const auto b = in.vector<T>(rows * n), old = in.vector<T>(rows * n);
     const T beta = in.next<T>();
     auto moving = old, whole = old;
+    core::qor_test_fail_allocation(1);
     call(1, n, rows, n, rows, T{real_of<T>(1.5)}, a, b.data(), rows, whole.data(), rows, beta);
-    a.end.clear();
+    core::qor_test_fail_allocation(0);
     call(1, n, rows, n, rows, T{real_of<T>(1.5)}, a, b.data(), rows, moving.data(), rows, beta);
     EXPECT_EQ(0, std::memcmp(whole.data(), moving.data(), rows * n * sizeof(T)));
   };
-#define CHECK(T, Int, kernel)                                                                                        \
-  check(                                                                                                             \
-      +[](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c,     \
-           Int ldc, T beta) {                                                                                        \
-        const Int* const end = a.end.empty() ? a.begin.data() + 1 : a.end.data();                                    \
-        kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), end, b, &ldb, c, \
-            &ldc, &beta);                                                                                            \
-      },                                                                                                             \
+#define CHECK(T, Int, kernel)                                                                                    \
+  check(                                                                                                         \
+      +[](Int first, Int last, Int m, Int n, Int k, T alpha, const sample<T, Int>& a, const T* b, Int ldb, T* c, \
+           Int ldc, T beta) {                                                                                    \
+        kernel(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(),              \
+            a.begin.data() + 1, b, &ldb, c, &ldc, &beta);                                                        \
+      },                                                                                                         \
       #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__f__mmout_par) CHECK_BOTH(T, p##csr1ng__f__mmout_par)
   FOR_ALL(CHECK_KERNELS)
