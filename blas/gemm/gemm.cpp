@@ -38,9 +38,8 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   const T one{1};
   const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
   if (by_blocks) {
-    if constexpr (!std::is_same_v<T, float>)
-      if (suits_small_product<T>(m, n, k))
-        return small_whole_product(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
+    if (suits_small_product<T>(m, n, k))
+      return small_whole_product(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
     gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
     return;
   }

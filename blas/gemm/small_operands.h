@@ -304,12 +304,12 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
   }
 }
 
-// Whether that is worthwhile for a whole product m x n. Of more rows packing repays, later where the last one is odd;
-// floats have it from the start.
+// Whether that is worthwhile for a whole product m x n. Of more rows packing repays, later where the last one is odd.
+// Single rows beside the fours of single precision would add up in another order.
 template<class T> bool suits_small_product(int64_t m, int64_t n, int64_t k) {
   const int64_t most = std::max(m, n);
-  return !std::is_same_v<T, float> && small_operand<T>::fits(m, k) && n >= precision<T>.nr &&
-         (most < 12 || (most <= 19 && m % 2 == 1));
+  if (!small_operand<T>::fits(m, k) || n < precision<T>.nr) return false;
+  return std::is_same_v<T, float> ? most <= 12 && m % 4 == 0 : most < 12 || (most <= 19 && m % 2 == 1);
 }
 // C := alpha op(A) op(B), or what is added to it.
 template<class T>
