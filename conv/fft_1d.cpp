@@ -80,7 +80,8 @@ template<kind K> int32_t run_complex(const problem& p) {
   const vector_view<const E> x = ordered<E>({p.x, p.x_axis[0]}, p.what == job::correlation), y(p.y, p.y_axis[0]);
   const vector_view<E> z(p.z, p.z_axis[0]);
   const int64_t n = x.n + y.n - 1;
-  const auto re = [](E value) { return value.re; }, im = [](E value) { return value.im; };
+  const auto re = [](E value) { return value.re; };
+  const auto im = [](E value) { return value.im; };
   scratch_array<R> xr, xi, yr, yi, result_re, result_im, product;
   if (!gather(xr, x, re) || !gather(xi, x, im) || !gather(yr, y, re) || !gather(yi, y, im)) return conv_no_memory;
   for (scratch_array<R>* each : {&result_re, &result_im, &product})

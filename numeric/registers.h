@@ -119,8 +119,10 @@ template<class T, int N> inline T lane(const lanes<T, N>& v, int i) {
     for (int r = 0; r < int(std::size(x.each)); ++r)
       x.each[r] = lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i);
     return x;
-  } else if constexpr (requires { v.part; }) return lane<T, v.width>(v.part[i / v.width], i % v.width);
-  else if constexpr (requires { v.at; }) return v.at[i];
+  } else if constexpr (requires { v.part; }) {
+    constexpr int width = lanes<T, N>::width;
+    return lane<T, width>(v.part[i / width], i % width);
+  } else if constexpr (requires { v.at; }) return v.at[i];
   else if constexpr (is_complex<T>) return {v[2 * i], v[2 * i + 1]};
   else return v[i];
 }
@@ -128,8 +130,10 @@ template<class T, int N> inline void set_lane(lanes<T, N>& v, int i, T x) {
   if constexpr (requires { v.each; }) {
     for (int r = 0; r < int(std::size(x.each)); ++r)
       set_lane<std::decay_t<decltype(x.each[r])>, N>(v.each[r], i, x.each[r]);
-  } else if constexpr (requires { v.part; }) set_lane<T, v.width>(v.part[i / v.width], i % v.width, x);
-  else if constexpr (requires { v.at; }) v.at[i] = x;
+  } else if constexpr (requires { v.part; }) {
+    constexpr int width = lanes<T, N>::width;
+    set_lane<T, width>(v.part[i / width], i % width, x);
+  } else if constexpr (requires { v.at; }) v.at[i] = x;
   else if constexpr (is_complex<T>) v[2 * i] = x.re, v[2 * i + 1] = x.im;
   else v[i] = x;
 }
@@ -139,7 +143,7 @@ template<class T, int N> inline lanes<T, N> in_first_lane(const T& x) {
   if constexpr (requires { v.each; }) {
     for (int r = 0; r < int(std::size(x.each)); ++r)
       v.each[r] = in_first_lane<std::decay_t<decltype(x.each[r])>, N>(x.each[r]);
-  } else if constexpr (requires { v.part; }) v.part[0] = in_first_lane<T, v.width>(x);
+  } else if constexpr (requires { v.part; }) v.part[0] = in_first_lane<T, lanes<T, N>::width>(x);
   else if constexpr (requires { v.at; }) v.at[0] = x;
   else if constexpr (is_complex<T>) v = lanes<T, N>{x.re, x.im};
   else v = lanes<T, N>{x};

@@ -264,12 +264,12 @@ template<class... Given> int64_t multiply_all_blocks(int64_t layout, const Given
 
 // Residuals of long rows: two rows share an order each, a last single one has its own.
 template<class T> struct residual_orders {
-  static constexpr sum_order aligned(int lanes, int registers, join across = join::pairs) {
+  static constexpr sum_order aligned(int lanes, int registers, join across) {
     return {lanes, registers, 8, across, join::halves, leftover::one_by_one, true};
   }
   static constexpr bool single = sizeof(T) == 4;
-  static constexpr sum_order first = single ? aligned(4, 2) : aligned(2, 2);
-  static constexpr sum_order second = single ? aligned(4, 1) : aligned(2, 1);
+  static constexpr sum_order first = single ? aligned(4, 2, join::pairs) : aligned(2, 2, join::pairs);
+  static constexpr sum_order second = single ? aligned(4, 1, join::pairs) : aligned(2, 1, join::pairs);
   static constexpr sum_order last = single ? first : aligned(2, 3, join::in_order);
 
   template<class Row> static void each(int64_t n, const Row& row) {  // row(its order as a constant, r)

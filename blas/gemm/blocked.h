@@ -2,6 +2,7 @@
 // comes as a panel, or that the kernel reads in place, just leaves out its copy.
 #pragma once
 #include <algorithm>
+#include <cassert>
 #include <iterator>
 
 #include "block_product.h"
@@ -151,6 +152,7 @@ __attribute__((noinline)) void multiply_few_transposed_columns(
 
 // room: only with a descriptor that the library has filled itself.
 template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc& d, stack_panels* room = nullptr) {
+  assert(!room || d.kernel == own_descriptor<T>().kernel);
   if (p.m <= 0 || p.n <= 0) return 0;
   if (d.m_blk == 0 || d.n_blk == 0 || d.k_blk == 0) d.get_blks_size(&p.m, &p.n, &p.k, &d);
   const bool shallow = room && p.k <= 16;

@@ -115,7 +115,7 @@ inline void odd_rows(int, int64_t depth, const cfloat* a, const columns_by_regis
 
 template<class T, template<class> class Columns>
 void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
-  constexpr int L = b.L;
+  constexpr int L = Columns<T>::L;
   constexpr bool single = std::is_same_v<T, float>;
   const auto sums = [&]<sum_order O, int Rows, int Registers>(
                         int i, int j) { b.template multiply<O, Rows, Registers>(depth, a, i, j); };

@@ -11,6 +11,7 @@
 // What else a pass may do differently stands in a `manner`, given first: update<manner{.minus = true}>(...).
 #pragma once
 #include <array>
+#include <cassert>
 
 #include "blas/prefetch.h"
 #include "columns.h"
@@ -82,6 +83,7 @@ template<int L, bool Aligned = false, class A> inline auto load_column(const A& 
   if constexpr (!comes_in_parts<T, Aligned>) return load_rows<L>(a, k);
   else if constexpr (is_wide<T>) return parts_twice<f64x2>{_mm_loaddup_pd(&a[k].re), _mm_loaddup_pd(&a[k].im)};
   else {
+    assert(L == 1 || reinterpret_cast<uintptr_t>(&a[k]) % 16 == 0);
     const f32x4 v = L == 1 ? (f32x4)load_one(&a[k]) : _mm_load_ps(&a[k].re);
     return parts_twice<f32x4>{real_twice(v), imag_twice(v)};
   }

@@ -13,7 +13,7 @@ using full_walk = triangular_walk<Op, Stored, full_columns<const T>, X>;
 // x := op(A) x for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X>
 void multiply_block(const full_walk<Op, Stored, T, X>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper;
   if constexpr (Op == transposition::none) {
     constexpr product_order in_pairs{{0, 1, 2, 3}, {0, 1, 2}, true};
     constexpr bool pairs = std::is_same_v<T, float> && upper && unit_stride;
@@ -58,7 +58,7 @@ __attribute__((noinline)) int64_t solve_by_rounds(int64_t n, const T* a, int64_t
 // The solution of op(A) x = b for one block on the diagonal
 template<transposition Op, triangle Stored, class T, class X>
 void solve_block(const full_walk<Op, Stored, T, X>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper;
   if constexpr (Op == transposition::none) {
     constexpr solution_order of_stored = !is_wide<T>            ? as_solved
                                          : upper && unit_stride ? first_one_first

@@ -106,13 +106,14 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       columns[c] = g.outside(k), factors[c] = t[k];
     }
     near_or_far<K, M.minus>([&]<manner Where>() __attribute__((always_inline)) {
-      if constexpr (M.minus && upper && Where.twice && !is_complex<T>)
-        if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
-          const int64_t next = 4 + rows % 4;
-          rows -= next;
-          update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors,
-              from(x, rows));
-        }
+      if constexpr (K == 4 && M.minus && upper && !is_complex<T>)
+        if constexpr (Where.twice)
+          if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
+            const int64_t next = 4 + rows % 4;
+            rows -= next;
+            update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors,
+                from(x, rows));
+          }
       update<manner{
           .minus = M.minus, .terms_first = M.terms_first, .from_memory = Where.from_memory, .twice = Where.twice}>(
           rows, columns, factors, from(x, first_outside(g)));

@@ -65,7 +65,7 @@ template<transposition Op, class X> void multiply_around(const packed_walk<Op, t
 
 template<transposition Op, triangle Stored, class T, class X>
 void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper,
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper,
                  single_complex = std::is_same_v<T, cfloat>;
   constexpr product_order of_stored = order_of<T, unit_stride>(Op, Stored, false),
                           of_unit = order_of<T, unit_stride>(Op, Stored, true);
@@ -79,7 +79,7 @@ void multiply_packed(const packed_walk<Op, Stored, T, X>& walk) {
 
 template<transposition Op, triangle Stored, class T, class X>
 void solve_packed(const packed_walk<Op, Stored, T, X>& walk) {
-  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = walk.upper;
+  constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper;
   if constexpr (Op != transposition::none)
     walk.template solve_by_rows<std::is_same_v<T, cfloat> ? of_four<T> : running, !upper>();
   else {

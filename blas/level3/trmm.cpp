@@ -89,8 +89,8 @@ template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool
           left_leaf(block, rows, transposes, letter);
         });
   }
-  const auto by_position = [](const auto& rows) {
-    if constexpr (!rows.alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
+  const auto by_position = [=]<class Rows>(const Rows& rows) {
+    if constexpr (!Rows::alone || L == 1) rows.template multiply_by_position<sum_order{L, 1, L}>();
     else rows.template multiply_by_position<sum_order{L, L / 2, 2 * L}, sum_order{L, 1, 2 * L}>();
   };
   if (fit_registers(e, b))

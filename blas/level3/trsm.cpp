@@ -124,9 +124,9 @@ template<class T> void solve_on_the_left(const triangular<T>& e, const panel<T>&
     return solve_plainly(leaf_triangle<T, fine>(e), transposes, e.conjugates, b);
   }
   const bool rounds = !(e.unit && !e.lower) && !(std::is_same_v<T, cdouble> && e.conjugates);
-  const auto by_position = [=](auto& rows, int64_t order) {
+  const auto by_position = [=]<class Rows>(Rows& rows, int64_t order) {
     const bool short_pairs = std::is_same_v<T, cfloat> && order >= 6;
-    if constexpr (!rows.alone) rows.template solve_by_position<in_register, in_register>();
+    if constexpr (!Rows::alone) rows.template solve_by_position<in_register, in_register>();
     else if (short_pairs)
       rounds ? rows.template solve_by_position<plain, plain_sums<T>>()
              : rows.template solve_by_position<plain, plain>();

@@ -12,6 +12,21 @@ struct root_of_unity {
   double cosine, sine;
 };
 
+namespace detail {
+#ifdef __clang__  // knows no cosine at compile time, and only reads this code: the last bit doesn't matter
+constexpr long double wave(long double angle, int first) {
+  long double term = first ? angle : 1, sum = 0;
+  for (int i = first + 2; i < 60; i += 2) sum += term, term *= -angle * angle / (i * (i - 1));
+  return sum;
+}
+constexpr long double cosine(long double angle) { return wave(angle, 0); }
+constexpr long double sine(long double angle) { return wave(angle, 1); }
+#else
+constexpr long double cosine(long double angle) { return __builtin_cosl(angle); }
+constexpr long double sine(long double angle) { return __builtin_sinl(angle); }
+#endif
+}  // namespace detail
+
 // Of the angle 2 pi k/n, at compile time. Symmetric roots are the same numbers. Most are the doubles nearest to the
 // exact values; those of 5, 7, 11, 13 and 32 belong to the angle rounded to double, as short transforms promise.
 constexpr root_of_unity root(int k, int n) {
@@ -23,7 +38,7 @@ constexpr root_of_unity root(int k, int n) {
   const bool rounded = n == 5 || n == 7 || n == 11 || n == 13 || n == 32;
   constexpr long double pi = 3.14159265358979323846264338327950288L;
   const long double angle = rounded ? 2 * double(pi) * k / n : 2 * pi * k / n;
-  return {double(__builtin_cosl(angle)), double(__builtin_sinl(angle))};
+  return {double(detail::cosine(angle)), double(detail::sine(angle))};
 }
 
 // exp(-2 pi i k/n), for tables. k may be any multiple of what fits int64.

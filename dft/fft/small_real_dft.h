@@ -157,8 +157,8 @@ template<int P> struct convolution_constants {
     constexpr long double circle = 2 * 3.14159265358979323846264338327950288L;
     for (int q = 0; q < n; ++q) {
       const long double angle = circle * power_modulo(g, (n - q) % n, P) / P;
-      cas[q] = __builtin_cosl(angle) + __builtin_sinl(angle);
-      cosine[q] = __builtin_cosl(circle * q / n), sine[q] = __builtin_sinl(circle * q / n);
+      cas[q] = detail::cosine(angle) + detail::sine(angle);
+      cosine[q] = detail::cosine(circle * q / n), sine[q] = detail::sine(circle * q / n);
     }
     for (int m = 0; m <= n / 2; ++m) {
       long double re = 0, im = 0;

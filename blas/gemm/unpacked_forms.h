@@ -1,17 +1,17 @@
-// Which way a product takes is decided by its form and by what is thin.
+// Which way a product takes is decided by its form and by what is thin. One source a type, so that they compile side by
+// side.
+#pragma once
 #include "unpacked.h"
 
 #include "dot_products.h"
 #include "gemm.h"
 
 namespace qor {
-namespace {
-
-using namespace unpacked;
+namespace unpacked {
 
 template<class T, class A, transposition FormA, transposition FormB>
-void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb,
-    const T& beta, T* c, int64_t ldc) {
+static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b,
+    int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   constexpr bool plain = FormA == none;
   if constexpr (plain || (is_complex<T> && FormA == transposed && FormB == conjugated)) {
@@ -40,7 +40,7 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
               [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
       };
       m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
-    } else {                                                     // B's columns lie as those of C
+    } else {  // B's columns lie as those of C
       constexpr int64_t width = long_rows<T>::width;
       const factor<T> by(alpha);
       if constexpr (plain && !is_complex<T>)
@@ -59,16 +59,16 @@ void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
   } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
 }
 
-}  // namespace
+}  // namespace unpacked
 
 template<class A, class T>
 void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   if (m <= 0 || n <= 0) return;
-  const T by = alpha, old = beta;                              // either may lie in C
+  const T by = alpha, old = beta;  // either may lie in C
   const auto with = [&]<transposition FormA, transposition FormB>() {
-    multiply_forms<T, A, FormA, FormB>(m, n, k, by, a, lda, b, ldb, old, c, ldc);
+    unpacked::multiply_forms<T, A, FormA, FormB>(m, n, k, by, a, lda, b, ldb, old, c, ldc);
   };
   const auto with_b = [&]<transposition FormA>() {
     if (tb == none) with.template operator()<FormA, none>();
@@ -83,8 +83,5 @@ void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int
 #define INSTANTIATE(A, T)                                                                                           \
   template void gemm_unpacked(transposition, transposition, int64_t, int64_t, int64_t, const T&, const A*, int64_t, \
       const T*, int64_t, const T&, T*, int64_t);
-// clang-format off
-INSTANTIATE(float, float) INSTANTIATE(double, double) INSTANTIATE(cfloat, cfloat) INSTANTIATE(cdouble, cdouble)
-INSTANTIATE(float, cfloat) INSTANTIATE(double, cdouble)
 
 }  // namespace qor

@@ -1,0 +1,8 @@
+#include "unpacked_forms.h"
+
+namespace qor {
+
+INSTANTIATE(cfloat, cfloat)
+INSTANTIATE(float, cfloat)
+
+}  // namespace qor

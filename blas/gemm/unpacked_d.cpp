@@ -1,0 +1,7 @@
+#include "unpacked_forms.h"
+
+namespace qor {
+
+INSTANTIATE(double, double)
+
+}  // namespace qor

@@ -1,0 +1,7 @@
+#include "unpacked_forms.h"
+
+namespace qor {
+
+INSTANTIATE(float, float)
+
+}  // namespace qor

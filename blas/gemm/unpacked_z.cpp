@@ -1,0 +1,8 @@
+#include "unpacked_forms.h"
+
+namespace qor {
+
+INSTANTIATE(cdouble, cdouble)
+INSTANTIATE(double, cdouble)
+
+}  // namespace qor
