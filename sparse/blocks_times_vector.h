@@ -123,6 +123,10 @@ template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, c
       }
       if constexpr (R.alpha == alpha_at::block_sum) products = alpha * products;
       return sums + products;
+    } else if constexpr (ByColumns && !Conjugate && W % lanes_per_register<T> == 0) {  // products need no room
+      value all = sums;
+      for (int64_t k = 0; k < n; ++k) all = all + multiple<T>{factor<T>(scaled ? alpha * x[k] : x[k]), a + k * n};
+      return all;
     } else return ordered_sum<R.order, value>(n, given, sums);
   }
 };

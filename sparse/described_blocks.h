@@ -11,7 +11,7 @@ namespace qor::executor {
 // one of the block's own by columns, single complex ones always that.
 template<class T, class Int> constexpr block_rule described_rule(int size, bool by_columns, bool general) {
   const bool small = size == 2 || size == 3, single = std::is_same_v<T, float>;
-  const bool in_pairs = !is_complex<T> && !small && !(single && (size > 0 || by_columns));
+  const bool in_pairs = !is_complex<T> && !small && !by_columns && !(single && size > 0);
   const bool own_sum = general && size == 0 && (std::is_same_v<T, cfloat> || (by_columns && std::is_same_v<T, double>));
   return {in_pairs ? sum_order{2, 1, 2} : sum_order{}, alpha_at::row_sum, small || own_sum,
       single && sizeof(Int) == 4 && size == 3 && general};
