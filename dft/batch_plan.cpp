@@ -91,17 +91,17 @@ void batch_plan<T>::run(const T* in, vector_layout from, T* out, vector_layout t
     direction way, int64_t abreast) const {
   constexpr int64_t caches = 1 << 22;
   const int64_t n = passes.length;
-  const bool adjacent = from.distance == 1 && to.distance == 1, inverse = way == backward;
+  const bool adjacent = from.distance == 1 && to.distance == 1;
   const bool from_memory = adjacent && count * n * int64_t(sizeof(T)) > caches;
   for (int64_t now; count > 0; count -= now, in += now * from.distance, out += now * to.distance) {
     now = std::min(count, abreast);
     if (adjacent || now == 1) {
       if (from_memory && count > now) prefetch(in + now, n, from.stride, std::min(count - now, abreast));
-      passes.run_adjacent(in, from.stride, out, to.stride, now, buffer, inverse);
+      passes.run_adjacent(in, from.stride, out, to.stride, now, buffer, way);
     } else {
       T* const rows = buffer + passes.buffer_length(now);
       dft_gather(now, n, rows, now, in, from.distance, from.stride);
-      passes.run_adjacent(rows, now, rows, now, now, buffer, inverse);
+      passes.run_adjacent(rows, now, rows, now, now, buffer, way);
       dft_scatter(now, n, rows, now, out, to.distance, to.stride);
     }
   }

@@ -13,7 +13,8 @@ template<class T, direction Way> int32_t split_kernel_pum(void* in, void* out, d
   using R = real_of<T>;
   const auto from = static_cast<R* const*>(in), to = static_cast<R* const*>(out);
   const auto spec = static_cast<const pum_dft_spec*>(slots<R>::split_spec(node));
-  const int32_t status = (Way ? pum<R>::split_fwd : pum<R>::split_inv)(from[0], from[1], to[0], to[1], spec, work);
+  const int32_t status =
+      (Way == forward ? pum<R>::split_fwd : pum<R>::split_inv)(from[0], from[1], to[0], to[1], spec, work);
   if (status != pum_ok) return dft_status_from_pum(status);
   if (const R scale = slots<R>::scale(node, Way); scale != 1)
     for (int part = 0; part < 2; ++part) dft_scale(node->length, scale, to[part], 1);
@@ -72,10 +73,11 @@ template<class T> struct engine;
     static constexpr auto fwd_out = qor_dft_ry4_x##p##forward_out, bwd_out = qor_dft_ry4_x##p##backward_out;    \
     static constexpr auto plane = qor_dft_ry4_x##p##dft2d;                                                      \
     static int32_t parallel(direction way, dft_descriptor* root, void* data, void* work) {                      \
-      return (way ? qor_dft_compute_forward_##p##_par : qor_dft_compute_backward_##p##_par)(&root, data, work); \
+      return (way == forward ? qor_dft_compute_forward_##p##_par : qor_dft_compute_backward_##p##_par)(         \
+          &root, data, work);                                                                                   \
     }                                                                                                           \
     static int32_t parallel_out(direction way, dft_descriptor* root, void* in, void* out, void* work) {         \
-      return (way ? qor_dft_compute_forward_##p##_out_par : qor_dft_compute_backward_##p##_out_par)(            \
+      return (way == forward ? qor_dft_compute_forward_##p##_out_par : qor_dft_compute_backward_##p##_out_par)( \
           &root, in, out, work);                                                                                \
     }                                                                                                           \
   };
@@ -99,8 +101,8 @@ int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, vo
   if (root->layout_flags & one_contiguous_vector) return slots<R>::complex_kernel(root, Way)(in, out, root, work);
   const int64_t howmany = root->number_of_transforms;
   if (root->thread_count == 1 || split)
-    return InPlace ? (Way ? engine<T>::fwd : engine<T>::bwd)(root, in, howmany, work)
-                   : (Way ? engine<T>::fwd_out : engine<T>::bwd_out)(root, in, out, howmany, work);
+    return InPlace ? (Way == forward ? engine<T>::fwd : engine<T>::bwd)(root, in, howmany, work)
+                   : (Way == forward ? engine<T>::fwd_out : engine<T>::bwd_out)(root, in, out, howmany, work);
   if (const dft_node_kernel parallel = slots<R>::parallel_entry(root, Way); !Multi && howmany == 1 && parallel)
     return root->four_step_plan ? parallel(in, out, root, work) : int32_t(dft_internal);
   return InPlace ? engine<T>::parallel(Way, root, in, work) : engine<T>::parallel_out(Way, root, in, out, work);

@@ -21,31 +21,31 @@ template<class R> int32_t inv_pack(const R* in, R* out, const pum_dft_spec* spec
 }
 
 template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_descriptor* node, void* work) {
-  const int32_t format = Way ? format_of(node) : format_read_by(node);
+  const int32_t format = Way == forward ? format_of(node) : format_read_by(node);
   const int64_t n = node->length;
-  const real_entry<R> entry = Way ? (format == dft_ccs       ? pum<R>::fwd_ccs
-                                        : format == dft_pack ? pum<R>::fwd_pack
-                                                             : pum<R>::fwd_perm)
-                                  : (format == dft_ccs       ? pum<R>::inv_ccs
-                                        : format == dft_pack ? inv_pack<R>
-                                                             : pum<R>::inv_perm);
+  const real_entry<R> entry = Way == forward ? (format == dft_ccs       ? pum<R>::fwd_ccs
+                                                   : format == dft_pack ? pum<R>::fwd_pack
+                                                                        : pum<R>::fwd_perm)
+                                             : (format == dft_ccs       ? pum<R>::inv_ccs
+                                                   : format == dft_pack ? inv_pack<R>
+                                                                        : pum<R>::inv_perm);
   R* const result = static_cast<R*>(out);
   const int32_t status = entry(static_cast<const R*>(in), result,
       static_cast<const pum_dft_spec*>(slots<R>::real_spec(node)), apart_from(result, node, work));
   if (status != pum_ok) return dft_status_from_pum(status);
-  if (!Way && in == out && node->packed_format == dft_ccs && node->placement == dft_in_place)
+  if (Way == backward && in == out && node->packed_format == dft_ccs && node->placement == dft_in_place)
     result[n] = 0;   // beyond the reals the half spectrum had more room
   if (const R scale = slots<R>::scale(node, Way); scale != 1)
-    dft_scale(Way && format == dft_ccs ? n + 1 : n, scale, result, 1);
+    dft_scale(Way == forward && format == dft_ccs ? n + 1 : n, scale, result, 1);
   return dft_ok;
 }
 
 // Short powers of two have kernels that need no specification, where rows have no gaps. These read packed_format. From
-// 32 on a complex transform of half the length is quicker.
+// 32 on the grids behind a specification serve better: for 64 they are two to four times as quick.
 template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
 #define CASE(p, r, length)                 \
   if (std::is_same_v<R, r> && n == length) \
-    return way ? dft_##p##_r2c_codelet_fwd_n##length : dft_##p##_r2c_codelet_bwd_n##length;
+    return way == forward ? dft_##p##_r2c_codelet_fwd_n##length : dft_##p##_r2c_codelet_bwd_n##length;
   FOR_DFT_REAL_CODELETS(CASE)
 #undef CASE
   return nullptr;
@@ -74,26 +74,28 @@ template<class R> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root
 // ---- compute entries
 
 template<class R> struct engine;
-#define ENGINE(r, c, R)                                                                                              \
-  template<> struct engine<R> {                                                                                      \
-    static constexpr auto packed_fwd = qor_dft_ry4_x##r##forward, packed_bwd = qor_dft_ry4_x##r##backward;           \
-    static constexpr auto packed_fwd_out = qor_dft_ry4_x##r##forward_out,                                            \
-                          packed_bwd_out = qor_dft_ry4_x##r##backward_out;                                           \
-    static constexpr auto fwd = qor_dft_ry4_x##r##c##forward, bwd = qor_dft_ry4_x##c##r##backward;                   \
-    static constexpr auto fwd_out = qor_dft_ry4_x##r##c##forward_out, bwd_out = qor_dft_ry4_x##c##r##backward_out;   \
-    static constexpr auto packed_plane_fwd = qor_dft_ry4_x##r##c##dft2d,                                             \
-                          packed_plane_bwd = qor_dft_ry4_x##c##r##dft2d;                                             \
-    static constexpr auto plane_fwd = qor_dft_ry4_x##r##c##c##dft2d, plane_bwd = qor_dft_ry4_x##c##c##r##dft2d;      \
-    static int32_t parallel(                                                                                         \
-        direction way, dft_descriptor* root, void* in, void* out, bool packed, bool in_place, void* work) {          \
-      if (packed && in_place)                                                                                        \
-        return (way ? qor_dft_compute_forward_##r##_par : qor_dft_compute_backward_##r##_par)(&root, in, work);      \
-      const auto driver =                                                                                            \
-          packed     ? (way ? qor_dft_compute_forward_##r##_out_par : qor_dft_compute_backward_##r##_out_par)        \
-          : in_place ? (way ? qor_dft_compute_forward_##r##c##_par : qor_dft_compute_backward_##c##r##_par)          \
-                     : (way ? qor_dft_compute_forward_##r##c##_out_par : qor_dft_compute_backward_##c##r##_out_par); \
-      return driver(&root, in, out, work);                                                                           \
-    }                                                                                                                \
+#define ENGINE(r, c, R)                                                                                                  \
+  template<> struct engine<R> {                                                                                          \
+    static constexpr auto packed_fwd = qor_dft_ry4_x##r##forward, packed_bwd = qor_dft_ry4_x##r##backward;               \
+    static constexpr auto packed_fwd_out = qor_dft_ry4_x##r##forward_out,                                                \
+                          packed_bwd_out = qor_dft_ry4_x##r##backward_out;                                               \
+    static constexpr auto fwd = qor_dft_ry4_x##r##c##forward, bwd = qor_dft_ry4_x##c##r##backward;                       \
+    static constexpr auto fwd_out = qor_dft_ry4_x##r##c##forward_out, bwd_out = qor_dft_ry4_x##c##r##backward_out;       \
+    static constexpr auto packed_plane_fwd = qor_dft_ry4_x##r##c##dft2d,                                                 \
+                          packed_plane_bwd = qor_dft_ry4_x##c##r##dft2d;                                                 \
+    static constexpr auto plane_fwd = qor_dft_ry4_x##r##c##c##dft2d, plane_bwd = qor_dft_ry4_x##c##c##r##dft2d;          \
+    static int32_t parallel(                                                                                             \
+        direction way, dft_descriptor* root, void* in, void* out, bool packed, bool in_place, void* work) {              \
+      if (packed && in_place)                                                                                            \
+        return (way == forward ? qor_dft_compute_forward_##r##_par : qor_dft_compute_backward_##r##_par)(                \
+            &root, in, work);                                                                                            \
+      const auto driver =                                                                                                \
+          packed     ? (way == forward ? qor_dft_compute_forward_##r##_out_par : qor_dft_compute_backward_##r##_out_par) \
+          : in_place ? (way == forward ? qor_dft_compute_forward_##r##c##_par : qor_dft_compute_backward_##c##r##_par)   \
+                     : (way == forward ? qor_dft_compute_forward_##r##c##_out_par                                        \
+                                       : qor_dft_compute_backward_##c##r##_out_par);                                     \
+      return driver(&root, in, out, work);                                                                               \
+    }                                                                                                                    \
   };
 // clang-format off
 ENGINE(d, z, double) ENGINE(s, c, float)
@@ -110,16 +112,19 @@ int32_t compute(dft_descriptor* root, void* a0, void* a1, void*, void*, void*) {
   const auto at = [&](void* array, int64_t offset, bool half) {
     return static_cast<R*>(array) + offset * (half && !packed ? 2 : 1);
   };
-  R* const in = at(a0, root->input_offset, !Way);
-  R* const out = !InPlace ? at(a1, root->output_offset, Way) : packed ? in : at(a0, root->output_offset, Way);
+  R* const in = at(a0, root->input_offset, Way == backward);
+  R* const out = !InPlace ? at(a1, root->output_offset, Way == forward)
+                 : packed ? in
+                          : at(a0, root->output_offset, Way == forward);
 
   if (root->layout_flags & one_contiguous_vector) return slots<R>::real_kernel(root, Way)(in, out, root, work);
   const int64_t howmany = root->number_of_transforms;
   if (root->thread_count != 1) return E::parallel(Way, root, in, out, packed, InPlace, work);
   if (packed)
-    return InPlace ? (Way ? E::packed_fwd : E::packed_bwd)(root, in, howmany, work)
-                   : (Way ? E::packed_fwd_out : E::packed_bwd_out)(root, in, out, howmany, work);
-  return (InPlace ? (Way ? E::fwd : E::bwd) : (Way ? E::fwd_out : E::bwd_out))(root, in, out, howmany, work);
+    return InPlace ? (Way == forward ? E::packed_fwd : E::packed_bwd)(root, in, howmany, work)
+                   : (Way == forward ? E::packed_fwd_out : E::packed_bwd_out)(root, in, out, howmany, work);
+  return (InPlace ? (Way == forward ? E::fwd : E::bwd) : (Way == forward ? E::fwd_out : E::bwd_out))(
+      root, in, out, howmany, work);
 }
 
 template<class R, bool Multi> int32_t commit_core(dft_descriptor* root) {

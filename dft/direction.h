@@ -3,6 +3,7 @@
 namespace qor {
 
 // Forward has exp(-2 pi i jk/n).
-enum direction { backward, forward };
+enum class direction { backward, forward };
+using enum direction;
 
 }  // namespace qor

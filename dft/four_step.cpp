@@ -48,10 +48,10 @@ template<class T> struct turned {
   const T* middle;
   int64_t size, way;
 
-  turned(const dft_four_step_plan* plan, bool forward)
+  turned(const dft_four_step_plan* plan, direction to)
       : middle(static_cast<const T*>(plan->twiddles) + plan->len2),
         size(twiddles_in(plan->len1, plan->len2)),
-        way(forward ? 1 : -1) {}
+        way(to == forward ? 1 : -1) {}
   V operator()(V x, int64_t column, int64_t row) const {
     const T *const turn = middle + row + way * column, *const back = middle + row - way * column;
     const V y = load<V>(turn) * x + load<V>(turn + size) * swap_parts(x);
@@ -62,8 +62,8 @@ template<class T> struct turned {
 // The first two steps for columns first, first+1, ...
 template<class T>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan,
-    int64_t first, bool forward, dft_node_kernel kernel, void* rows, void* work) {
-  const turned<T> turn(plan, forward);
+    int64_t first, direction way, dft_node_kernel kernel, void* rows, void* work) {
+  const turned<T> turn(plan, way);
   int64_t c = first;
   return run_lines(in, out, count, rows, [&](void* row, void* target) {
     if (const int32_t status = kernel(row, row, plan->inner1, work)) return status;
@@ -172,7 +172,7 @@ template<class T, direction Way> int32_t four_step(void* in_array, void* out_arr
 
 template<class T>
 int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride, T* in, T* out, dft_node_kernel kernel,
-    int64_t count, void* work, const dft_four_step_plan* plan, int64_t first, int64_t direction) {
+    int64_t count, void* work, const dft_four_step_plan* plan, int64_t first, int64_t way) {
   const lines<T> strided{in, n1, in_stride, 1}, gathered{in, n1, 1, n1};
   const bool buffered = plan->workspace_mode == 0,
              out_of_place = plan->workspace_mode == 1 && node->placement != dft_in_place;
@@ -181,7 +181,7 @@ int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride,
                                                                                            : gathered;
   const work_area rows(rows_bytes(from, to, count));
   if (rows.missing) return dft_no_memory;
-  return transform_columns(from, to, count, plan, first, direction == 1, kernel, rows.get(), work);
+  return transform_columns(from, to, count, plan, first, way == 1 ? forward : backward, kernel, rows.get(), work);
 }
 
 template<class T>

@@ -69,7 +69,7 @@ inline void inherit_settings(dft_descriptor* node, const dft_descriptor* root, i
 template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_descriptor* node, void* work) {
   using R = real_of<T>;
   const auto spec = static_cast<const pum_dft_spec*>(slots<R>::complex_spec(node));
-  const int32_t status = (Way ? pum<R>::fwd : pum<R>::inv)(
+  const int32_t status = (Way == forward ? pum<R>::fwd : pum<R>::inv)(
       static_cast<const T*>(in), static_cast<T*>(out), spec, apart_from(out, node, work));
   if (status != pum_ok) return dft_status_from_pum(status);
   if (const R scale = slots<R>::scale(node, Way); scale != 1)

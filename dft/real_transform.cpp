@@ -282,14 +282,14 @@ int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, d
   if (in == out) a = on_one_array(a, &axis::in);
   const int64_t n = root->length, half = places_of(root->packed_format, n).length;
   if (a.rank == 1)
-    return run_lines<R, R>({in, way ? n : half, a.at[0].in, in_distance},
-        {out, way ? half : n, a.at[0].out, out_distance}, howmany, real_call<R>(root, way, work));
+    return run_lines<R, R>({in, way == forward ? n : half, a.at[0].in, in_distance},
+        {out, way == forward ? half : n, a.at[0].out, out_distance}, howmany, real_call<R>(root, way, work));
   const work_area buffer(plane_bytes<R>(n, a.at[1].length, strides_of(a)));
   if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t) {
     R *const from = in + t * in_distance, *const to = out + t * out_distance;
-    const int32_t status = way ? forward_packed(from, to, strides_of(a), root, buffer.get(), work)
-                               : backward_plane<R, R>(from, to, strides_of(a), root, buffer.get(), work);
+    const int32_t status = way == forward ? forward_packed(from, to, strides_of(a), root, buffer.get(), work)
+                                          : backward_plane<R, R>(from, to, strides_of(a), root, buffer.get(), work);
     if (status) return status;
   }
   return dft_ok;
@@ -301,10 +301,10 @@ template<class R>
 int32_t share_of_rows(R* data, int64_t stride, int64_t distance, int64_t count, dft_node_kernel kernel,
     dft_descriptor* node, direction way, int32_t format, void* work) {
   const int64_t n = node->length, half = places_of(format, n).length,
-                spectrum = !way && format_read_by(node) != format ? n : half;
+                spectrum = way == backward && format_read_by(node) != format ? n : half;
   const lines<R> reals{data, n, stride, distance}, halves{data, spectrum, stride, distance};
   const auto call = kernel_call(kernel, node, work);
-  return way ? run_lines(reals, halves, count, call) : run_lines(halves, reals, count, call);
+  return way == forward ? run_lines(reals, halves, count, call) : run_lines(halves, reals, count, call);
 }
 
 // The second axis, from the address of the first column on.

@@ -73,7 +73,7 @@ public:
       const T near = k < length ? scale * conj(c[k]) : T{}, far = m - k < length ? scale * conj(c[m - k]) : T{};
       f[k] = near + far, f[m + k] = (near - far) * (w && k < length ? w[k] : unit_root<T>(k, 2 * m));
     }
-    for (T* const half : {f, f + m}) transform(half, half, buffer, false);
+    for (T* const half : {f, f + m}) transform(half, half, buffer, forward);
     if constexpr (!in_double)
       for (int64_t i = spread ? chirp_length() + m : 0; i-- > 0;) {
         const V pair = load<V>(c + 2 * i);
@@ -82,20 +82,20 @@ public:
       }
   }
 
-  void run(const T* in, T* out, T* buffer, bool inverse) const {
+  void run(const T* in, T* out, T* buffer, direction way) const {
     if (has_codelet(length))
-      return codelet_of<real_of<T>>(length, codelet_complex + (inverse ? codelet_inverse : codelet_forward))
+      return codelet_of<real_of<T>>(length, codelet_complex + (way == forward ? codelet_forward : codelet_inverse))
           .plain(&in->re, &out->re);
     if constexpr (in_double)
-      if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, inverse ? backward : forward);
+      if (quick_kernel(length)) return dft_z_small_transforms[length - 2](in, out, 1, way);
     if (taken == road::halves) {
       for (int64_t k = 0; in != out && k < length; ++k) out[k] = in[k];
-      return run_by_halves(length, out, buffer, inverse);
+      return run_by_halves(length, out, buffer, way);
     }
-    if (!chirped()) return transform(in, out, buffer, inverse);
+    if (!chirped()) return transform(in, out, buffer, way);
     if constexpr (!in_double)
-      if (spread) return convolve<factor<T>>(in, out, buffer, inverse);
-    taken == road::chirp ? convolve<T>(in, out, buffer, inverse) : convolve<T, true>(in, out, buffer, inverse);
+      if (spread) return convolve<factor<T>>(in, out, buffer, way);
+    taken == road::chirp ? convolve<T>(in, out, buffer, way) : convolve<T, true>(in, out, buffer, way);
   }
 
 private:
@@ -142,7 +142,7 @@ private:
   // Multipliers are T, or factors for registers: these take half the shuffles, and twice the memory. The turns have a
   // table of their own, or come from two short ones.
   template<class Multiplier, bool ShortTables = false>
-  void convolve(const T* in, T* out, T* buffer, bool inverse) const {
+  void convolve(const T* in, T* out, T* buffer, direction way) const {
     constexpr int together = std::is_same_v<Multiplier, T> ? 1 : W;
     const int64_t m = plan.length;
     const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together,
@@ -153,33 +153,33 @@ private:
     };
     T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
     by_registers(length, [&](int64_t k, auto get, auto put) {
-      const V x = get(in + k), a = product(c, k, inverse ? conj_parts(x) : x);
+      const V x = get(in + k), a = product(c, k, way == backward ? conj_parts(x) : x);
       put(even + k, a), put(odd + k, turned(k, a));
     });
     for (T* const half : {even, odd}) {
       std::memset(half + length, 0, (m - length) * sizeof(T));
-      transform(half, half, rest, false);
+      transform(half, half, rest, forward);
       const Multiplier* const filter = half == even ? f : f + m / together;
       by_registers(m, [&](int64_t k, auto get, auto put) { put(half + k, product(filter, k, get(half + k))); });
-      transform(half, half, rest, true);
+      transform(half, half, rest, backward);
     }
     by_registers(length, [&](int64_t k, auto get, auto put) {
       const V turned_back = conj_parts(turned(k, conj_parts(get(odd + k)))),
               a = product(c, k, get(even + k) + turned_back);
-      put(out + k, inverse ? conj_parts(a) : a);
+      put(out + k, way == backward ? conj_parts(a) : a);
     });
   }
 
   // n elements by transforms of the plan's length: sums and turned differences of both halves are transformed by
   // themselves, and their results interleaved.
-  void run_by_halves(int64_t n, T* x, T* buffer, bool inverse) const {
-    if (n == plan.length) return plan.run(x, x, buffer, inverse);
+  void run_by_halves(int64_t n, T* x, T* buffer, direction way) const {
+    if (n == plan.length) return plan.run(x, x, buffer, way);
     const int64_t h = n / 2;
     for (int64_t k = 0; k < h; ++k) {
       const T a = x[k], b = x[h + k], w = circle[k * (length / n)];
-      x[k] = a + b, x[h + k] = (inverse ? conj(w) : w) * (a - b);
+      x[k] = a + b, x[h + k] = (way == backward ? conj(w) : w) * (a - b);
     }
-    for (T* const half : {x, x + h}) run_by_halves(h, half, buffer, inverse);
+    for (T* const half : {x, x + h}) run_by_halves(h, half, buffer, way);
     for (int64_t k = 0; k < h; ++k) buffer[k] = x[h + k];
     for (int64_t k = h; k-- > 0;) x[2 * k + 1] = buffer[k], x[2 * k] = x[k];
   }
@@ -193,10 +193,10 @@ private:
   }
 
   // Of the length itself, or of the convolution.
-  void transform(const T* in, T* out, T* buffer, bool inverse) const {
+  void transform(const T* in, T* out, T* buffer, direction way) const {
     if constexpr (!in_double)
-      if (grid) return grid(in, out, inverse ? backward : forward);
-    plan.run(in, out, buffer, inverse);
+      if (grid) return grid(in, out, way);
+    plan.run(in, out, buffer, way);
   }
 
   // The next length without larger factors than 7 that passes are quick for.

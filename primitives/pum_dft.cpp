@@ -143,49 +143,49 @@ template<class T, class Work> int32_t with_copy(const spec<T>& s, void* given, c
   return with_buffer(s, given, [&](T* work) { run(own ? own.get() : work + s.transform.buffer_length(), work); });
 }
 
-template<class T> bool scales(const spec<T>& s, bool forward) {
-  return s.scaling == pum_both_by_root || s.scaling == (forward ? pum_forward_by_n : pum_inverse_by_n);
+template<class T> bool scales(const spec<T>& s, direction way) {
+  return s.scaling == pum_both_by_root || s.scaling == (way == forward ? pum_forward_by_n : pum_inverse_by_n);
 }
 
-template<class T> codelet<real_of<T>> codelet_for(const spec<T>& s, codelet_group layout, bool forward) {
-  const codelet_group scaled = forward ? codelet_forward_scaled : codelet_inverse_scaled;
-  return codelet_of<real_of<T>>(s.length, layout + scaled + !scales(s, forward));
+template<class T> codelet<real_of<T>> codelet_for(const spec<T>& s, codelet_group layout, direction way) {
+  const codelet_group scaled = way == forward ? codelet_forward_scaled : codelet_inverse_scaled;
+  return codelet_of<real_of<T>>(s.length, layout + scaled + !scales(s, way));
 }
 // Interleaved complex or real data.
 template<class T>
-void run_codelet(const spec<T>& s, codelet_group layout, const real_of<T>* in, real_of<T>* out, bool forward) {
-  const auto c = codelet_for(s, layout, forward);
-  scales(s, forward) ? c.scaled(in, out, s.scale) : c.plain(in, out);
+void run_codelet(const spec<T>& s, codelet_group layout, const real_of<T>* in, real_of<T>* out, direction way) {
+  const auto c = codelet_for(s, layout, way);
+  scales(s, way) ? c.scaled(in, out, s.scale) : c.plain(in, out);
 }
 
 template<class T>
-int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, bool forward) {
+int32_t complex_transform(const T* in, T* out, const pum_dft_spec* given, void* buffer, direction way) {
   if (const int32_t status = check(given, kind_of<T>(complex_layout))) return status;
   if (!in || !out) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
-  if (has_codelet(s.length)) return run_codelet(s, codelet_complex, &in->re, &out->re, forward), pum_ok;
+  if (has_codelet(s.length)) return run_codelet(s, codelet_complex, &in->re, &out->re, way), pum_ok;
   return with_buffer(s, buffer, [&](T* work) {
-    s.transform.run(in, out, work, !forward);
-    if (scales(s, forward)) scale_by(s.scale, &out->re, 2 * int64_t(s.length));
+    s.transform.run(in, out, work, way);
+    if (scales(s, way)) scale_by(s.scale, &out->re, 2 * int64_t(s.length));
   });
 }
 
 template<class T, class R = real_of<T>>
 int32_t split_transform(
-    const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* given, void* buffer, bool forward) {
+    const R* re, const R* im, R* out_re, R* out_im, const pum_dft_spec* given, void* buffer, direction way) {
   if (const int32_t status = check(given, kind_of<T>(split_layout))) return status;
   if (!re || !im || !out_re || !out_im) return pum_null_pointer;
   const auto& s = static_cast<const spec<T>&>(*given);
   if (has_codelet(s.length)) {
-    const auto c = codelet_for(s, codelet_split, forward);
-    scales(s, forward) ? c.split_scaled(re, im, out_re, out_im, s.scale) : c.split(re, im, out_re, out_im);
+    const auto c = codelet_for(s, codelet_split, way);
+    scales(s, way) ? c.split_scaled(re, im, out_re, out_im, s.scale) : c.split(re, im, out_re, out_im);
     return pum_ok;
   }
   const int64_t n = s.length;
   return with_copy(s, buffer, [&](T* x, T* work) {
     for (int64_t k = 0; k < n; ++k) x[k] = {re[k], im[k]};
-    s.transform.run(x, x, work, !forward);
-    const R factor = scales(s, forward) ? s.scale : 1;
+    s.transform.run(x, x, work, way);
+    const R factor = scales(s, way) ? s.scale : 1;
     for (int64_t k = 0; k < n; ++k) out_re[k] = x[k].re * factor, out_im[k] = x[k].im * factor;
   });
 }
@@ -197,23 +197,23 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
   const packed_spectrum X(out, s.length, format);
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
-    run_codelet(s, codelet_real, in, out, true);
+    run_codelet(s, codelet_real, in, out, forward);
     return copy_spectrum(packed_spectrum(out, n, dft_perm), X), pum_ok;
   }
   return with_copy(s, buffer, [&](T* x, T* work) {
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
-      s.transform.run(reinterpret_cast<const T*>(in), half, work, false);
+      s.transform.run(reinterpret_cast<const T*>(in), half, work, forward);
       const T z = half[0];
-      step_between_halves<true>(half, X.bins(), n / 2, s.turns);
+      step_between_halves<forward>(half, X.bins(), n / 2, s.turns);
       X.set_ends({z.re + z.im, z.re - z.im});
     } else {
       for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
-      s.transform.run(x, x, work, false);
+      s.transform.run(x, x, work, forward);
       std::copy(x + 1, x + n / 2 + 1, X.bins() + 1);
       X.set_ends(x[0]);
     }
-    if (scales(s, true)) scale_by(s.scale, out, X.length());
+    if (scales(s, forward)) scale_by(s.scale, out, X.length());
   });
 }
 
@@ -224,22 +224,22 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
   const int64_t n = s.length;
   if (whole_codelet<T>(real_layout, n)) {
     if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, dft_perm));
-    return run_codelet(s, codelet_real, X.zeros ? out : in, out, false), pum_ok;
+    return run_codelet(s, codelet_real, X.zeros ? out : in, out, backward), pum_ok;
   }
   return with_copy(s, buffer, [&](T* x, T* work) {
     const T ends = X.ends(), *const bins = X.bins();
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
-      const R scale = scales(s, false) ? s.scale : 1;
-      step_between_halves<false>(bins, half, n / 2, s.turns, scale);
+      const R scale = scales(s, backward) ? s.scale : 1;
+      step_between_halves<backward>(bins, half, n / 2, s.turns, scale);
       half[0] = scale * T{ends.re + ends.im, ends.re - ends.im};
-      s.transform.run(half, half, work, false);
+      s.transform.run(half, half, work, forward);
     } else {
       x[0] = ends;
       for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
-      s.transform.run(x, x, work, true);
+      s.transform.run(x, x, work, backward);
       for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
-      if (scales(s, false)) scale_by(s.scale, out, n);
+      if (scales(s, backward)) scale_by(s.scale, out, n);
     }
   });
 }
@@ -252,7 +252,7 @@ int32_t real_forward(const R* in, R* out, const pum_dft_spec* given, void* buffe
   if (!s.grid.forward) return real_forward_without_grid(s, in, out, buffer, format);
   const packed_spectrum X(out, s.length, format);
   X.set_ends(s.grid.forward(in, X.bins()));
-  if (scales(s, true)) scale_by(s.scale, out, X.length());
+  if (scales(s, forward)) scale_by(s.scale, out, X.length());
   return pum_ok;
 }
 
@@ -264,7 +264,7 @@ int32_t real_inverse(const R* in, R* out, const pum_dft_spec* given, void* buffe
   if (!s.grid.inverse) return real_inverse_without_grid(s, in, out, buffer, format);
   const packed_spectrum X(in, s.length, format);
   s.grid.inverse(X.ends(), X.bins(), out);
-  if (scales(s, false)) scale_by(s.scale, out, s.length);
+  if (scales(s, backward)) scale_by(s.scale, out, s.length);
   return pum_ok;
 }
 
@@ -290,10 +290,10 @@ KIND(z, cdouble, complex_layout) KIND(z_split, cdouble, split_layout) KIND(d, cd
 KIND(c, cfloat, complex_layout) KIND(c_split, cfloat, split_layout) KIND(s, cfloat, real_layout)
 
 #define COMPLEX(k, T, R)                                                                                                                            \
-  int32_t pum_dft_##k##_fwd(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, true); }                 \
-  int32_t pum_dft_##k##_inv(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, false); }                \
-  int32_t pum_dft_##k##_split_fwd(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, true); } \
-  int32_t pum_dft_##k##_split_inv(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, false); }
+  int32_t pum_dft_##k##_fwd(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, forward); }                 \
+  int32_t pum_dft_##k##_inv(const T* in, T* out, const pum_dft_spec* s, void* b) { return complex_transform(in, out, s, b, backward); }                \
+  int32_t pum_dft_##k##_split_fwd(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, forward); } \
+  int32_t pum_dft_##k##_split_inv(const R* re, const R* im, R* x, R* y, const pum_dft_spec* s, void* b) { return split_transform<T>(re, im, x, y, s, b, backward); }
 COMPLEX(z, cdouble, double) COMPLEX(c, cfloat, float)
 
 #define REAL(k, T, R)                                                                                                                               \

@@ -1,6 +1,7 @@
 // Real transforms of even length n from complex ones of half the length: neighbouring reals are read as one complex
 // value, and one step takes the two interleaved spectra apart, or joins them before the way back.
 #pragma once
+#include "dft/direction.h"
 #include "numeric/registers.h"
 #include "qor_dft.h"
 
@@ -30,7 +31,7 @@ template<class T> void fill_turns(turn<T>* turns, int64_t n) {
 // places again. `out` may be `in`, or begin up to half an element earlier: mirrors are read one turn ahead for that.
 // Threads take the turns from `first` to `end` each; whoever has the last one does the bins in the middle too.
 template<class T> constexpr int64_t turns_between_halves(int64_t h) { return (h - 1) / (2 * lanes_per_register<T>); }
-template<bool Forward, class T, bool ThenInverse = false>
+template<direction Way, class T, bool ThenInverse = false>
 void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1, int64_t first = 0,
     int64_t end = INT64_MAX) {
   using V = register_of<T>;
@@ -45,9 +46,10 @@ void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, r
   turns += first;
   V ahead = exchanged(load<V>(in + h - k - W + 1));
   const auto step = [&](V low, auto put) {
-    const V a = Forward ? low : ahead, b = Forward ? ahead : low, product = factor<T>(*turns++) * subtract_add(a, b);
+    const V a = Way == forward ? low : ahead, b = Way == forward ? ahead : low,
+            product = factor<T>(*turns++) * subtract_add(a, b);
     const V x = a + product, y = subtract_add(b, product);
-    if constexpr (Forward) put(x, exchanged(y));
+    if constexpr (Way == forward) put(x, exchanged(y));
     else if constexpr (ThenInverse) put(twice * y, exchanged(twice * x));
     else put(twice * x, exchanged(twice * y));
   };
@@ -63,7 +65,7 @@ void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, r
   if constexpr (W == 2)
     if (2 * k < h)
       step(load_one(in + k), [&](V low, V high) { store_one(out + k, low), store_one(out + h - k, upper_half(high)); });
-  if (h % 2 == 0) out[h / 2] = (Forward ? 1 : twice) * conj(rest[h / 2 - k]);
+  if (h % 2 == 0) out[h / 2] = (Way == forward ? 1 : twice) * conj(rest[h / 2 - k]);
 }
 
 }  // namespace qor

@@ -103,7 +103,7 @@ template<class Real> int32_t make_inner(dft_descriptor** out, const inner& setti
 
 // As a node's kernel; `in` and `out` may be one array.
 template<direction Way> int32_t inner_kernel(void* in, void* out, dft_descriptor* desc, void*) {
-  return (Way ? desc->compute_forward : desc->compute_backward)(desc, in, out, nullptr, nullptr, nullptr);
+  return (Way == forward ? desc->compute_forward : desc->compute_backward)(desc, in, out, nullptr, nullptr, nullptr);
 }
 
 inline void release_inner(dft_descriptor* desc) {

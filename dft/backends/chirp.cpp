@@ -73,7 +73,7 @@ private:
     const int64_t n = desc->internal_dims.items[0].length, half = n / 2 + 1;
     const T* const filter = c + n;
     const auto chirp_at = [&](int64_t k) { return conj_if < Way == backward > (c[k]); };
-    const R scale = R(Way ? desc->user_forward_scale : desc->user_backward_scale);
+    const R scale = R(Way == forward ? desc->user_forward_scale : desc->user_backward_scale);
     for (int64_t t = 0; t < batch.length; ++t, in += batch.input_stride, out += batch.output_stride) {
       // Of a half spectrum the other half is its mirror.
       const auto value = [&](int64_t k) {

@@ -51,8 +51,8 @@ template<class R> struct half_length {
     const bool here = in_place(desc);
     if (!here && !a1) return dft_invalid;
     const int64_t half_value = desc->conjugate_even_storage == dft_as_complex ? 2 : 1;  // in reals
-    R* const from = static_cast<R*>(a0) + desc->input_offset * (Way ? 1 : half_value);
-    R* const to = here ? from : static_cast<R*>(a1) + desc->output_offset * (Way ? half_value : 1);
+    R* const from = static_cast<R*>(a0) + desc->input_offset * (Way == forward ? 1 : half_value);
+    R* const to = here ? from : static_cast<R*>(a1) + desc->output_offset * (Way == forward ? half_value : 1);
     T *const in = reinterpret_cast<T*>(from), *const out = reinterpret_cast<T*>(to);
     const int64_t h = desc->internal_dims.items[0].length / 2;
     if constexpr (Way == forward) {
@@ -73,7 +73,7 @@ private:
   template<direction Way> int32_t step(const dft_descriptor* desc, const T* in, T* out, int64_t h) const {
     const int64_t all = turns_between_halves<T>(h);
     return in_threads(desc, all, h * int64_t(sizeof(T)), [&](int64_t index, int64_t count) -> int32_t {
-      step_between_halves<Way == forward, T, true>(
+      step_between_halves<Way, T, true>(
           in, out, h, turns, 1, share_begin(all, index, count), share_begin(all, index + 1, count));
       return dft_ok;
     });

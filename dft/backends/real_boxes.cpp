@@ -79,10 +79,10 @@ private:
   // Whether neither rows nor planes overlap, and in place those of both sides begin together.
   static bool has_room(const dft_descriptor* desc, direction way) {
     const dft_dim* const dims = desc->internal_dims.items;
-    const auto [reals, half] = way ? std::pair(&dft_dim::input_stride, &dft_dim::output_stride)
-                                   : std::pair(&dft_dim::output_stride, &dft_dim::input_stride);
-    const auto [first_real, first_half] =
-        way ? std::pair(desc->input_offset, desc->output_offset) : std::pair(desc->output_offset, desc->input_offset);
+    const auto [reals, half] = way == forward ? std::pair(&dft_dim::input_stride, &dft_dim::output_stride)
+                                              : std::pair(&dft_dim::output_stride, &dft_dim::input_stride);
+    const auto [first_real, first_half] = way == forward ? std::pair(desc->input_offset, desc->output_offset)
+                                                         : std::pair(desc->output_offset, desc->input_offset);
     bool yes = !in_place(desc) || first_real == 2 * first_half;
     int64_t rows = 1;
     for (int k = 1; k < Rank; rows *= dims[k++].length)

@@ -12,7 +12,7 @@ namespace qor {
 namespace {
 
 template<class R> auto codelet_for(int64_t n, int layout, direction way) {
-  return codelet_of<R>(n, layout + (way ? codelet_forward : codelet_inverse)).plain;
+  return codelet_of<R>(n, layout + (way == forward ? codelet_forward : codelet_inverse)).plain;
 }
 
 // Elements a power of two apart push each other out of the cache before their neighbours are used: where columns are
@@ -39,7 +39,7 @@ template<int Rank, class T> void transform_grid(const T* in, T* out, const axis*
   using R = real_of<T>;
   const int64_t n = a[0].length;
   const auto transform_row = codelet_for<R>(n, codelet_complex, way);
-  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
   for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
     const T* const from = in + (Rank == 3 ? k * a[2].in : 0);
     T* const to = out + (Rank == 3 ? k * a[2].out : 0);
@@ -68,7 +68,7 @@ template<int Rank, class R> void transform_grid(const R* in, complex_value<R>* o
   using T = complex_value<R>;
   const int64_t n = a[0].length, half = n / 2 + 1;
   const auto transform_row = codelet_for<R>(n, codelet_real, way);
-  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
   alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
   for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
     T* const plane = area + k * n * half;
@@ -88,7 +88,7 @@ template<int Rank, class R> void transform_grid(const complex_value<R>* in, R* o
   using T = complex_value<R>;
   const int64_t n = a[0].length, half = n / 2 + 1;
   const auto transform_row = codelet_for<R>(n, codelet_real, way);
-  const columns_codelet<T> transform = strided_codelets<T>::table[way][n];
+  const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
   alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
   if constexpr (Rank == 2) transform(in, a[1].in, area, half, half);
   else

@@ -68,7 +68,7 @@ private:
     pass& p = passes[k];
     const double fwd = k ? 1 : desc->user_forward_scale, bwd = k ? 1 : desc->user_backward_scale;
     const int32_t known = scaling_for(p.along.length, fwd, bwd), scaling = known ? known : int32_t(pum_unscaled);
-    p.scale[forward] = known ? 1 : fwd, p.scale[backward] = known ? 1 : bwd;
+    p.scale[int(forward)] = known ? 1 : fwd, p.scale[int(backward)] = known ? 1 : bwd;
     if (p.plan.serves(pum<R>::split, p.along.length, scaling)) return dft_ok;
     return p.plan.make(pum<R>::split, p.along.length, scaling);
   }
@@ -100,8 +100,8 @@ private:
                   rows_bytes = p.along.in == 1 && p.along.out == 1 ? 0 : split_rows_bytes<R>(n, end - begin);
     const work_area area(rows_bytes + p.plan.work_bytes);
     if (area.missing) return dft_no_memory;
-    const auto transform = way ? pum<R>::split_fwd : pum<R>::split_inv;
-    const R scale = R(p.scale[way]);
+    const auto transform = way == forward ? pum<R>::split_fwd : pum<R>::split_inv;
+    const R scale = R(p.scale[int(way)]);
     const auto kernel = [&](R* const* from, R* const* to) {
       const int32_t status = transform(
           from[0], from[1], to[0], to[1], p.plan.spec, p.plan.work_bytes ? area.get<char>() + rows_bytes : nullptr);

@@ -49,14 +49,15 @@ template<class E> struct vectors {
     const bool as_reals = !complex && desc->conjugate_even_storage != dft_as_complex;
     const int64_t whole = sizeof(E), half = complex || (as_reals && desc->packed_format == dft_ccs) ? whole : 2 * whole;
     const dft_dim& batch = desc->internal_batch.items[0];
-    const int64_t in = batch.input_stride * (way ? whole : half), out = batch.output_stride * (way ? half : whole);
+    const int64_t in = batch.input_stride * (way == forward ? whole : half),
+                  out = batch.output_stride * (way == forward ? half : whole);
     return {in, here && as_reals ? in : out};
   }
 
   template<direction Way>
   static constexpr auto routine = [] {
-    if constexpr (complex) return Way ? pum<R>::fwd : pum<R>::inv;
-    else return Way ? pum<R>::fwd_ccs : pum<R>::inv_ccs;
+    if constexpr (complex) return Way == forward ? pum<R>::fwd : pum<R>::inv;
+    else return Way == forward ? pum<R>::fwd_ccs : pum<R>::inv_ccs;
   }();
 
   template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void* workspace) const {

@@ -241,8 +241,8 @@ template<class T> void complex_plan<T>::fill_tables(void* at, T* buffer, bool fo
 template<class T>
 template<class Last>
 void complex_plan<T>::run_passes(
-    const T* in, int64_t in_stride, int64_t count, T* even, T* odd, bool inverse, const Last& last) const {
-  pass<T> p{in, twiddles, nullptr, length, count, in_stride, count, !adjacent, false, inverse, factors, length};
+    const T* in, int64_t in_stride, int64_t count, T* even, T* odd, direction way, const Last& last) const {
+  pass<T> p{in, twiddles, nullptr, length, count, in_stride, count, !adjacent, false, way == backward, factors, length};
   for (int i = 0; i < passes; ++i) {
     const int r = radix[i];
     p.groups /= r;
@@ -255,9 +255,9 @@ void complex_plan<T>::run_passes(
   }
 }
 
-template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, bool inverse) const {
+template<class T> void complex_plan<T>::run(const T* in, T* out, T* buffer, direction way) const {
   // The last pass may work in place.
-  run_passes(in, 1, 1, buffer, out, inverse, [&](int r, pass<T>& p) { p.out = out, dispatch(r, p); });
+  run_passes(in, 1, 1, buffer, out, way, [&](int r, pass<T>& p) { p.out = out, dispatch(r, p); });
 }
 
 template<class T> int64_t complex_plan<T>::buffer_length(int64_t count) const {
@@ -266,8 +266,8 @@ template<class T> int64_t complex_plan<T>::buffer_length(int64_t count) const {
 
 template<class T>
 void complex_plan<T>::run_adjacent(
-    const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, bool inverse) const {
-  run_passes(in, in_stride, count, buffer, buffer + length * count, inverse, [&](int r, pass<T>& p) {
+    const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, direction way) const {
+  run_passes(in, in_stride, count, buffer, buffer + length * count, way, [&](int r, pass<T>& p) {
     // Its results leave rows of `count` neighbours between them, which lie apart in `out`.
     const int64_t runs = length / r;
     p.stride = count, p.out_row = runs * out_stride;

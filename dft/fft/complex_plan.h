@@ -4,6 +4,7 @@
 #pragma once
 #include <cstdint>
 
+#include "dft/direction.h"
 #include "numeric/complex.h"
 
 namespace qor {
@@ -22,17 +23,18 @@ template<class T> struct complex_plan {
   void fill_tables(void* at, T* buffer, bool for_adjacent = false);  // the buffer is only used meanwhile
 
   // Backwards is forwards over the reversed input. In may equal out; the buffer is as long.
-  void run(const T* in, T* out, T* buffer, bool inverse) const;
+  void run(const T* in, T* out, T* buffer, direction way) const;
 
   // `count` vectors side by side: element k of vector j stands at [k * stride + j]. In may equal out, with equal
   // strides.
   void run_adjacent(
-      const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, bool inverse) const;
+      const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, direction way) const;
   int64_t buffer_length(int64_t count) const;
 
 private:
   template<class Last>
-  void run_passes(const T* in, int64_t in_stride, int64_t count, T* even, T* odd, bool inverse, const Last& last) const;
+  void run_passes(
+      const T* in, int64_t in_stride, int64_t count, T* even, T* odd, direction way, const Last& last) const;
 };
 
 }  // namespace qor

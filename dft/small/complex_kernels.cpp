@@ -26,7 +26,7 @@ FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out
 
 template<int N, direction Way> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
   transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out),
-      Way ? node->forward_scale : node->backward_scale, Way);
+      Way == forward ? node->forward_scale : node->backward_scale, Way);
   return 0;
 }
 

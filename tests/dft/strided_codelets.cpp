@@ -131,8 +131,8 @@ TEST(StridedCodelets, KeepEveryBit) {
       for (const int64_t count : {1, 2, 3}) {
         const line x = random.vector<cfloat>(n * in_stride);
         line y(n * out_stride, test::not_a_number<cfloat>()), in_place = x;
-        strided_codelets<cfloat>::table[way][n](x.data(), in_stride, y.data(), out_stride, count);
-        strided_codelets<cfloat>::table[way][n](in_place.data(), in_stride, in_place.data(), in_stride, count);
+        strided_codelets<cfloat>::table[int(way)][n](x.data(), in_stride, y.data(), out_stride, count);
+        strided_codelets<cfloat>::table[int(way)][n](in_place.data(), in_stride, in_place.data(), in_stride, count);
         for (int64_t c = 0; c < out_stride; ++c) {
           line column(n);
           for (int64_t k = 0; k < n; ++k) column[k] = x[k * in_stride + c % in_stride];
@@ -143,7 +143,8 @@ TEST(StridedCodelets, KeepEveryBit) {
               ASSERT_TRUE(got.re != got.re) << "written beside the columns: " << n;
               continue;
             }
-            ASSERT_TRUE(test::same(got, want[k])) << n << (way ? " forward " : " backward ") << k << " of " << c;
+            ASSERT_TRUE(test::same(got, want[k]))
+                << n << (way == forward ? " forward " : " backward ") << k << " of " << c;
             ASSERT_TRUE(test::same(in_place[k * in_stride + c], want[k])) << n << " in place";
           }
         }

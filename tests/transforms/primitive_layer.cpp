@@ -207,12 +207,12 @@ template<class T> void check_cramped(int64_t n, int64_t tables, int64_t buffer) 
   roads[1].fill_tables(reinterpret_cast<char*>(table.data()), work.data());
   test::inputs random;
   const auto x = random.vector<T>(n);
-  for (const bool inverse : {false, true}) {
+  for (const direction way : {forward, backward}) {
     std::vector<T> y(n);
-    roads[1].run(x.data(), y.data(), work.data(), inverse);
+    roads[1].run(x.data(), y.data(), work.data(), way);
     error_meter error;
-    for (const auto& [k, want] : exact_bins(x, inverse ? 1 : -1)) error.add(y[k], want);
-    EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << (inverse ? " inverse" : " forward");
+    for (const auto& [k, want] : exact_bins(x, way == forward ? -1 : 1)) error.add(y[k], want);
+    EXPECT_LT(error.reading(test::epsilon<T>, n), 1.5) << n << (way == forward ? " forward" : " backward");
   }
 }
 
