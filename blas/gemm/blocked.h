@@ -63,17 +63,21 @@ struct stack_panels {
 };
 
 namespace detail {
-// Single precision leaves B where it is when a block of it fits into the second cache.
+// Single precision leaves B where it is as long as its blocks are no larger than this. It isn't a cache's size but part
+// of the result: odd rows add up in another order where B is packed.
+inline constexpr int64_t most_bytes_in_place = 512 * 1024;
 template<class T> int usual_mode(int64_t n, int64_t k, const gemm_kernel_desc& d) {
-  return std::is_same_v<T, float> && std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= 512 * 1024 ? 4
-                                                                                                                    : 2;
+  return std::is_same_v<T, float> &&
+                 std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= most_bytes_in_place
+             ? 4
+             : 2;
 }
 
 inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room) {
   int64_t used = 0;
   const auto part = [&](void*& buf, int64_t size) {
     buf = room.bytes + std::min<int64_t>(used, sizeof room.bytes);
-    used += round_up(size - 512, 64);                     // the slack is for the core's own kernels
+    used += round_up(size - 512, 64);  // the slack is for the core's own kernels
   };
   part(d.a.buf, d.a.size), part(d.scratch.buf, d.scratch.size);
   if (request == a_scratch_b) part(d.b.buf, d.b.size);
@@ -162,11 +166,11 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
       std::find_if(std::begin(loop_modes), std::end(loop_modes), [=](auto& row) { return row.number == mode; });
   if (found == std::end(loop_modes)) return 1;
   const loop_mode& walk = *found;
-  const bool whole = walk.a == operand::panel && walk.b == operand::panel;  // the kernel does it all
+  const bool both_panels = walk.a == operand::panel && walk.b == operand::panel;  // the kernel does it all
 
   const T one{1};
   T beta = *p.beta;
-  if (!whole) {
+  if (!both_panels) {
     if (!is_one(beta) && !((walk.overwrites || room) && is_zero(beta))) scale(p.m, p.n, beta, p.c, p.ldc), beta = one;
     if (is_zero(*p.alpha)) {
       if (is_zero(beta)) scale(p.m, p.n, beta, p.c, p.ldc);
@@ -190,12 +194,12 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
 
   // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
   // B can be read by whole columns, as memory gives it fastest.
-  const bool few = room && walk.b == operand::packed && p.m <= few_rows<T>;
-  const bool flat = walk.b == operand::packed && (few || shallow);
+  const bool low = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const bool flat = walk.b == operand::packed && (low || shallow);
   const gemm_request request = flat ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
-  if (whole || few) d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
+  if (both_panels || low) d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
   if (walk.a == operand::packed &&
@@ -221,10 +225,10 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
                                                                          copy_of(tb, d.copybn, d.copybt, d.copybc);
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk,
                 n_blk = walk.b == operand::panel                            ? p.n
-                        : few && tb == transposition::none && p.k > d.k_blk ? 128
+                        : low && tb == transposition::none && p.k > d.k_blk ? 128
                                                                             : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
-  const int64_t k_blk = whole ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
+  const int64_t k_blk = both_panels ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
   const operand b_comes = flat ? operand::in_place : walk.b;
   const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
@@ -248,8 +252,8 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
           const T* a = p.a;
           const int64_t* a_stride = &p.lda;
           if (walk.a == operand::packed) {
-            T* const panel = static_cast<T*>(d.a.buf) + (few ? l * d.mr : 0);
-            if (few ? j == 0 : !one_block || j == j0)
+            T* const panel = static_cast<T*>(d.a.buf) + (low ? l * d.mr : 0);
+            if (low ? j == 0 : !one_block || j == j0)
               copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel,
                   &d.a.stride, p.alpha);
             a = panel, a_stride = &d.a.stride;

@@ -49,12 +49,6 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
 }
 
 template<class T>
-void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, T{1}, c, ldc);
-}
-
-template<class T>
 __attribute__((noinline))                                      // its frame would slow down the smallest products
 int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
                  const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
@@ -67,8 +61,6 @@ int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, i
   template void scale(int64_t, int64_t, const T&, T*, int64_t);                                                  \
   template void gemm(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, \
       int64_t, const T&, T*, int64_t);                                                                           \
-  template void gemm_unpacked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,  \
-      const T*, int64_t, T*, int64_t);                                                                           \
   template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,    \
       const T*, int64_t, const T&, T*, int64_t, int);
 FOR_ALL(INSTANTIATE)

@@ -10,11 +10,6 @@ template<class T>
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc);
 
-// The same by the road without packed panels, whatever the size. beta is 1.
-template<class T>
-void gemm_unpacked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc);
-
 // The blocked piece with a descriptor of its own and fresh block sizes. 0, or 1 when nothing was multiplied:
 // there is no such mode, or no memory for one whose operands are panels.
 template<class T>

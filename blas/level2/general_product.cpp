@@ -150,8 +150,9 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
   }
 }
 
-// A vector with another increment than 1 is copied, some rows or columns at a time: a transposed product of more rows
-// adds a sum for each part of them. In single precision it has one sum, and reads x where it stands.
+// A vector with another increment than 1 is copied, some rows or columns at a time. The number of rows is part of the
+// result: a transposed product of more adds a sum for each part of them. In single precision it has one sum, and reads
+// x where it stands.
 template<class T>
 __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t n, const T& alpha, const T* a,
     int64_t lda, const T* x, int64_t incx, T* y, int64_t incy, bool from_memory) {
@@ -165,11 +166,11 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
       return (from_memory ? add_dots<ahead, strided<const T>, strided<T>>
                           : add_dots<manner{}, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
     }
-  constexpr int64_t most_rows = 1000, most_columns = 128;
-  T x_part[most_rows], y_part[most_rows];
+  constexpr int64_t rows_in_a_sum = 1000, most_columns = 128;
+  T x_part[rows_in_a_sum], y_part[rows_in_a_sum];
   for (int64_t j = 0; j < n; j += most_columns)
-    for (int64_t i = 0; i < m; i += most_rows) {
-      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j),
+    for (int64_t i = 0; i < m; i += rows_in_a_sum) {
+      const int64_t rows = std::min(rows_in_a_sum, m - i), columns = std::min(most_columns, n - j),
                     results = transposed ? columns : rows;
       const strided<const T> factors = from(from_x, transposed ? i : j);
       const strided<T> sums = from(to_y, transposed ? j : i);

@@ -1,5 +1,6 @@
 // B := alpha op(A) B or alpha B op(A) with A triangular: leaves multiply by the blocks on the diagonal, general
 // products by what lies beside them.
+#include "blas/gemm/unpacked.h"
 #include "column_leaf.h"
 #include "strip_of_rows.h"
 #include "qor_blas_triangular.h"
@@ -70,8 +71,8 @@ void left_leaf(const triangular<double>& e, const panel<double>& b, bool transpo
     multiply<by_pairs>(leaf_triangle<double, limit>(e.block(first)), grouped.rows(first));
     if (rest.size() > 0) {
       const range rows = e.as_stored ? first : rest, across = e.as_stored ? rest : first;
-      gemm_unpacked(&letter, "N", first.size(), columns, rest.size(), 1., e.a + rows.begin + across.begin * e.ld, e.ld,
-          grouped.rows(rest).b, b.ld, grouped.rows(first).b, b.ld);
+      gemm_unpacked(transposition_of(letter), transposition::none, first.size(), columns, rest.size(), 1.,
+          e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(rest).b, b.ld, 1., grouped.rows(first).b, b.ld);
       plainly(rest, grouped);
     }
   }

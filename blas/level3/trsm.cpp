@@ -2,6 +2,7 @@
 // the diagonal, general products take what lies beside them.
 #include <cfloat>
 
+#include "blas/gemm/unpacked.h"
 #include "column_leaf.h"
 #include "strip_of_rows.h"
 #include "qor_blas_triangular.h"
@@ -98,8 +99,8 @@ void solve_leaf(const triangular<double>& e, const panel<double>& b, bool transp
     if (rest.size() > 0) {
       if (first.size() > 0) {
         const range rows = e.as_stored ? rest : first, across = e.as_stored ? first : rest;
-        gemm_unpacked(&letter, "N", rest.size(), columns, first.size(), -1., e.a + rows.begin + across.begin * e.ld,
-            e.ld, grouped.rows(first).b, b.ld, grouped.rows(rest).b, b.ld);
+        gemm_unpacked(transposition_of(letter), transposition::none, rest.size(), columns, first.size(), -1.,
+            e.a + rows.begin + across.begin * e.ld, e.ld, grouped.rows(first).b, b.ld, 1., grouped.rows(rest).b, b.ld);
       }
       solve_plainly(leaf_triangle<double, limit>(e.block(rest)), transposes, false, grouped.rows(rest));
     }
