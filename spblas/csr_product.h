@@ -187,7 +187,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product {
       const csr_product p, int64_t r, int64_t last, auto order) {
     constexpr sum_order O = order;
     constexpr int B = O.block, L = O.lanes, window = O.registers == 1 ? 8 : B;
-    assert(p.a.has_no_gaps());
+    assert(std::equal(p.a.begin + r + 1, p.a.begin + last, p.a.end + r));
     const auto rows = p.a.rows();
     for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
       const row entries = rows(r);
