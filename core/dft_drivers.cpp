@@ -10,8 +10,16 @@ namespace {
 
 void share_long_vector(dft_descriptor* root);
 
+// Nobody here computes more axes than one whose parts are stored apart: what their own back end had no memory for stays
+// undone. It has left its name on the descriptor.
+bool lacked_memory(const dft_descriptor* root) {
+  return root->forward_domain == dft_complex && root->complex_storage == dft_split && root->internal_rank > 1 &&
+         root->backend && root->commit_state == dft_uncommitted;
+}
+
 int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
   if (root->internal_batch.count > 1) return dft_not_applicable;  // transforms stand in one row here
+  if (lacked_memory(root)) return dft_no_memory;
   root->decommit(root);
   const bool real = root->forward_domain == dft_real;
   root->total_count = root->ce_total_count = 1;
@@ -28,7 +36,7 @@ int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
       node->next_node = next, next->prev_node = node, node = next;
       node->internal_rank = root->internal_rank;
       node->forward_scale = node->backward_scale = node->forward_scale_f = node->backward_scale_f =
-          1;   // the root scales
+          1;  // the root scales
     }
     node->length = dim.length, node->input_stride = dim.input_stride, node->output_stride = dim.output_stride;
     node->log2_length = std::bit_width(uint64_t(dim.length)) - 1;
@@ -55,7 +63,7 @@ struct complex_pieces {
   decltype(&qor_dft_ry4_z1_nd_out_par) axis_out;
   decltype(&qor_dft_ry4_xz_4step_1_2) matrix_columns;
   int64_t size;
-  dft_node_kernel dft_descriptor::* kernel[2];      // forward, backward
+  dft_node_kernel dft_descriptor::* kernel[2];  // forward, backward
 };
 // clang-format off
 #define PIECES(p, T)                                                                                                                        \

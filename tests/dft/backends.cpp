@@ -272,5 +272,22 @@ TEST(Backends, SurviveEveryFailedAllocation) {
   }
 }
 
+// No other back end computes them: a commit that succeeds has found its memory.
+TEST(SplitStorage, OfSeveralAxesIsLeftToNobodyElse) {
+  std::vector<double> re(3000, 1), im(3000, 1);
+  const test::layout l = test::filled({}, {60, 50});
+  int refused = 0;
+  for (int64_t n = 1; n <= 20; ++n) {
+    test::descriptor d;
+    core::qor_test_fail_allocation(n);
+    const int32_t status =
+        test::make<cdouble>(d, {.lengths = {60, 50}, .complex_storage = dft_split}, dft_complex, l, l);
+    core::qor_test_fail_allocation(0);
+    refused += status == dft_no_memory;
+    EXPECT_EQ(status ? status : qor_dft_dfticomputeforward(d.handle, re.data(), im.data()), status) << n;
+  }
+  EXPECT_GT(refused, 0);
+}
+
 }  // namespace
 }  // namespace qor
