@@ -164,7 +164,7 @@ template<class T> struct rank_2k_update {
         columns[with_a] = a_l + first, by[with_a] = conj(b_l[j]);
         columns[with_b] = b_l + first, by[with_b] = conj(a_l[j]);
       }
-      update<manner{.minus = true, .long_columns = true}>(end - first, columns, by, contiguous<T>{c + first + j * ldc});
+      update<manner{.minus = true}>(end - first, columns, by, contiguous<T>{c + first + j * ldc});
     };
     int64_t l = 0;
     for (; l + 4 <= k; l += 4) indices(l, std::integral_constant<int, 4>{});

@@ -27,7 +27,6 @@ struct manner {
   bool apart = false;  // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int from_memory = 0;  // the columns come from memory, see beyond_caches; the next pass takes those behind them (1) or
                         // before them (-1)
-  bool long_columns = false;  // an update takes four registers of rows abreast
   bool twice = false;  // two registers of rows at a time, see near_or_far
   int shift = 0;  // each sum begins so many rows of x behind that of the column before it
   bool aligned = false;  // every column begins on 16 bytes, which single complex ones make use of
@@ -314,25 +313,6 @@ inline __attribute__((always_inline)) void pass(
   int64_t k = 0;
 
   if constexpr (!adds) {
-    if constexpr (M.long_columns) {  // column by column: the additions to one row wait for each other
-      static_assert(!M.apart && !M.terms_first);
-      constexpr int R = 4;
-      for (; k + R * W <= rows; k += R * W) {
-        if constexpr (prefetches) prefetch(k);
-        V row[R];
-#pragma GCC unroll 4
-        for (int r = 0; r < R; ++r) row[r] = load_rows<W>(y, k + r * W);
-#pragma GCC unroll 8
-        for (int c = 0; c < K; ++c)
-#pragma GCC unroll 4
-          for (int r = 0; r < R; ++r) {
-            accumulate<M.minus>(row[r], factors[c] * load_column<W, M.aligned>(columns[c], k + r * W));
-            keep_in_register(row[r]);
-          }
-#pragma GCC unroll 4
-        for (int r = 0; r < R; ++r) store_rows<W>(y, k + r * W, row[r]);
-      }
-    }
     const auto ignore = [](auto&&...) {};
     const std::integral_constant<int, W> whole_register;
     if constexpr (M.twice)

@@ -172,6 +172,8 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b, boo
   }
 }
 
+// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block gives to the other
+// rows by a general product of its depth.
 constexpr int coarse = -1;  // 128 columns, 256 from order 2000 on
 template<class T> constexpr int left_blocks[4] = {256, 64, 0};
 template<> constexpr int left_blocks<double>[4] = {128, 32, 0};

@@ -1,3 +1,4 @@
+#include "blas/gemm/gemm.h"
 #include "numeric/options.h"
 #include "triangular_routines.h"
 
@@ -73,6 +74,25 @@ TYPED_TEST(Triangular, EveryLetterAndBorder) {
         }
   check<T>(in, 'L', 'U', 'N', 'N', 40, 1100, T{1});
   check<T>(in, 'R', 'L', 'T', 'N', 1100, 40, T{1});
+}
+
+// The sizes of the blocks into which a solution on the left side is cut are part of its result: what one gives to the
+// rows below is a general product of that depth.
+TYPED_TEST(Triangular, SolutionsGoOnBlockByBlock) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t block = std::is_same_v<T, double> ? 128 : 256, rest = 70, order = block + rest, n = 12;
+  std::vector<T> a = in.vector<T>(order * order);
+  for (int64_t i = 0; i < order * order; ++i) a[i] = i % (order + 1) ? real_of<T>(0.05) * a[i] : T{1};
+  const T one{1};
+  std::vector<T> b = in.vector<T>(order * n), by_blocks = b;
+  routines<T>::trsm("L", "L", "N", "N", &order, &n, &one, a.data(), &order, b.data(), &order);
+  routines<T>::trsm("L", "L", "N", "N", &block, &n, &one, a.data(), &order, by_blocks.data(), &order);
+  gemm_blocked("N", "N", rest, n, block, T{-1}, a.data() + block, order, by_blocks.data(), order, one,
+      by_blocks.data() + block, order, is_complex<T> ? 2 : 4);
+  routines<T>::trsm(
+      "L", "L", "N", "N", &rest, &n, &one, a.data() + block * (order + 1), &order, by_blocks.data() + block, &order);
+  EXPECT_TRUE(same(b, by_blocks));
 }
 
 TYPED_TEST(Triangular, AlphaZeroReadsNothing) {
