@@ -47,7 +47,11 @@ void release(void* block) {
 
 }  // namespace
 
-QOR_EXPORT void qor_test_fail_allocation(int64_t nth) { failing_request = nth ? requests + nth : 0; }
+extern std::atomic<bool> tests_catch_warnings;  // reports.cpp
+QOR_EXPORT void qor_test_fail_allocation(int64_t nth) {
+  tests_catch_warnings = true;
+  failing_request = nth ? requests + nth : 0;
+}
 QOR_EXPORT int64_t qor_test_allocations() { return requests; }
 QOR_EXPORT int64_t qor_test_blocks_in_use() { return in_use; }
 

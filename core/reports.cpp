@@ -12,6 +12,9 @@
 #include "test_control.h"
 
 namespace qor::core {
+
+std::atomic<bool> tests_catch_warnings;  // nothing is printed then
+
 namespace {
 
 thread_local std::string last_warning, warning_read, last_line;
@@ -19,12 +22,13 @@ int32_t verbose_mode;
 
 void report(const std::string& text) {
   last_warning = text;
-  std::fprintf(stderr, "qor: %s\n", text.c_str());
+  if (!tests_catch_warnings) std::fprintf(stderr, "qor: %s\n", text.c_str());
 }
 
 }  // namespace
 
 QOR_EXPORT const char* qor_test_last_warning() {
+  tests_catch_warnings = true;
   warning_read = std::exchange(last_warning, {});
   return warning_read.c_str();
 }
