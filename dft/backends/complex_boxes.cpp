@@ -47,6 +47,9 @@ template<class T, int Rank> struct complex_box {
     T* const in = static_cast<T*>(a0) + desc->input_offset;
     T* const out = a1 && a1 != a0 ? static_cast<T*>(a1) + desc->output_offset : in;
     const axes a = axes_with_batch(desc);
+    // In place, results must not run into what is still to be read.
+    if (out == in && !std::all_of(a.at, a.at + a.rank, [](const axis& d) { return d.length == 1 || d.in == d.out; }))
+      return dft_invalid;
     const axis batch = a.at[Rank];
     int64_t bytes = batch.length * int64_t(sizeof(T)), rows = 0;
     for (int k = 0; k < Rank; ++k) bytes *= a.at[k].length;

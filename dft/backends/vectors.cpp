@@ -78,8 +78,7 @@ private:
   [[gnu::noinline]] int32_t run_many(dft_descriptor* desc, void* in, void* out, bool here, void* workspace) const {
     const int64_t howmany = desc->internal_batch.items[0].length;
     const distances apart = distances_of(desc, Way, here);
-    if (!complex && here && apart.in != apart.out)
-      return dft_invalid;  // results would run into what is still to be read
+    if (here && apart.in != apart.out) return dft_invalid;  // results would run into what is still to be read
     return in_threads(desc, howmany, howmany * desc->length * int64_t(sizeof(E)), [&](int64_t index, int64_t count) {
       const int64_t begin = share_begin(howmany, index, count), end = share_begin(howmany, index + 1, count);
       return run_share<Way>(static_cast<char*>(in) + begin * apart.in, static_cast<char*>(out) + begin * apart.out,

@@ -255,6 +255,22 @@ TEST(Backends, AreTriedInOrder) {
   }
 }
 
+// One array for both sides: only where these lie alike, or results would run into what is still to be read.
+TEST(Backends, ComputeInPlaceOnlyWhereBothSidesLieAlike) {
+  std::vector<cdouble> x(20000, cdouble{1, 0});
+  for (const std::vector<int64_t>& lengths : {std::vector<int64_t>{9}, {17, 9, 10}, {16, 9, 9, 10}})
+    for (const int64_t wider : {0, 1}) {
+      test::descriptor d;
+      const transform_case c{.lengths = lengths, .howmany = lengths.size() == 1 ? 3 : 1, .in_place = false};
+      const test::layout in = test::filled({}, lengths);
+      test::layout out = in;
+      (lengths.size() == 1 ? out.distance : out.strides.back()) += wider;
+      ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, in, out), 0);
+      ASSERT_TRUE(d->backend && d->backend->release);
+      EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), x.data()), wider ? dft_invalid : dft_ok) << named(c);
+    }
+}
+
 // ---- when memory runs out
 
 TEST(Backends, SurviveEveryFailedAllocation) {
