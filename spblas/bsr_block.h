@@ -2,7 +2,7 @@
 // when columns count from 0 and its columns when they count from 1; what gathers along the lines of the one
 // spreads over the lines of the other.
 #pragma once
-#include "operands.h"
+#include "dense_view.h"
 #include "summation_order.h"
 
 namespace qor::sparse {

@@ -2,7 +2,6 @@
 // columns left of the diagonal, then the diagonal block, then the others; block columns hold their rows so.
 #pragma once
 #include "bsr_block.h"
-#include "csr_solve.h"
 
 namespace qor::sparse {
 

@@ -1,80 +1,11 @@
 // C += alpha op(A) B for a matrix of blocks. A block adds its direct product to its own block row; a mirrored or
 // transposed one goes to the block row that its column names.
 #pragma once
-#include "bsr_block.h"
+#include <algorithm>
+
+#include "block_column.h"
 
 namespace qor::sparse {
-
-struct conjugated {
-  bool direct, mirrored, diagonal;
-};
-
-// One column of B and C, or one at a time of several.
-template<class T, int Base, bool Single, class Size = int64_t> struct block_column {
-  static constexpr sum_order mirror = Single ? long_line<T> : sum_order{};
-  Size size;
-  const T* x;
-  T* y;
-
-  template<entry_use Use = entry_use{}, sum_order O = sum_order{}>
-  void direct(const T* a, int64_t i, int64_t j, const T& alpha) const {
-    if constexpr (Base == 0) gather_lines<O, Use>(a, size, alpha, x + j * size, y + i * size);
-    else spread_lines<O, Use, !Single>(a, size, alpha, x + j * size, y + i * size);
-  }
-  template<entry_use Use = entry_use{}, sum_order O = mirror>
-  void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
-    if constexpr (Base == 0) spread_lines<O, Use, !Single>(a, size, alpha, x + i * size, y + j * size);
-    else gather_lines<O, Use>(a, size, alpha, x + i * size, y + j * size);
-  }
-  void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
-    for (int64_t r = 0; r < size; ++r)
-      y[i * size + r] = y[i * size + r] + (alpha * conj_if<conjugate>(a[r * (size + 1)])) * x[i * size + r];
-  }
-
-  // Within a diagonal block one triangle stands for both: line l spreads over its entries, and gathers from them.
-  // Skew blocks take back what they mirror.
-  template<conjugated C, bool Skew>
-  void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
-    constexpr bool gathers_direct = Base == 0, one_by_one = !Single || (Skew && Base == 1);
-    constexpr entry_use direct{C.direct}, mirrored{C.mirrored, Skew}, spread = gathers_direct ? mirrored : direct,
-                                                                      gather = gathers_direct ? direct : mirrored;
-    const T* xi = x + i * size;
-    T* yi = y + i * size;
-    for (int64_t l = 0; l < size; ++l) {
-      const T* line = a + l * size;
-      const bool before = lower == (Base == 0);
-      const int64_t from = before ? 0 : l + 1, count = before ? l : size - l - 1;
-      const T t = alpha * xi[l];
-      for (int64_t e = from; e < from + count; ++e) {
-        const T entry = conj_if<spread.conjugated>(line[e]);
-        yi[e] = yi[e] + joining<spread>(Single ? entry * t : (alpha * entry) * xi[l]);
-      }
-      const scaled_products<T, gather> own{alpha, line + from, xi + from};
-      if constexpr (one_by_one) yi[l] = ordered_sum<sum_order{}, T>(count, own, yi[l]);
-      else if (count > 0) yi[l] = ordered_sum<diagonal_line<T>, T>(count, own) + yi[l];
-      if (diagonal) yi[l] = yi[l] + (alpha * conj_if<C.diagonal>(line[l])) * xi[l];
-    }
-  }
-
-  // A triangle of a diagonal block.
-  void triangle(const T* a, int64_t i, bool lower, bool unit, auto plain, const T& alpha) const {
-    const T* xi = x + i * size;
-    T* yi = y + i * size;
-    constexpr bool gathers = plain == (Base == 0);
-    const bool before = lower == (Base == 0);
-    for (int64_t l = 0; l < size; ++l) {
-      const T* line = a + l * size;
-      const int64_t from = before ? 0 : l + unit, count = before ? l + !unit : size - l - unit;
-      if constexpr (gathers) yi[l] = ordered_sum<mirror, T>(count, scaled_products<T>{alpha, line + from, xi + from}, yi[l]);
-      else {
-        const T t = alpha * xi[l];
-        for (int64_t e = from; e < from + count; ++e) yi[e] = yi[e] + line[e] * t;
-      }
-    }
-    if (unit)
-      for (int64_t r = 0; r < size; ++r) yi[r] = yi[r] + alpha * xi[r];
-  }
-};
 
 // Several neighbouring columns of row-major operands; alpha goes into the entries, and every term into C.
 template<class T, int W> struct block_strip {
@@ -152,13 +83,7 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
     });
 }
 
-// Blocks small enough are summed before alpha meets them.
-template<bool Conjugate, term_order O, class T, class Size>
-void add_short_sums(const T* a, Size size, int64_t step, int64_t along, const T& alpha, const T* x, T* y) {
-  for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
-}
-
-// The same for all blocks of a row, N columns wide and stored by columns: its part of y stays in registers.
+// Short sums of all blocks of a row, N columns wide and stored by columns: its part of y stays in registers.
 template<int N, term_order O, class T, class Int>
 void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
   T sum[N];
@@ -236,17 +161,6 @@ void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T&
     else
       for (int64_t r = 0; r < m * a.size; ++r) out.y[r] = out.y[r] + alpha * out.x[r];
   });
-}
-
-// off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones.
-template<class T, class Int, class Off, class On>
-void each_of_triangle(
-    int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
-  for (int64_t i = first; i < last; ++i)
-    a.each(i, [&](const T* block, int64_t j) {
-      if (i == j) on(block, i);
-      else if ((j < i) == lower) off(block, i, j);
-    });
 }
 
 template<int Base, conjugated C, bool Skew, class T, class Int>

@@ -1,9 +1,10 @@
 // One thread's piece of a product of a block matrix with a vector. Small blocks are summed before alpha meets
 // them; larger ones add every product to y at once.
 #pragma once
+#include <array>
 #include <string_view>
 
-#include "bsr_times_dense.h"
+#include "block_column.h"
 
 namespace qor::sparse {
 

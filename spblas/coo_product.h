@@ -1,8 +1,8 @@
 // Products of a matrix in coordinates with a vector or with dense columns: every entry adds to the row that it names,
 // in storage order, and where one triangle stands for both, to the row that its column names.
 #pragma once
+#include "copied_columns.h"
 #include "kernel_name.h"
-#include "operands.h"
 
 namespace qor::sparse {
 

@@ -3,7 +3,7 @@
 // each.
 #pragma once
 #include "coo_product.h"
-#include "csr_solve.h"
+#include "summation_order.h"
 
 namespace qor::sparse {
 

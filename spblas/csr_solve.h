@@ -1,26 +1,13 @@
 // Triangular and diagonal solves with CSR matrices, in place, for a vector or a block of dense columns. Rows
 // hold their columns in ascending order; a row's diagonal is where the search for it stops.
 #pragma once
-#include "operands.h"
+#include "column_search.h"
+#include "dense_view.h"
 #include "summation_order.h"
+#include "numeric/work_array.h"
 #include "trans/tile.h"
 
 namespace qor::sparse {
-
-// x / d, element by element. Double complex quotients form one reciprocal; their parts were stored one by one, and
-// would wait if they were loaded as one.
-template<class E, class T> inline E divided(const E& x, const T& d) {
-  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
-  else if constexpr (std::is_same_v<E, T>) {
-    T q = quotient<quotient_by::one_reciprocal>(x, d);
-    keep_in_register(q.re), keep_in_register(q.im);
-    return q;
-  } else
-    return E::each([&](int i) {
-      const T q = divided(lane<T, 1>(x.part[i], 0), d);
-      return f64x2{q.re, q.im};
-    });
-}
 
 // Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
 template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
@@ -213,7 +200,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 
 // Kernels of both bases and layouts share a body: only upper triangles may add in orders of their own.
 template<kernel K, class Int, bool Many>
-using csr_solve_of = csr_solve<kernel{K.type, 0, K.operation, K.kind, K.fill, K.diagonal, 'c', K.wide}, Int,
+using csr_solve_of = csr_solve<for_any_base(K), Int,
     K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
 
 template<kernel K, class Int>

@@ -4,8 +4,8 @@
 #pragma once
 #include <algorithm>
 
+#include "dense_view.h"
 #include "kernel_name.h"
-#include "operands.h"
 
 namespace qor::sparse {
 

@@ -2,7 +2,6 @@
 // nearest diagonal in use don't depend on each other: they are solved as one block, which then takes its part out of
 // the rows still to come, diagonal by diagonal.
 #pragma once
-#include "csr_solve.h"
 #include "dia_product.h"
 
 namespace qor::sparse {

@@ -1,5 +1,6 @@
 // Two products that stand outside the family of names.
-#include "operands.h"
+#include "numeric/ordered_sum.h"
+#include "numeric/sparse_rows.h"
 #include "qor_spblas_csr.h"
 
 namespace qor {

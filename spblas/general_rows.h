@@ -1,7 +1,7 @@
-// What other domains use of the products of general sparse matrices. Rows and columns count from 0: where stored numbers
-// begin with 1, operands that they name are given one element earlier. Positions count from a.begin[0].
+// What other domains use of the products of general sparse matrices. Rows and columns count from 0: where stored
+// numbers begin with 1, operands that they name are given one element earlier. Positions count from a.begin[0].
 #pragma once
-#include "csr_product.h"
+#include "csr_rows.h"
 
 namespace qor::sparse {
 
@@ -12,12 +12,11 @@ inline constexpr kernel general_kernel{is_complex<T> ? (sizeof(T) == 8 ? 'c' : '
 // y[r] := beta y[r] + alpha (row r of A) x for the rows first .. last-1, each summed in the order O. Unless it looks at
 // beta, y is read for beta = 0 too.
 template<sum_order O, bool LooksAtBeta = true, class T, class Int>
-void rows_times_vector(
-    int64_t first, int64_t last, T alpha, const csr_matrix<T, Int>& a, const T* x, T beta, T* y) {
+void rows_times_vector(int64_t first, int64_t last, T alpha, const csr_matrix<T, Int>& a, const T* x, T beta, T* y) {
   using X = dense_view<const T, 1, false>;
   using Y = dense_view<T, 1, false>;
-  csr_product<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha, beta}
-      .template sum_general_rows<LooksAtBeta>(first, last, std::integral_constant<sum_order, O>());
+  csr_rows<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha, beta}.template sum_general_rows<LooksAtBeta>(
+      first, last, std::integral_constant<sum_order, O>());
 }
 
 // y := y + A' alpha x, for the rows first .. last-1 of A.
@@ -25,7 +24,7 @@ template<class T, class Int>
 void add_transposed_rows(int64_t first, int64_t last, T alpha, const csr_matrix<T, Int>& a, const T* x, T* y) {
   using X = dense_view<const T, 1, false, is_complex<T>>;
   using Y = dense_view<T, 1, false, is_complex<T>>;
-  csr_product<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha, T{}}.spread_rows(first, last);
+  csr_rows<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha, T{}}.spread_rows(first, last);
 }
 
 // Rows first .. last-1 of C := beta C + alpha A B, n columns, everything row-major and one by one. Real types multiply
@@ -38,8 +37,8 @@ void rows_times_dense_rows(int64_t first, int64_t last, int64_t n, T alpha, cons
 
 // The same for column-major B and C and the first m rows; each row is summed in the order O.
 template<sum_order O, class T, class Int>
-void rows_times_dense_columns(int64_t m, int64_t n, T alpha, const csr_matrix<T, Int>& a, const T* b, int64_t ldb,
-    T beta, T* c, int64_t ldc) {
+void rows_times_dense_columns(
+    int64_t m, int64_t n, T alpha, const csr_matrix<T, Int>& a, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   csr_times_columns<general_kernel<T, Int>, O>(1, n, m, alpha, a, b, ldb, c, ldc, beta);
 }
 

@@ -46,6 +46,12 @@ constexpr kernel for_either_triangle(kernel k) {
   return k;
 }
 
+// So do those that differ in index base and layout, where operands are shifted and told apart by other means.
+constexpr kernel for_any_base(kernel k) {
+  k.base = 0, k.layout = 'c';
+  return k;
+}
+
 template<char Type> struct type_of_letter;
 template<> struct type_of_letter<'s'> {
   using type = float;

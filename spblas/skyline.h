@@ -1,7 +1,9 @@
 // Products and solves with a matrix in skyline storage. L stands for the lower triangle whose rows are the stored
 // segments: every kernel works with L, its transpose, or both.
 #pragma once
-#include "csr_solve.h"
+#include "dense_view.h"
+#include "numeric/ordered_sum.h"
+#include "numeric/sparse_rows.h"
 
 namespace qor::sparse {
 

@@ -2,7 +2,7 @@
 // describe, and bit for bit against the promised order of additions.
 #include "qor_spblas_dia.h"
 #include "sample.h"
-#include "spblas/csr_solve.h"
+#include "spblas/dense_view.h"
 
 namespace qor {
 namespace {

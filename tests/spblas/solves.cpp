@@ -1,6 +1,6 @@
 #include "qor_spblas_csr.h"
 #include "sample.h"
-#include "spblas/operands.h"
+#include "spblas/column_search.h"
 #include "spblas/summation_order.h"
 #include "support/naive_sum.h"
 
