@@ -20,7 +20,10 @@ void measure(const char* name, const Gemm& gemm, double limit, char ta, char tb,
     gemm(&ta, &tb, "F", &n, &n, &n, &alpha, a.data(), &n, &offset, b.data(), &n, &offset, &beta, c.data(), &n, &co);
   });
   bench::row(std::string("gemm ") + name + ' ' + ta + tb, "n = " + std::to_string(n), t, double(n) * n * n,
-      bench::unit::flops, limit, alpha != 1 ? "alpha" : offset ? "offsets" : "");
+      bench::unit::flops, limit,
+      alpha != 1 ? "alpha"
+      : offset   ? "offsets"
+                 : "");
 }
 template<class A, class B, class Gemm> void measure_all(const char* name, const Gemm& gemm, double limit) {
   for (const int64_t n : {16, 64, 200, 500, 1000, 2000}) measure<A, B>(name, gemm, limit, 'N', 'N', n, 1, 0);
@@ -44,8 +47,8 @@ BENCH(bf16) {
     std::vector<float> c(n * n);
     const auto [narrow, single] = bench::side_by_side(
         [&] {
-          qor_blas_ry4_xgemm_bf16bf16f32("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, nullptr, a.data(), &n,
-              nullptr, &zero, c.data(), &n);
+          qor_blas_ry4_xgemm_bf16bf16f32(
+              "N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, nullptr, a.data(), &n, nullptr, &zero, c.data(), &n);
         },
         [&] {
           qor_blas_ry4_xsgemm("N", "N", &n, &n, &n, &one, wide.data(), &n, wide.data(), &n, &zero, c.data(), &n);

@@ -7,8 +7,8 @@ namespace qor {
 
 // to(i, j) := value(from(i, j)), or value(from(j, i)) unless plain.
 template<class T, class Value>
-void scaled_copy(bool plain, int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto,
-    const Value& value) {
+void scaled_copy(
+    bool plain, int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto, const Value& value) {
   constexpr int64_t tile = 16;                          // of a transposed source, so that its lines are used up
   if (plain) {
     for (int64_t j = 0; j < columns; ++j)

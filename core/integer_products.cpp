@@ -55,12 +55,12 @@ void multiply(INTEGER_GEMM_ARGUMENTS(A, B), const Initialize& initialize, const 
 
 }  // namespace
 
-#define DEFINE(name, A, B)                                                                                  \
-  void qor_blas_gemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                 \
-    if (*m < 1 || *n < 1) return;                                                                           \
-    multiply<A, B>(transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co,       \
-        KERNEL(qor_blas_ry4_gemm_##name##_initialize_kernel_info),                                          \
-        KERNEL(qor_blas_ry4_gemm_##name##_map_thread_to_kernel));                                           \
+#define DEFINE(name, A, B)                                                                            \
+  void qor_blas_gemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                           \
+    if (*m < 1 || *n < 1) return;                                                                     \
+    multiply<A, B>(transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co, \
+        KERNEL(qor_blas_ry4_gemm_##name##_initialize_kernel_info),                                    \
+        KERNEL(qor_blas_ry4_gemm_##name##_map_thread_to_kernel));                                     \
   }
 FOR_INTEGERS(DEFINE)
 

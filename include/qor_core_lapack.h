@@ -29,11 +29,11 @@ namespace qor {
       (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda, const int64_t* ipiv, \
           T* b, const int64_t* ldb, int64_t* info))
 
-#define QOR_CORE_LAPACK_SERVICES(SERVICE)                                                        \
-  QOR_SECULAR(SERVICE, s, float)                                                                 \
-  QOR_SECULAR(SERVICE, d, double)                                                                \
-  QOR_FACTORS(SERVICE, s, float) QOR_FACTORS(SERVICE, d, double) QOR_FACTORS(SERVICE, c, cfloat) \
-      QOR_FACTORS(SERVICE, z, cdouble)
+#define QOR_CORE_LAPACK_SERVICES(SERVICE) \
+  QOR_SECULAR(SERVICE, s, float)          \
+  QOR_SECULAR(SERVICE, d, double)         \
+  QOR_FACTORS(SERVICE, s, float)          \
+  QOR_FACTORS(SERVICE, d, double) QOR_FACTORS(SERVICE, c, cfloat) QOR_FACTORS(SERVICE, z, cdouble)
 
 QOR_CORE_LAPACK_SERVICES(QOR_CORE_SERVICE)
 

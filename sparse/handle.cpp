@@ -10,8 +10,8 @@ namespace {
 template<class T, class Int>
 int32_t create_lines(sparse_matrix_handle<Int>** out, int32_t format, int32_t index_base, int32_t block_layout,
     Int rows, Int cols, std::type_identity_t<Int> block_size, Int* begin, Int* end, Int* index, T* values) {
-  return make_lines<Int>(out, sparse_value_type<T>, format, index_base, block_layout, rows, cols, block_size, begin,
-      end, index, values);
+  return make_lines<Int>(
+      out, sparse_value_type<T>, format, index_base, block_layout, rows, cols, block_size, begin, end, index, values);
 }
 template<class T, class Int>
 int32_t create_coo(sparse_matrix_handle<Int>** out, int32_t index_base, Int rows, Int cols, Int nnz, Int* row_index,

@@ -11,7 +11,7 @@ enum class hinted { mv, dotmv, mm, sv, sm, symgs, lu_smoother };
 
 // What the hints for one operation differ in.
 template<class Int> struct hint_rules {
-  sparse_hint<Int>* sparse_matrix_handle<Int>::*served;
+  sparse_hint<Int>* sparse_matrix_handle<Int>::* served;
   sparse_optimizer<Int> csr, bsr;  // null: not supported
   bool dense = false;              // the layout and width of the dense operand are told
   bool solves = false;             // needs a square matrix that isn't general
@@ -52,8 +52,8 @@ template<class Int> bool is_square(const sparse_matrix_handle<Int>& matrix) {
 }
 
 template<class Int>
-int32_t set_hint(hinted what, sparse_matrix_handle<Int>* matrix, int32_t operation,
-    const sparse_matrix_descr* descr, Int expected_calls, int32_t dense_layout = 0, Int dense_width = 0) {
+int32_t set_hint(hinted what, sparse_matrix_handle<Int>* matrix, int32_t operation, const sparse_matrix_descr* descr,
+    Int expected_calls, int32_t dense_layout = 0, Int dense_width = 0) {
   constexpr auto& all_rules = rules_of<Int>;
   const hint_rules<Int>& rules = all_rules[int(what)];
   if (!matrix) return sparse_not_initialized;
@@ -72,9 +72,7 @@ int32_t set_hint(hinted what, sparse_matrix_handle<Int>* matrix, int32_t operati
   auto*& served = matrix->*rules.served;
   for (const auto* hint = served; hint; hint = hint->next_optimized)
     if (hint->operation == operation && serves(hint->descr, *descr)) return sparse_ok;
-  const auto optimizer = matrix->format == sparse_csr   ? rules.csr
-                         : matrix->format == sparse_bsr ? rules.bsr
-                                                        : nullptr;
+  const auto optimizer = matrix->format == sparse_csr ? rules.csr : matrix->format == sparse_bsr ? rules.bsr : nullptr;
   if (!optimizer) return sparse_not_supported;
   auto* const hint = take_record<sparse_hint<Int>>();
   if (!hint) return sparse_no_memory;

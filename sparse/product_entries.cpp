@@ -38,7 +38,9 @@ template<class T, class Int> bool conjugate(const sparse_matrix_handle<Int>& mat
   if (record.extra) return true;
   const int64_t n = *std::max_element(record.row_end, record.row_end + record.lines(matrix.format)) - record.index_base;
   T* const copy = record.values ? take_array<T>(n) : nullptr;
-  if (copy) std::transform(static_cast<T*>(record.values), static_cast<T*>(record.values) + n, copy, [](T v) { return conj(v); });
+  if (copy)
+    std::transform(
+        static_cast<T*>(record.values), static_cast<T*>(record.values) + n, copy, [](T v) { return conj(v); });
   record.extra = copy;
   return copy;
 }
@@ -106,7 +108,8 @@ private:
 };
 
 // Rows as drivers take them.
-#define ROWS_OF(T, x) (x).record->index_base, (x).template values<T>(), (x).record->col_index, (x).record->row_begin, (x).record->row_end
+#define ROWS_OF(T, x) \
+  (x).record->index_base, (x).template values<T>(), (x).record->col_index, (x).record->row_begin, (x).record->row_end
 
 // op(A) op(B). CSC is the transpose in rows: there the operands change places.
 template<class T, class Int>
@@ -136,7 +139,8 @@ int32_t multiply_values(int32_t a_operation, sparse_matrix_handle<Int>* a, int32
   const Int base = left.record->index_base & right.record->index_base,
             layout = left.record->block_layout & right.record->block_layout, size = left.record->block_size;
   const auto call = [&](const auto& driver, Int m, Int n, const auto& x, const auto& y, auto... more) {
-    return driver(m, n, ROWS_OF(T, x), ROWS_OF(T, y), base, &result.values, &result.columns, &result.starts, stage, more...);
+    return driver(
+        m, n, ROWS_OF(T, x), ROWS_OF(T, y), base, &result.values, &result.columns, &result.starts, stage, more...);
   };
   const int32_t status = a->format == sparse_csc ? call(core<T, Int>::spmm, cols, rows, right, left)
                          : blocks && !is_structure(stage)
@@ -221,11 +225,13 @@ template<class T, class Int> struct symmetric_operands {
   }
 };
 // Drivers of symmetric products take bases of 32 bits.
-#define NARROW_ROWS_OF(T, x) \
-  int32_t((x).record->index_base), (x).template values<T>(), (x).record->col_index, (x).record->row_begin, (x).record->row_end
+#define NARROW_ROWS_OF(T, x)                                                                               \
+  int32_t((x).record->index_base), (x).template values<T>(), (x).record->col_index, (x).record->row_begin, \
+      (x).record->row_end
 
 template<class T, class Int>
-int32_t rank_k_values(int32_t operation, sparse_matrix_handle<Int>* matrix, sparse_matrix_handle<Int>** c, int32_t stage) {
+int32_t rank_k_values(
+    int32_t operation, sparse_matrix_handle<Int>* matrix, sparse_matrix_handle<Int>** c, int32_t stage) {
   symmetric_operands<T, Int> x;
   if (const int32_t status = x.take(operation, matrix); status != sparse_ok) return status;
   product_result<T, Int> result(c, *matrix, x.order, x.order);
@@ -259,10 +265,9 @@ int32_t triple_product_values(int32_t operation, sparse_matrix_handle<Int>* matr
     return driver(stage, operation, record.rows, record.cols, NARROW_ROWS_OF(T, x.a), NARROW_ROWS_OF(T, x.t), &b_descr,
         b, int32_t(middle.index_base), &result.values, &result.columns, &result.starts, more...);
   };
-  const int32_t status =
-      matrix->format == sparse_csr
-          ? call(core<T, Int>::sypr)
-          : call(core<T, Int>::block_sypr, record.block_layout, middle.block_layout, record.block_size);
+  const int32_t status = matrix->format == sparse_csr ? call(core<T, Int>::sypr)
+                                                      : call(core<T, Int>::block_sypr, record.block_layout,
+                                                            middle.block_layout, record.block_size);
   return result.end(status, middle.index_base, middle.block_size, middle.block_layout);
 }
 

@@ -9,8 +9,8 @@ namespace igemm {
 namespace {
 
 // A view of the caller's operand. Every letter but N transposes.
-igemm_matrix operand(const void* x, int64_t rows, int64_t columns, int64_t ld, int64_t element, const char* letter,
-    const void* offset) {
+igemm_matrix operand(
+    const void* x, int64_t rows, int64_t columns, int64_t ld, int64_t element, const char* letter, const void* offset) {
   const int32_t code = transposition_code(letter);
   const bool plain = code == 0 || code == 3;
   return {const_cast<void*>(x), rows, columns, ld, 0, 0, rows, element,
@@ -47,14 +47,17 @@ void gemm(const char* transa, const char* transb, const char* offsetc, int64_t m
 
 // Room for the placed operand and its header.
 template<class Kind> int64_t packed_size(char identifier, int64_t m, int64_t n, int64_t k) {
-  const igemm_matrix a = operand(nullptr, m, k, m, 0, nullptr, nullptr), b = operand(nullptr, k, n, k, 0, nullptr, nullptr);
+  const igemm_matrix a = operand(nullptr, m, k, m, 0, nullptr, nullptr),
+                     b = operand(nullptr, k, n, k, 0, nullptr, nullptr);
   igemm_kernel_params params;
   reset(params), normalise(&params, nullptr, nullptr, nullptr);
   params.buffer_scheme = 2;
   igemm_buffers buffers;
   initialize_buffers<Kind>(a, b, params, buffers);
   buffers.kind = same_letter(identifier, 'A') ? 1 : same_letter(identifier, 'B') ? 2 : 0;
-  const auto padded = [](int64_t extent, int64_t step) { return round_up(round_up(extent, step), Kind::ld_step) + Kind::ld_gap; };
+  const auto padded = [](int64_t extent, int64_t step) {
+    return round_up(round_up(extent, step), Kind::ld_step) + Kind::ld_gap;
+  };
   const int64_t widest = std::max(params.mr_padded, params.nr_padded);
   buffers.mb = padded(m, widest), buffers.nb = padded(n, widest), buffers.kb = padded(k, params.kr);
   return buffers.size(&buffers);
@@ -63,23 +66,22 @@ template<class Kind> int64_t packed_size(char identifier, int64_t m, int64_t n, 
 }  // namespace
 }  // namespace igemm
 
-#define PACK_EXPORT(name, T)                                                                                          \
-  void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,                  \
-      const int64_t* n, const int64_t* k, const void*, const void* from, const int64_t* ld, void* to,                 \
-      const int64_t* ldto) {                                                                                          \
-    const bool is_a = same_letter(*identifier, 'A');                                                                  \
-    scaled_copy(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, static_cast<const T*>(from), *ld,           \
-        static_cast<T*>(to), *ldto, [](T x) { return x; });                                                           \
+#define PACK_EXPORT(name, T)                                                                                           \
+  void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n, \
+      const int64_t* k, const void*, const void* from, const int64_t* ld, void* to, const int64_t* ldto) {             \
+    const bool is_a = same_letter(*identifier, 'A');                                                                   \
+    scaled_copy(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, static_cast<const T*>(from), *ld,            \
+        static_cast<T*>(to), *ldto, [](T x) { return x; });                                                            \
   }
-#define EXPORTS(name, kind, A, B)                                                                                     \
-  void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                      \
-    igemm::gemm<igemm::kind>(transa, transb, offsetc, *m, *n, *k, *alpha, a, *lda, ao, b, *ldb, bo, *beta, c, *ldc,   \
-        co, qor_blas_ry4_gemm_##name##_initialize_kernel_info);                                                       \
-  }                                                                                                                   \
-  int64_t qor_blas_ry4_gemm_##name##_pack_get_size(                                                                   \
-      const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) {                                 \
-    return igemm::packed_size<igemm::kind>(*identifier, *m, *n, *k);                                                  \
-  }                                                                                                                   \
+#define EXPORTS(name, kind, A, B)                                                                                   \
+  void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                    \
+    igemm::gemm<igemm::kind>(transa, transb, offsetc, *m, *n, *k, *alpha, a, *lda, ao, b, *ldb, bo, *beta, c, *ldc, \
+        co, qor_blas_ry4_gemm_##name##_initialize_kernel_info);                                                     \
+  }                                                                                                                 \
+  int64_t qor_blas_ry4_gemm_##name##_pack_get_size(                                                                 \
+      const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k) {                               \
+    return igemm::packed_size<igemm::kind>(*identifier, *m, *n, *k);                                                \
+  }                                                                                                                 \
   PACK_EXPORT(name, A)
 EXPORTS(s16s16s32, s16s16, int16_t, int16_t)
 EXPORTS(s8u8s32, s8u8, int8_t, uint8_t)

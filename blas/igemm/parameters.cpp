@@ -38,8 +38,7 @@ int32_t map_thread_to_kernel(const igemm_call* call, igemm_kernel_params* params
 }
 
 template<class Kind, bool IsA, bool Transposed>
-void pack_operand(
-    const igemm_matrix* from, igemm_matrix* packed, const float*, const int64_t*, const void* offset) {
+void pack_operand(const igemm_matrix* from, igemm_matrix* packed, const float*, const int64_t*, const void* offset) {
   using Element = std::conditional_t<IsA, typename Kind::a, typename Kind::b>;
   constexpr bool contiguous = IsA == Transposed;        // along the depth
   packed->rows = IsA ? from->cols : from->rows, packed->cols = IsA ? from->rows : from->cols;
@@ -80,7 +79,8 @@ void kernel_dispatch(const float*, const igemm_matrix* a, const igemm_matrix* b,
   const uint32_t constant = ao * bo * uint32_t(depth);
   const offsets_of_c co(c->offset, *offset_code);
   // sums: of the other operand's offset there may be none
-  const auto fill = [](uint32_t* terms, int64_t first, int64_t count, uint32_t offset, const int32_t* sums, const auto& rest) {
+  const auto fill = [](uint32_t* terms, int64_t first, int64_t count, uint32_t offset, const int32_t* sums,
+                        const auto& rest) {
     for (int64_t i = 0; i < count; ++i) terms[i] = rest(first + i);
     if (offset != 0 && sums)
       for (int64_t i = 0; i < count; ++i) terms[i] += offset * uint32_t(sums[first + i]);
@@ -101,14 +101,15 @@ void kernel_dispatch(const float*, const igemm_matrix* a, const igemm_matrix* b,
 
 }  // namespace igemm
 
-#define EXPORTS(name, kind)                                                                                            \
-  template void igemm::kernel_dispatch<igemm::kind>(const float*, const igemm_matrix*, const igemm_matrix*, const float*, const igemm_matrix*, const void*, const int32_t*);                                             \
-  int32_t qor_blas_ry4_gemm_##name##_map_thread_to_kernel(const igemm_call* call, igemm_kernel_params* params) {       \
-    return igemm::map_thread_to_kernel(call, params);                                                                  \
-  }                                                                                                                    \
-  void qor_blas_ry4_gemm_##name##_initialize_kernel_info(const igemm_call* call, const igemm_matrix* a,                \
-      const igemm_matrix* b, const igemm_matrix* c, const igemm_kernel_params* params, igemm_kernel_info* info) {      \
-    igemm::initialize_kernel_info<igemm::kind>(call, a, b, c, params, info);                                           \
+#define EXPORTS(name, kind)                                                                                       \
+  template void igemm::kernel_dispatch<igemm::kind>(const float*, const igemm_matrix*, const igemm_matrix*,       \
+      const float*, const igemm_matrix*, const void*, const int32_t*);                                            \
+  int32_t qor_blas_ry4_gemm_##name##_map_thread_to_kernel(const igemm_call* call, igemm_kernel_params* params) {  \
+    return igemm::map_thread_to_kernel(call, params);                                                             \
+  }                                                                                                               \
+  void qor_blas_ry4_gemm_##name##_initialize_kernel_info(const igemm_call* call, const igemm_matrix* a,           \
+      const igemm_matrix* b, const igemm_matrix* c, const igemm_kernel_params* params, igemm_kernel_info* info) { \
+    igemm::initialize_kernel_info<igemm::kind>(call, a, b, c, params, info);                                      \
   }
 EXPORTS(s16s16s32, s16s16)
 EXPORTS(s8u8s32, s8u8)

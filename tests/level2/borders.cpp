@@ -11,18 +11,18 @@ namespace {
 using namespace test;
 
 template<class T> struct routines;
-#define ROUTINES(p, T, full, packed, band, rank_one, rank_two, both)                                              \
-  template<> struct routines<T> {                                                                                 \
-    static constexpr auto gemv = qor_blas_ry4_x##p##gemv, symv = qor_blas_ry4_##full;                             \
-    static constexpr auto gbmv = qor_blas_ry4_##p##gbmv;                                                          \
-    static constexpr auto spmv = qor_blas_ry4_##packed;                                                           \
-    static constexpr auto sbmv = qor_blas_ry4_##band;                                                             \
-    static constexpr auto ger = qor_blas_ry4_##rank_one;                                                          \
-    static constexpr auto syr2 = qor_blas_ry4_##rank_two;                                                         \
-    static constexpr auto gem2v = qor_blas_ry4_##both;                                                            \
-    static constexpr auto full_triangle = std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv};           \
-    static constexpr auto packed_triangle = std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv};           \
-    static constexpr auto band_triangle = std::array{qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv};             \
+#define ROUTINES(p, T, full, packed, band, rank_one, rank_two, both)                                    \
+  template<> struct routines<T> {                                                                       \
+    static constexpr auto gemv = qor_blas_ry4_x##p##gemv, symv = qor_blas_ry4_##full;                   \
+    static constexpr auto gbmv = qor_blas_ry4_##p##gbmv;                                                \
+    static constexpr auto spmv = qor_blas_ry4_##packed;                                                 \
+    static constexpr auto sbmv = qor_blas_ry4_##band;                                                   \
+    static constexpr auto ger = qor_blas_ry4_##rank_one;                                                \
+    static constexpr auto syr2 = qor_blas_ry4_##rank_two;                                               \
+    static constexpr auto gem2v = qor_blas_ry4_##both;                                                  \
+    static constexpr auto full_triangle = std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv}; \
+    static constexpr auto packed_triangle = std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; \
+    static constexpr auto band_triangle = std::array{qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv};   \
   };
 ROUTINES(s, float, xssymv, sspmv, ssbmv, xsger, xssyr2, sgem2vu)
 ROUTINES(d, double, xdsymv, dspmv, dsbmv, xdger, xdsyr2, dgem2vu)
@@ -34,7 +34,8 @@ template<class T> class Level2Borders : public ::testing::Test {};
 using precisions = ::testing::Types<float, double, cfloat, cdouble>;
 TYPED_TEST_SUITE(Level2Borders, precisions);
 
-constexpr int64_t extents[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 15, 17, 33, 66, 131}, diagonals[] = {0, 1, 2, 3, 5, 9, 20};
+constexpr int64_t extents[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 15, 17, 33, 66, 131},
+                  diagonals[] = {0, 1, 2, 3, 5, 9, 20};
 constexpr int64_t increments[] = {1, -2};
 
 TYPED_TEST(Level2Borders, GeneralMatricesStayInside) {

@@ -51,7 +51,8 @@ template<class T, class Call> void check(const char* name, const Call& call, int
             if (incy != 0 || n == 0) continue;
             for (int64_t i = 0; i < n; ++i) old[0] = is_zero(beta) ? T{} : old[0] * beta;
             all += widen(old[0]);
-            ASSERT_TRUE(near(y[0], all, (n * n + 10) * epsilon<T> * (1 + double(magnitude(all))))) << name << ' ' << uplo << n << ' ' << k;
+            ASSERT_TRUE(near(y[0], all, (n * n + 10) * epsilon<T> * (1 + double(magnitude(all)))))
+                << name << ' ' << uplo << n << ' ' << k;
           }
 }
 

@@ -8,14 +8,14 @@ namespace {
 
 using namespace test;
 
-#define SYMMETRIC(p, T)                                  \
-  constexpr auto syrk(T) { return qor_blas_ry4_x##p##syrk; } \
+#define SYMMETRIC(p, T)                                        \
+  constexpr auto syrk(T) { return qor_blas_ry4_x##p##syrk; }   \
   constexpr auto syr2k(T) { return qor_blas_ry4_x##p##syr2k; } \
-  constexpr auto symm(T) { return qor_blas_ry4_x##p##symm; } \
+  constexpr auto symm(T) { return qor_blas_ry4_x##p##symm; }   \
   constexpr auto gemmt(T) { return qor_blas_ry4_x##p##gemmt; }
 FOR_ALL(SYMMETRIC)
-#define HERMITIAN(p, T)                                  \
-  constexpr auto herk(T) { return qor_blas_ry4_x##p##herk; } \
+#define HERMITIAN(p, T)                                        \
+  constexpr auto herk(T) { return qor_blas_ry4_x##p##herk; }   \
   constexpr auto her2k(T) { return qor_blas_ry4_x##p##her2k; } \
   constexpr auto hemm(T) { return qor_blas_ry4_x##p##hemm; }
 FOR_COMPLEX(HERMITIAN)

@@ -12,7 +12,8 @@ using namespace test;
 
 constexpr int64_t order = 13, columns = 6, far = 40;
 
-// A square matrix, also with an entry in each row that lies far outside, on the side of the triangle that doesn't count.
+// A square matrix, also with an entry in each row that lies far outside, on the side of the triangle that doesn't
+// count.
 template<class T, class Int> struct two_matrices {
   sample<T, Int> given, with_others;
   std::vector<Int> rows[2];
@@ -91,7 +92,8 @@ template<class T, class Int> void check_diagonal(const char* name, void (*run)(C
         entries ? rows.data() : nullptr, entries ? a.column.data() : nullptr, entries ? &size : nullptr, x, y);
   });
 }
-template<class T, class Int> void check_coordinates_times_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+template<class T, class Int>
+void check_coordinates_times_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
   const kernel k = named<Int>(name);
   const bool triangular = k.kind == 't', ones = k.kind == 'd' && k.unit();
   check<T, Int>(
@@ -105,7 +107,7 @@ template<class T, class Int> void check_coordinates_times_dense(const char* name
       });
 }
 
-#define BOTH(check, T, name)                      \
+#define BOTH(check, T, name)                       \
   check<T, int64_t>(#name, qor_spblas_ry4_##name); \
   check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name);
 
@@ -121,15 +123,15 @@ TEST(SparseBorders, CompressedRows) {
 #undef RUN
 }
 
-TEST(SparseBorders, Coordinates) {
+TEST(SparseBorders, Coordinates){
 #define RUN(T, name) BOTH(check_coordinates, T, name)
-  COO_VECTOR_PIECES(RUN)
+    COO_VECTOR_PIECES(RUN)
 #undef RUN
 #define RUN(T, name) BOTH(check_diagonal, T, name)
-  COO_VECTOR_WHOLE(RUN)
+        COO_VECTOR_WHOLE(RUN)
 #undef RUN
 #define RUN(T, name) BOTH(check_coordinates_times_dense, T, name)
-  COO_DENSE_PIECES(RUN)
+            COO_DENSE_PIECES(RUN)
 #undef RUN
 }
 
