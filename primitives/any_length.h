@@ -106,11 +106,11 @@ private:
   // Takes a road if it leads to this length.
   bool leads(road next) {
     const int64_t n = length;
-    taken = next, grid = grid_for(n), planned = next != road::own_kernel;
+    taken = next, grid = find_grid_kernel<T>(n), planned = next != road::own_kernel;
     if (!planned) return has_codelet(n) || quick_kernel(n) || grid;
     if (!chirped()) return plan.factor(n, next == road::passes ? largest_prime(n) : longest_prime);
     plan.factor(convolution_length(n), 7);
-    grid = grid_for(plan.length), planned = !grid, spread = !in_double && plan.length <= 1024;
+    grid = find_grid_kernel<T>(plan.length), planned = !grid, spread = !in_double && plan.length <= 1024;
     return true;
   }
   bool chirped() const { return taken == road::chirp || taken == road::chirp_by_short_tables; }
@@ -127,7 +127,6 @@ private:
   using V = register_of<T>;
   static constexpr int W = lanes_per_register<T>;
   static constexpr bool quick_kernel(int64_t n) { return in_double && has_quick_kernel(n); }
-  static grid_kernel grid_for(int64_t n) { return in_double ? nullptr : find_grid_kernel(n); }
   // Columns of two arrays that begin a power of two apart would push each other out of the first cache.
   static constexpr int64_t apart = 1024 / sizeof(T);
 
@@ -194,8 +193,7 @@ private:
 
   // Of the length itself, or of the convolution.
   void transform(const T* in, T* out, T* buffer, direction way) const {
-    if constexpr (!in_double)
-      if (grid) return grid(in, out, way);
+    if (grid) return grid(in, out, way);
     plan.run(in, out, buffer, way);
   }
 
@@ -212,7 +210,7 @@ private:
   road taken;
   bool planned;  // else a grid serves, or a kernel
   bool spread;  // the multipliers of a short chirp lie as registers need them
-  grid_kernel grid;
+  grid_kernel<T> grid;
   complex_plan<T> plan;
   short_circle<T> circle;
   const T* chirp;

@@ -1,14 +1,14 @@
-// Short complex transforms in single precision as grids of compile-time size, whose columns and then rows are
-// transformed, two sharing each register: up to a quarter faster than passes. In double precision they gain nothing.
+// Short complex transforms as grids of compile-time size, whose columns and then rows are transformed: up to a quarter
+// faster than passes. In single precision two columns, and then two rows, share each register.
 #pragma once
 #include "dft/direction.h"
 #include "numeric/complex.h"
 
 namespace qor {
 
-using grid_kernel = void (*)(const cfloat* in, cfloat* out, direction way);
+template<class T> using grid_kernel = void (*)(const T* in, T* out, direction way);
 
 // Null for the lengths that have none. In may equal out.
-grid_kernel find_grid_kernel(int64_t n);
+template<class T> grid_kernel<T> find_grid_kernel(int64_t n);
 
 }  // namespace qor
