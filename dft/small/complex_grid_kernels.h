@@ -59,16 +59,16 @@ template<class T, int A, int B> void both_ways(const T* in, T* out, direction wa
 
 }  // namespace
 
-// Where passes are as quick there is none. In double precision few grids save a sixth of the time and more.
+// Where passes are as quick there is none. In double precision few save a tenth of the time or more.
 // clang-format off
 #define FOR_GRIDS_OF_BOTH(X) \
-  X(8, 8) X(6, 12) X(5, 15) X(8, 10) X(29, 4) X(31, 4) X(43, 4) X(10, 20) X(29, 8) X(31, 8) X(20, 20)
+  X(8, 8) X(6, 12) X(5, 15) X(8, 10) X(29, 4) X(31, 4) X(43, 4) X(10, 20) X(29, 8) X(31, 8) X(20, 20) X(8, 16) X(16, 16)
 #define FOR_GRIDS_IN_SINGLE(X) \
   X(3, 6) X(2, 10) X(3, 7) X(4, 6) X(5, 5) X(3, 9) X(2, 14) X(5, 6) X(5, 7) X(6, 6) X(4, 10) X(6, 7) X(5, 9) \
   X(6, 8) X(7, 7) X(5, 10) X(6, 9) X(4, 14) X(6, 10) X(7, 9) X(17, 4) X(7, 10) X(19, 4) X(9, 9) X(6, 14) X(23, 4) \
-  X(8, 12) X(7, 14) X(10, 10) X(7, 15) X(9, 12) X(8, 14) X(10, 12) X(25, 5) X(9, 14) X(8, 16) X(9, 15) X(17, 8) \
+  X(8, 12) X(7, 14) X(10, 10) X(7, 15) X(9, 12) X(8, 14) X(10, 12) X(25, 5) X(9, 14) X(9, 15) X(17, 8) \
   X(10, 14) X(12, 12) X(7, 21) X(37, 4) X(10, 15) X(19, 8) X(10, 16) X(12, 14) X(7, 25) X(12, 15) X(23, 8) \
-  X(9, 21) X(12, 16) X(14, 14) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(9, 27) X(7, 35) X(25, 10) X(16, 16) \
+  X(9, 21) X(12, 16) X(14, 14) X(14, 15) X(14, 16) X(15, 15) X(15, 16) X(9, 27) X(7, 35) X(25, 10) \
   X(24, 12) X(20, 15) X(15, 21) X(20, 16) X(18, 18) X(43, 8) X(20, 18) X(24, 16) X(30, 15) X(20, 24) X(27, 18) \
   X(32, 16) X(30, 18) X(25, 25) X(27, 27)
 // clang-format on
