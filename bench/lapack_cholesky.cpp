@@ -1,5 +1,5 @@
-// Cholesky kernels against the plain loops that anyone would write instead, compiled with their order known only at run
-// time.
+// Cholesky kernels against the plain loops that anyone would write instead,
+// compiled with their order known only at run time.
 #include "bench.h"
 
 #include <cmath>

@@ -36,8 +36,8 @@ BENCH(lapack_qr) {
   qr<cdouble>("geqrf_small z", qor_lapack_ps_ry4_zgeqrf_small);
 }
 
-// Flops by rule of thumb: 21 n^3 for values and both kinds of vectors, as many sweeps as these matrices take for the
-// SVD.
+// Flops by rule of thumb: 21 n^3 for values and both kinds of vectors, as many
+// sweeps as these matrices take for the SVD.
 BENCH(lapack_svd_eigen) {
   for (const int64_t n : {4, 16, 64}) {
     const std::string size = "n = " + std::to_string(n);

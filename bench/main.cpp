@@ -7,8 +7,8 @@
 namespace qor::bench {
 namespace {
 
-// Sixteen chains hide the latency of all units; written in assembler, because a compiler's loop would measure the
-// compiler.
+// Sixteen chains hide the latency of all units; written in assembler, because a
+// compiler's loop would measure the compiler.
 #define CHAIN(operation, i) operation " %%xmm" #i ", %%xmm" #i "\n"
 // clang-format off
 #define EVERY_CHAIN(first, second)                                                                              \

@@ -1,5 +1,5 @@
-// Small orders against the plain loops that anyone would write instead: real functions for all letters, called in the
-// same way.
+// Small orders against the plain loops that anyone would write instead: real
+// functions for all letters, called in the same way.
 #include "bench.h"
 
 #include "numeric/complex.h"

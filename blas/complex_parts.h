@@ -5,8 +5,8 @@
 
 namespace qor {
 
-// `next`: from one line to the next, in both. Two planes; or one matrix whose columns go in pairs: im = re + ld and
-// next = 2 ld.
+// `next`: from one line to the next, in both. Two planes; or one matrix whose columns
+// go in pairs: im = re + ld and next = 2 ld.
 template<class R> struct two_parts {
   R *re, *im;
   int64_t next;

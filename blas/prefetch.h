@@ -5,9 +5,9 @@
 
 namespace qor {
 
-// Which row K columns ask for while they are at row k: one that lies 16 KB of all of them away, or near their end one
-// of the first that the next K columns need. They work on rows first .. end-1; `distance` leads from one column to the
-// next.
+// Which row K columns ask for while they are at row k: one that lies 16 KB of all of them away,
+// or near their end one of the first that the next K columns need. They work on rows first ..
+// end-1; `distance` leads from one column to the next.
 template<class T, int K> struct prefetcher {
   static constexpr int64_t line = 64 / sizeof(T);
   int64_t reach = 0, turn = 0, next = 0;

@@ -1,6 +1,6 @@
-// Direct sums. Convolution is correlation with the smaller operand reversed; the order in which the products of an
-// output are added is part of the result, and so is the decision which operands are copied, since it decides their
-// strides.
+// Direct sums. Convolution is correlation with the smaller operand reversed; the order in which
+// the products of an output are added is part of the result, and so is the decision which
+// operands are copied, since it decides their strides.
 #pragma once
 #include "numeric/axes.h"
 #include "numeric/ordered_sum.h"

@@ -5,8 +5,8 @@
 namespace qor {
 namespace {
 
-// The kernel library's routines for one real precision. Halves of complex values; packed ones are only split into
-// transforms.
+// The kernel library's routines for one real precision. Halves of complex values;
+// packed ones are only split into transforms.
 struct real_pieces {
   decltype(&qor_dft_ry4_xdforward) packed[2];
   decltype(&qor_dft_ry4_xdforward_out) packed_out[2], all[2], all_out[2];

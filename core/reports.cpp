@@ -1,5 +1,5 @@
-// Warnings and errors: one line each on the error stream. Texts, the verbose mode, and the letter test that callers
-// share.
+// Warnings and errors: one line each on the error stream. Texts, the verbose
+// mode, and the letter test that callers share.
 #include <atomic>
 #include <chrono>
 #include <cstdio>

@@ -222,20 +222,22 @@ int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, in
   return dft_ok;
 }
 
+// clang-format off
 #define KIND(kind, precision, domain)                                                                            \
-  int32_t qor_dft_ry4_dfti_create_##kind##1d(dft_descriptor * *out, int64_t length, dft_create_config* config) { \
+  int32_t qor_dft_ry4_dfti_create_##kind##1d(dft_descriptor** out, int64_t length, dft_create_config* config) { \
     return make(out, backends_##kind##1d, precision, domain, 1, &length, config);                                \
   }                                                                                                              \
   int32_t qor_dft_ry4_dfti_create_##kind##md(                                                                    \
       dft_descriptor** out, int32_t rank, const int64_t* lengths, dft_create_config* config) {                   \
     return make(out, backends_##kind##md, precision, domain, rank, lengths, config);                             \
   }                                                                                                              \
-  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor * *desc) {                             \
+  dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor** desc) {                             \
     return (*desc)->backend_list = backends_##kind##1d;                                                          \
   }                                                                                                              \
   dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##md(dft_descriptor** desc) {                              \
     return (*desc)->backend_list = backends_##kind##md;                                                          \
   }
+// clang-format on
 FOR_DFT_KINDS(KIND)
 
 }  // namespace qor

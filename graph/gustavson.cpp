@@ -1,6 +1,6 @@
-// C := A B row by row: row r of C collects the rows of B that the entries of A's row name. A marker tells for each
-// column whether the row has it and where. What is left there by earlier rows is too small to count: nothing is
-// cleared.
+// C := A B row by row: row r of C collects the rows of B that the entries of A's row name. A
+// marker tells for each column whether the row has it and where. What is left there by earlier
+// rows is too small to count: nothing is cleared.
 #include "sort_row.h"
 
 namespace qor::graph {

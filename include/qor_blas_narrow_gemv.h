@@ -10,8 +10,8 @@
 
 namespace qor {
 
-// y := alpha op(A) x + beta y in single precision; A and x hold the upper halves of such numbers. Everything by
-// address.
+// y := alpha op(A) x + beta y in single precision; A and x hold the upper
+// halves of such numbers. Everything by address.
 QOR_EXPORT void qor_blas_ry4_xgemv_bf16bf16f32(const char* trans, const int64_t* m, const int64_t* n,
     const float* alpha, const uint16_t* a, const int64_t* lda, const uint16_t* x, const int64_t* incx,
     const float* beta, float* y, const int64_t* incy);

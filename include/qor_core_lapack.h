@@ -1,5 +1,5 @@
-// What the core's LAPACK does for kernels, in the manner of the services in qor_core.h. Everything is passed by
-// address.
+// What the core's LAPACK does for kernels, in the manner of the services in
+// qor_core.h. Everything is passed by address.
 //
 //   const int64_t n = 2;
 //   int64_t pivots[2], info;

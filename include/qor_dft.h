@@ -16,13 +16,15 @@ namespace qor {
 
 QOR_EXPORT int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, int32_t domain, int32_t rank,
     const int64_t* lengths, dft_create_config* config);
+// clang-format off
 #define QOR_DFT_KIND(kind, precision, domain)                                                  \
   QOR_EXPORT int32_t qor_dft_ry4_dfti_create_##kind##1d(                                       \
-      dft_descriptor * *out, int64_t length, dft_create_config* config);                       \
+      dft_descriptor** out, int64_t length, dft_create_config* config);                       \
   QOR_EXPORT int32_t qor_dft_ry4_dfti_create_##kind##md(                                       \
       dft_descriptor** out, int32_t rank, const int64_t* lengths, dft_create_config* config);  \
-  QOR_EXPORT dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor * *desc); \
+  QOR_EXPORT dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##1d(dft_descriptor** desc); \
   QOR_EXPORT dft_backend_list qor_dft_ry4_dfti_set_bkdlist_##kind##md(dft_descriptor** desc);
+// clang-format on
 FOR_DFT_KINDS(QOR_DFT_KIND)
 #undef QOR_DFT_KIND
 
@@ -53,15 +55,15 @@ QOR_EXPORT int32_t qor_dft_ry4_dfti_get_version_string(char* text, int32_t lengt
 #define QOR_DFT_ENGINE(SERVICE, p, kind)                                         \
   SERVICE(int32_t, qor_dft_commit_node_##p##_##kind##_1d_omp, (dft_descriptor*)) \
   SERVICE(int32_t, qor_dft_commit_node_##p##_##kind##_md_omp, (dft_descriptor*))
-#define QOR_DFT_DRIVER(SERVICE, way, letters)                                                                 \
-  SERVICE(int32_t, qor_dft_compute_##way##_##letters##_par, (dft_descriptor * *cell, void* data, void* work)) \
-  SERVICE(                                                                                                    \
-      int32_t, qor_dft_compute_##way##_##letters##_out_par, (dft_descriptor * *cell, void* in, void* out, void* work))
-#define QOR_DFT_TWO_ARRAY_DRIVER(SERVICE, way, letters) /* in place they get both addresses too */                     \
-  SERVICE(int32_t, qor_dft_compute_##way##_##letters##_par, (dft_descriptor * *cell, void* in, void* out, void* work)) \
-  SERVICE(                                                                                                             \
-      int32_t, qor_dft_compute_##way##_##letters##_out_par, (dft_descriptor * *cell, void* in, void* out, void* work))
 // clang-format off
+#define QOR_DFT_DRIVER(SERVICE, way, letters)                                                                 \
+  SERVICE(int32_t, qor_dft_compute_##way##_##letters##_par, (dft_descriptor** cell, void* data, void* work)) \
+  SERVICE(                                                                                                    \
+      int32_t, qor_dft_compute_##way##_##letters##_out_par, (dft_descriptor** cell, void* in, void* out, void* work))
+#define QOR_DFT_TWO_ARRAY_DRIVER(SERVICE, way, letters) /* in place they get both addresses too */                     \
+  SERVICE(int32_t, qor_dft_compute_##way##_##letters##_par, (dft_descriptor** cell, void* in, void* out, void* work)) \
+  SERVICE(                                                                                                             \
+      int32_t, qor_dft_compute_##way##_##letters##_out_par, (dft_descriptor** cell, void* in, void* out, void* work))
 #define QOR_DFT_CORE_SERVICES(SERVICE)                                                                     \
   QOR_DFT_ENGINE(SERVICE, d, c2c) QOR_DFT_ENGINE(SERVICE, d, r2c)                                          \
   QOR_DFT_ENGINE(SERVICE, s, c2c) QOR_DFT_ENGINE(SERVICE, s, r2c)                                          \

@@ -20,8 +20,8 @@ namespace qor {
 // getrinp  the inverse, from what getrfnp leaves
 // potrf    A = L L' or U' U, U' conjugated and transposed; the other triangle isn't touched
 //
-// With lwork = -1 work[0] receives the size that work needs, counted in R, and nothing else happens. All packs share
-// work.
+// With lwork = -1 work[0] receives the size that work needs, counted in R, and
+// nothing else happens. All packs share work.
 #define DECLARE(p, T, R)                                                                                               \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##geqrf_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n,   \
       R* a, const int64_t* lda, R* tau, R* work, const int64_t* lwork, int64_t* info, const int32_t* format,           \

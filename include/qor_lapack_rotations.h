@@ -55,14 +55,13 @@ APPLY_2HV(z, cdouble)
 #undef LARFX
 #undef APPLY_2HV
 
-// The merge step of a divide-and-conquer SVD.
-// lasd4: root i of 1/rho + sum of z(j)^2 / (d(j)^2 - sigma^2), which lies above pole d(i). delta(j) = d(j) - sigma and
-// work(j) = d(j) + sigma keep their digits. info is 1 if 400 steps don't find it.
-// lasd3: singular values d and vectors u, vt of k columns: those of the two halves, u2 and vt2, times those of a matrix
-// with z in its first row and the poles dsigma on its diagonal. Beside the first one, ctot(1) columns belong to the
-// upper half alone, ctot(2) to the lower one, ctot(3) to both; idxc brings rows in that order. info is 1 if a root
-// isn't found, or minus the position of a bad argument, which is reported; errors from k on hide those in nl, nr and
-// sqre.
+// The merge step of a divide-and-conquer SVD. lasd4: root i of 1/rho + sum of z(j)^2 / (d(j)^2 - sigma^2), which
+// lies above pole d(i). delta(j) = d(j) - sigma and work(j) = d(j) + sigma keep their digits. info is 1 if 400
+// steps don't find it. lasd3: singular values d and vectors u, vt of k columns: those of the two halves, u2 and
+// vt2, times those of a matrix with z in its first row and the poles dsigma on its diagonal. Beside the first
+// one, ctot(1) columns belong to the upper half alone, ctot(2) to the lower one, ctot(3) to both; idxc brings
+// rows in that order. info is 1 if a root isn't found, or minus the position of a bad argument, which is
+// reported; errors from k on hide those in nl, nr and sqre.
 #define MERGE(p, R)                                                                                                  \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##lasd4(const int64_t* n, const int64_t* i, const R* d, const R* z, R* delta, \
       const R* rho, R* sigma, R* work, int64_t* info);                                                               \

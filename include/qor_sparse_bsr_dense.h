@@ -10,8 +10,8 @@
 #include "sparse_matrix.h"
 
 // clang-format off
-// C := beta C + alpha A B for the block rows start .. end-1 of A and C; all arrays are whole. Layouts: 0 by rows, others by
-// columns.
+// C := beta C + alpha A B for the block rows start .. end-1 of A and C; all arrays are
+// whole. Layouts: 0 by rows, others by columns.
 #define QOR_SPARSE_BLOCKS_TIMES_DENSE(KERNEL, p, T, w, Int)                                                            \
   KERNEL(int64_t, qor_sparse_##p##_bsr_ng_n_mm_rows_##w##_ry4, multiply_dense,                                         \
          (Int start, Int end, Int, Int columns, Int size, Int block_layout, const Int* rows_ptr, const Int* col_indx,  \

@@ -11,9 +11,9 @@
 #pragma once
 #include "sparse_matrix.h"
 
-// The block rows start .. end-1 of y := beta y + alpha op(A) x. Where A is transposed, or one triangle stands for both,
-// y := y + op(A) x, anywhere in y (see case_of): callers give each thread a vector of its own. Layout 0: blocks by
-// rows.
+// The block rows start .. end-1 of y := beta y + alpha op(A) x. Where A is transposed, or one
+// triangle stands for both, y := y + op(A) x, anywhere in y (see case_of): callers give each
+// thread a vector of its own. Layout 0: blocks by rows.
 // clang-format off
 #define QOR_SPARSE_DESCRIBED_BLOCKS(KERNEL, p, T, w, Int)                                                              \
   KERNEL(int64_t, qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4, multiply_described_blocks,                                \

@@ -46,8 +46,8 @@
 #define COO_DENSE_PIECE(T, Int)                                                                                  \
   const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *b, \
       const Int *ldb, T *c, const Int *ldc, const T *beta
-// The product is added to `sum`, and comes back in `work` by columns; both have room for max(m, k) rows of `last`
-// elements.
+// The product is added to `sum`, and comes back in `work` by columns; both have
+// room for max(m, k) rows of `last` elements.
 #define COO_PACKED_PIECE(T, Int)                                                                                 \
   const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, COO_MATRIX(T, Int), const T *b, \
       const Int *ldb, const void *, const void *, T *work, T *sum

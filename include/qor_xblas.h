@@ -1,5 +1,5 @@
-// Products of a matrix and a vector, y := alpha op(A) x + beta y, whose sums may be held in more digits than the data
-// has.
+// Products of a matrix and a vector, y := alpha op(A) x + beta y, whose sums may
+// be held in more digits than the data has.
 //
 //   const int32_t plain = 111, in_pairs_of_doubles = 214;
 //   const int64_t m = 1, n = 3, inc = 1;

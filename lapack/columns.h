@@ -1,5 +1,5 @@
-// Sums of columns times factors, a few columns a pass. An element still takes its terms one at a time, in ascending
-// order.
+// Sums of columns times factors, a few columns a pass. An element still takes its
+// terms one at a time, in ascending order.
 #pragma once
 #include "blas/level2/passes.h"
 

@@ -26,8 +26,8 @@ struct balanced {
     swap(n - block.first, &a(j, block.first), a.ld, &a(m, block.first), a.ld);
   }
 
-  // Eigenvalues that stand alone in their row go to the end, those alone in their column to the front. False if none is
-  // left.
+  // Eigenvalues that stand alone in their row go to the end, those alone in their
+  // column to the front. False if none is left.
   bool isolate(real_matrix a) {
     auto& [first, end] = block;
     const auto alone = [&](int64_t j, int64_t from, bool in_row) {

@@ -1,5 +1,5 @@
-// The scalar arithmetic of this domain: machine parameters, quotients, lengths, scaled sums of squares, and the search
-// for a pivot.
+// The scalar arithmetic of this domain: machine parameters, quotients, lengths, scaled
+// sums of squares, and the search for a pivot.
 #pragma once
 #include <algorithm>
 #include <limits>

@@ -38,8 +38,8 @@ template<class R> struct secular_equation {
   int64_t origin = 0;
   R sigma = 0, tau = 0;
 
-  // The value at sigma, with the bound of its error. psi belongs to the poles left of the origin, phi to those right of
-  // it.
+  // The value at sigma, with the bound of its error. psi belongs to the poles left
+  // of the origin, phi to those right of it.
   struct part {
     R sum = 0, slope = 0, error = 0;
     void add(R z, R distance) {

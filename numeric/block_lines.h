@@ -4,6 +4,15 @@
 
 namespace qor {
 
+// What a matrix of blocks is multiplied with, and where the products go.
+template<class T> struct dense_operands {
+  int64_t columns;
+  const T* b;
+  int64_t ldb;
+  T* c;
+  int64_t ldc;
+};
+
 // Up to a register of values that stand `stride` apart, zeros behind them.
 template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, int count) {
   if constexpr (sizeof(T) == 16) return load<register_of<T>>(at);

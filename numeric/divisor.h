@@ -9,9 +9,9 @@ template<class T> struct divisor {
   explicit divisor(T d) : value(d) {}
   register_of<T> operator()(register_of<T> v) const { return v / broadcast(value); }
 };
-// In single precision a value fills a register of doubles, and two products with reciprocals that are a little too
-// small and too large come sooner than a quotient: it lies between them, and nearly always all three are rounded to the
-// same.
+// In single precision a value fills a register of doubles, and two products with reciprocals that
+// are a little too small and too large come sooner than a quotient: it lies between them, and
+// nearly always all three are rounded to the same.
 template<> struct divisor<cfloat> {
   cfloat value;
   f64x2 straight, crossed, square, low, high;

@@ -1,6 +1,5 @@
-// One-dimensional transforms of one vector, of any length, behind a specification object. In natural order,
-// forward with exp(-2 pi i jk/n). Statuses are those of pum_status; the work buffer may be null, and in may
-// equal out.
+// One-dimensional transforms of one vector, of any length, behind a specification object. In natural order, forward
+// with exp(-2 pi i jk/n). Statuses are those of pum_status; the work buffer may be null, and in may equal out.
 #pragma once
 #include "qor_types.h"
 

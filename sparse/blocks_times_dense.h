@@ -7,14 +7,6 @@
 
 namespace qor::executor {
 
-template<class T> struct dense_operands {
-  int64_t columns;
-  const T* b;
-  int64_t ldb;
-  T* c;
-  int64_t ldc;
-};
-
 // body<W>(first) for n values of a line, as many together as fill some registers.
 template<class T, int Whole, int Registers = 2, class Body> inline void by_pieces(int64_t n, const Body& body) {
   if constexpr (Whole > 0) body.template operator()<Whole>(0);

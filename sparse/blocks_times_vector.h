@@ -93,8 +93,8 @@ struct four_rows_in_pairs {
   }
 };
 
-// How a block joins the sums of W of its rows. `a` begins with the first of them. A real alpha serves complex types
-// too.
+// How a block joins the sums of W of its rows. `a` begins with the first of
+// them. A real alpha serves complex types too.
 template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, class Alpha = T> struct joined_rows {
   static constexpr bool scaled = R.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
   static constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && R.order.lanes == 2;

@@ -1,5 +1,5 @@
-// What a product with a described matrix does with its stored lines, for every combination of codes, unknown ones
-// included.
+// What a product with a described matrix does with its stored lines, for every
+// combination of codes, unknown ones included.
 #pragma once
 #include "qor_types.h"
 

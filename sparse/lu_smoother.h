@@ -1,5 +1,5 @@
-// Gauss-Seidel sweeps, forward then backward, over rows whose diagonal stands apart. x is indexed by rows and columns
-// alike.
+// Gauss-Seidel sweeps, forward then backward, over rows whose diagonal stands
+// apart. x is indexed by rows and columns alike.
 #pragma once
 #include "row_solve.h"
 

@@ -22,8 +22,8 @@ template<class T, class Int> struct stored_rows {
   int64_t column(int64_t position) const { return columns[position] - base; }
 };
 
-// What an entry stands for: one value here, a block elsewhere. What `left` gives is kept while it meets a row of
-// entries.
+// What an entry stands for: one value here, a block elsewhere. What `left` gives
+// is kept while it meets a row of entries.
 template<class T> struct entries {
   T left(const T* a, int64_t i) const { return a[i]; }
   void set_product(T* c, int64_t k, const T& a, const T* b, int64_t j) const { c[k] = a * b[j]; }

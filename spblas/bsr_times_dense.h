@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "block_column.h"
+#include "numeric/block_lines.h"
 
 namespace qor::sparse {
 
@@ -59,14 +60,6 @@ template<class T, int W> struct block_strip {
     if (unit)
       for (int64_t r = at; r < at + size; ++r) add_to(r, alpha, r);
   }
-};
-
-template<class T> struct dense_operands {
-  int64_t columns;
-  const T* b;
-  int64_t ldb;
-  T* c;
-  int64_t ldc;
 };
 
 // Runs body(columns, single) over the dense columns, as many at a time as the layout allows.

@@ -230,8 +230,8 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
                         O = given.lanes == 1 ? given : sum_order{1, given.lanes, given.block, given.across_lanes};
     static_assert(given.lanes == 1 || (given.registers == 1 && given.rest == leftover::one_by_one));
     constexpr int together = lanes_per_register<T>, at_once = column_registers(given) * together;
-    // Strips may be wider than that if the partial sums of short rows are joined in turn: that's the same as one by
-    // one.
+    // Strips may be wider than that if the partial sums of short rows are joined
+    // in turn: that's the same as one by one.
     static_assert(X::width <= at_once || joins_in_turn(O));
     const auto rows = a.rows();
     const X b = x;
@@ -302,8 +302,8 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
     }
   }
 
-  // Adds the entries of a row, times multiple(k), to the rows that their columns name. Real products are formed two at
-  // a time.
+  // Adds the entries of a row, times multiple(k), to the rows that their columns
+  // name. Real products are formed two at a time.
   template<bool Long, class Multiple> void spread_entries(const row& entries, const Multiple& multiple) const {
     const auto two = [&](int64_t k) {
       const auto columns = neighbouring_columns<2>(entries.columns + k);

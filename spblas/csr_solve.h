@@ -53,8 +53,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   static constexpr bool remembers = !Many && !is_complex<T>;
   static constexpr int64_t long_row = 32;
 
-  // A row, less what its entries from .. to-1 make of solved ones. One vector divides; many columns multiply by a
-  // reciprocal.
+  // A row, less what its entries from .. to-1 make of solved ones. One vector
+  // divides; many columns multiply by a reciprocal.
   template<sum_order Order, int Registers>
   void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
     const T factor = Many && !K.unit() ? divided(T{1}, diagonal) : diagonal;

@@ -132,8 +132,8 @@ private:
     }
   }
 
-  // The odd row of complex numbers, times `columns` of B, a multiple of four: both parts take each step's products at
-  // once.
+  // The odd row of complex numbers, times `columns` of B, a multiple of four: both
+  // parts take each step's products at once.
   __attribute__((noinline)) void add_odd_row(int64_t columns, int steps, const T* row, const T* from, T* sums) const {
     constexpr int abreast = 4, L = lanes_per_register<T>;
     using V = register_of<T>;

@@ -1,6 +1,6 @@
-// A transposed matrix times few columns, straight from where both lie: its own columns run along the depth, and some of
-// them at a time meet the numbers of a step, up to eight together. Everything is real: complex matrices take part as
-// their parts.
+// A transposed matrix times few columns, straight from where both lie: its own columns run along
+// the depth, and some of them at a time meet the numbers of a step, up to eight together.
+// Everything is real: complex matrices take part as their parts.
 #pragma once
 #include "tile_kernel.h"
 

@@ -1,6 +1,5 @@
-// The rows at the bottom of a block that fill no strip of A: 1 to mr - 1 of them times a strip of B. They add in
-// orders of their own: by depth modulo 2, 4 or 8, and in the last columns, fewer than four, in another than in
-// the rest.
+// The rows at the bottom of a block that fill no strip of A: 1 to mr - 1 of them times a strip of B. They add in orders
+// of their own: by depth modulo 2, 4 or 8, and in the last columns, fewer than four, in another than in the rest.
 #pragma once
 #include "numeric/ordered_sum.h"
 #include "tile_kernel.h"
@@ -25,11 +24,11 @@ template<class T> struct sums_in_c {
 template<class T> struct columns_by_register {
   using V = raw<T>;
   static constexpr int L = sizeof(V) / sizeof(T);
-  static constexpr bool three_rows = true;    // side by side
+  static constexpr bool three_rows = true;  // side by side
   const sums_in_c<T>& to;
   const T* b;
   int64_t ldb;
-  int width;                                  // columns that can be read
+  int width;  // columns that can be read
 
   V operator()(int64_t l, int j) const { return load_up_to(b + l * ldb + j, width - j); }
   void put(int i, int j, V sum) const {
@@ -79,7 +78,7 @@ template<class T, int Rows, int Columns> struct products_by_depth {
 };
 template<class T> struct columns_by_depth {
   static constexpr int L = lanes_per_register<T>;
-  static constexpr bool three_rows = false;   // for want of registers
+  static constexpr bool three_rows = false;  // for want of registers
   const sums_in_c<T>& to;
   const contiguous_rows<T>& rows;
   const T* b;

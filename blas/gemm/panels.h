@@ -24,8 +24,8 @@ template<class T, class Each> inline void for_each_strip(int64_t n, int64_t stri
   if (const int left = n - j; left > 0) each(column_strip{j, offset, left, is_complex<T> ? left : left == 3 ? 4 : 2});
 }
 
-// A register on its way into a square that is transposed: compilers would rather load its halves apart, in twice as
-// many loads.
+// A register on its way into a square that is transposed: compilers would rather
+// load its halves apart, in twice as many loads.
 template<class V> inline V load_whole(const void* from) {
   V v = load<V>(from);
   keep_in_register(v);

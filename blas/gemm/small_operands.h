@@ -258,8 +258,8 @@ inline __attribute__((always_inline)) void small_columns(elements_of which, int6
     while (i < end) tile.template operator()<1>();
 }
 
-// C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is written out, and nothing is left to
-// decide.
+// C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is
+// written out, and nothing is left to decide.
 template<bool Conjugate, adding How, int Order = 0, class T, class Ending>
 inline __attribute__((always_inline)) void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x,
     const T* y, T* c, int64_t ldc, const Ending& ending) {

@@ -1,5 +1,5 @@
-// Which way a product takes is decided by its form and by what is thin. One source a type, so that they compile side by
-// side.
+// Which way a product takes is decided by its form and by what is thin. One source
+// a type, so that they compile side by side.
 #pragma once
 #include "unpacked.h"
 

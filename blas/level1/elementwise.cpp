@@ -47,8 +47,8 @@ inline __attribute__((always_inline)) void for_each_pair(
   }
   if (n >= 128)                                        // aligned stores pay from here on
     for (int64_t lead = elements_to_alignment(y); lead > 0; --lead, --n) step(one, x++, y++);
-  // Rounds of two short steps crowd the instruction cache of some processors; rounds of four long ones look less far
-  // ahead.
+  // Rounds of two short steps crowd the instruction cache of some processors;
+  // rounds of four long ones look less far ahead.
   constexpr int round = std::is_same_v<Y, cfloat> ? 2 * L : 4 * L;
   const int64_t in_rounds = n & -round, in_twos = n & -2 * L;          // registers
   for (int64_t k = 0; k < in_rounds; k += round)

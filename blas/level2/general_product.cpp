@@ -417,8 +417,8 @@ void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X
   else in_groups<4, 1>(0, n, group);
 }
 
-// Two complex columns where each counts as an AXPY and a dot product: elements and sums take their terms as those
-// would.
+// Two complex columns where each counts as an AXPY and a dot product: elements
+// and sums take their terms as those would.
 template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)[2], const T* x, T* y, T (&dots)[2]) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;

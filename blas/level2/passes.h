@@ -1,5 +1,5 @@
-// The inner loops of level 2 and of the LAPACK kernels. A pass goes once down a few columns of A and does one of three
-// things:
+// The inner loops of level 2 and of the LAPACK kernels. A pass goes once down a few
+// columns of A and does one of three things:
 //
 //   update(rows, {a0, a1}, {t0, t1}, y);                 // y += a0*t0 + a1*t1, a row at a time, left to right
 //   sums<O>(rows, {a0, a1}, x, s);                       // s[c] += column c times x, added in the order O
@@ -232,8 +232,8 @@ inline void update_row(register_of<T>& y, const Factor (&t)[K], const Column (&a
   }
 }
 
-// Zeros behind x. The instruction that the compiler takes for it would wait for what its target held before: the last
-// sum.
+// Zeros behind x. The instruction that the compiler takes for it would wait for
+// what its target held before: the last sum.
 template<class T> inline register_of<T> first_lane(T x) {
   if constexpr (sizeof(T) == 16) return f64x2{x.re, x.im};
   else if constexpr (sizeof(T) == 8) return (register_of<T>)f64x2{std::bit_cast<double>(x)};

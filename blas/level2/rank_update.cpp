@@ -52,8 +52,8 @@ inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Te
   store_rows<Rows>(a, i, term(load_rows<Rows>(a, i), x));
 }
 
-// K columns side by side, each with its terms. What is loaded of the vectors serves all of them, and the memory is kept
-// busy.
+// K columns side by side, each with its terms. What is loaded of the vectors serves
+// all of them, and the memory is kept busy.
 template<int K, class Term, class X, int Vectors> struct columns {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
@@ -246,8 +246,8 @@ __attribute__((noinline)) void add_square(
       });
 }
 
-// Real columns of a full triangle with contiguous vectors go in pairs: rows that both hold take their products as a
-// sum.
+// Real columns of a full triangle with contiguous vectors go in pairs: rows
+// that both hold take their products as a sum.
 template<bool Upper, bool InPairs, int Growth, class T, class X, class Y>
 __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_walk<Growth, T> a, T alpha, X x, Y y) {
   constexpr joins usual = std::is_same_v<X, contiguous<const T>> ? joins::in_turn : joins::together;

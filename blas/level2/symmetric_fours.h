@@ -168,10 +168,10 @@ struct symmetric_fours {  // M says where A stands
     });
   }
 
-  // Whole registers of rows in four columns, and their sums by lanes. A column gives two products. For the second one
-  // it is copied from register to register, but a copy holds the arithmetic up: two columns are loaded again instead,
-  // up to 8 % faster. Only where most loads of single values cross a cache line, in packed triangles, that takes
-  // longer.
+  // Whole registers of rows in four columns, and their sums by lanes. A column gives two products. For
+  // the second one it is copied from register to register, but a copy holds the arithmetic up: two
+  // columns are loaded again instead, up to 8 % faster. Only where most loads of single values cross a
+  // cache line, in packed triangles, that takes longer.
   template<block_rule B>
   __attribute__((always_inline)) void whole_rows(
       int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {

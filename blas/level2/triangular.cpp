@@ -97,8 +97,8 @@ void solve_block(const full_walk<Op, Stored, T, X>& walk) {
   }
 }
 
-// One function for each case, with no more arguments than go in registers: small triangles spend much of their time in
-// calls.
+// One function for each case, with no more arguments than go in registers: small
+// triangles spend much of their time in calls.
 template<bool Solves, transposition Op, triangle Stored, class T, class X>
 __attribute__((noinline)) void block(int64_t n, const T* a, int64_t lda, X x, bool unit) {
   const full_walk<Op, Stored, T, X> walk{{a, lda, n, Stored}, n, unit, x};
@@ -147,8 +147,8 @@ __attribute__((noinline)) void by_blocks(
         gemv(o.op, end - first, size, factor, corner, lda, given(first, end), inc_old, one, result(s, e), incx,
             from_memory);
     };
-    // Columns ask for those behind them, so on the way back nothing has asked for the first ones of a rectangle: up to
-    // 40 % faster.
+    // Columns ask for those behind them, so on the way back nothing has asked for the
+    // first ones of a rectangle: up to 40 % faster.
     if (from_memory && !ascending)
       for (int64_t c = 0; c < std::min<int64_t>(size, 8); ++c)
         for (int64_t i = 0; i < std::min<int64_t>(end - first, 2048 / sizeof(T)); i += 64 / sizeof(T))

@@ -10,8 +10,8 @@
 namespace qor {
 namespace {
 
-// y += a t for the rows of two complex columns, in turn. The products with the two parts of t join a row one after the
-// other.
+// y += a t for the rows of two complex columns, in turn. The products with the two
+// parts of t join a row one after the other.
 template<class A, class T>
 inline __attribute__((always_inline)) void update_by_parts(
     int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
@@ -97,8 +97,8 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     reach(j, first(j), end(j), t);
     if (!Solves) x[j] = finished(j, t);
   }
-  // Neighbours i and j: rows that both reach take column i first. One reaches the other's diagonal, and a far row
-  // alone.
+  // Neighbours i and j: rows that both reach take column i first. One reaches
+  // the other's diagonal, and a far row alone.
   template<int Step> void two(int64_t i) const {
     const int64_t j = i + Step, low = Step > 0 ? i : j, high = low + 1, near = upper ? low : high,
                   other = upper ? high : low;
@@ -277,8 +277,8 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
       plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
-  // In a transposed column by itself some double complex terms have registers of their own, where they are added to
-  // zero.
+  // In a transposed column by itself some double complex terms have registers of
+  // their own, where they are added to zero.
   const auto has_own_register = [](int p, int count) __attribute__((always_inline)) {
     return is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4;
   };
@@ -337,9 +337,9 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   }
 }
 
-// The same for single complex values and transposed columns, whose rows are taken by registers of two. Below the
-// diagonal they make a dot product as level 1 forms it. Above it they are summed up by fours, but in a column by itself
-// by twos.
+// The same for single complex values and transposed columns, whose rows are taken by registers
+// of two. Below the diagonal they make a dot product as level 1 forms it. Above it they are
+// summed up by fours, but in a column by itself by twos.
 template<int K, bool Conjugate, triangle Stored>
 __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* a, int64_t lda, cfloat* x, bool unit) {
   constexpr bool upper = Stored == triangle::upper;

@@ -81,10 +81,10 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
-  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks before their
-  // columns get long. A loop over four columns fills little more than one or two cache lines, and took up to a third
-  // longer where only its last instructions stood on the next one: with two registers of rows at a time it runs alike
-  // everywhere.
+  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks
+  // before their columns get long. A loop over four columns fills little more than one or two cache
+  // lines, and took up to a third longer where only its last instructions stood on the next one: with two
+  // registers of rows at a time it runs alike everywhere.
   template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
     constexpr bool long_columns = packed && K == 4 && std::is_same_v<X, contiguous<T>>;
     if constexpr (long_columns)
@@ -184,8 +184,8 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
   T finished(const group<1>& g, const T& sum) const { return unit ? sum : divided(sum, g(0, 0)); }
 
-  // Complex terms of a product are formed in registers. In a full triangle that is transposed, single ones take longer
-  // so.
+  // Complex terms of a product are formed in registers. In a full triangle that
+  // is transposed, single ones take longer so.
   static constexpr bool by_registers = is_complex<T> && (is_wide<T> || packed || Op != transposition::transposed);
 
   // The group's own triangle times t. One order holds for a stored diagonal, the other for a unit one.

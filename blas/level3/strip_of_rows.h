@@ -144,8 +144,8 @@ private:
     return f;
   }
 
-  // `count` terms of row s, the first with row `at` of the block that begins at `from`, the next a step of `way`
-  // further.
+  // `count` terms of row s, the first with row `at` of the block that begins at
+  // `from`, the next a step of `way` further.
   template<bool Subtract = solves>
   inline __attribute__((always_inline)) row add_up(
       row sum, int64_t s, int64_t from, int64_t at, int64_t count, int64_t way = 1) const {

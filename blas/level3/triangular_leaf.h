@@ -280,8 +280,8 @@ void solve_strips(const Triangle& e, T* b, Step step, int64_t count, int64_t don
   }
 }
 
-// The same for a real triangle's pairs of rows, as far as whole strips of them go: returns how many values of a row
-// that is.
+// The same for a real triangle's pairs of rows, as far as whole strips of them go:
+// returns how many values of a row that is.
 template<solve_rule R, bool unit, class T, int64_t limit>
 int64_t solve_by_pairs(const leaf_triangle<T, limit>& e, T* b, int64_t step, int64_t count) {
   using pairs = pairs_of_triangle<T, limit>;

@@ -74,8 +74,8 @@ void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter
   });
 }
 
-// Runs body on some of b's rows after the other, at least `width` each: what comes back to them finds them in the
-// cache.
+// Runs body on some of b's rows after the other, at least `width` each: what
+// comes back to them finds them in the cache.
 template<class T, class Body> void by_pieces(const panel<T>& b, int64_t width, const Body& body) {
   for (int64_t j = 0, end; j < b.free; j = end) {
     end = b.free - j < 2 * width ? b.free : j + width;

@@ -18,8 +18,8 @@ constexpr sum_order plain_sums =
     : std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round}
                                 : sum_order{1, 4, 4, join::in_order};
 
-// Quotients take long: four at a time hide it. Where more complex ones follow, the leaves for larger triangles are
-// ahead.
+// Quotients take long: four at a time hide it. Where more complex ones follow,
+// the leaves for larger triangles are ahead.
 constexpr int side_by_side = 4;
 
 template<solve_rule R, class T, int64_t limit> void solve(const leaf_triangle<T, limit>& e, const panel<T>& b) {

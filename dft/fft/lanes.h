@@ -3,8 +3,7 @@
 //
 //   double, f64x2, f32x4 ...   real values: one, or one for each lane
 //   planar<V>                  complex values, real and imaginary parts apart, V being any real value: one transform
-//   for
-//                              each lane, no shuffles. Split arrays, and many vectors or butterflies at once
+//                              for each lane, no shuffles. Split arrays, and many vectors or butterflies at once
 //   packed<T, D>               interleaved complex values in one register: one of cdouble, two of cfloat
 //
 // Lanes may be neighbouring vectors or neighbouring butterflies of one vector: only loads and stores know.

@@ -338,8 +338,8 @@ template<int N, bool Apart, class In, class V> ALWAYS_INLINE void real_inverse_d
   } else if constexpr (smallest_prime(N) < N) detail::real_inverse_by_factors<N>(re, im, x);
   else if constexpr (N < 29) detail::real_inverse_by_pairs<N>(re, im, x);
   else {
-    // Forwards, where convolutions serve: of sums and differences of both parts, cosines find the real ones and sines
-    // the others.
+    // Forwards, where convolutions serve: of sums and differences of both parts,
+    // cosines find the real ones and sines the others.
     V parts[N];
     half_spectrum<N, V> X;
     parts[0] = re[0];

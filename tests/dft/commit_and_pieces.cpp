@@ -128,8 +128,8 @@ TEST(Pieces, BuildAPackedPlane) {
   EXPECT_TRUE(test::same(pieces, whole));
 }
 
-// Half spectra of planes wait in PERM order between the passes of a backward transform out of place, and kernels read
-// that.
+// Half spectra of planes wait in PERM order between the passes of a backward
+// transform out of place, and kernels read that.
 TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
   for (const int64_t n : {8, 12, 64})
     for (const int32_t half : {dft_as_reals, dft_as_complex})
@@ -233,8 +233,8 @@ TEST(Threads, MayCommitAndComputeAtOnce) {
   EXPECT_EQ(wrong, 0);
 }
 
-// Rows that lie far apart are written past the caches, where they stand on 16 bytes. Pages that nobody touches cost
-// nothing.
+// Rows that lie far apart are written past the caches, where they stand on 16
+// bytes. Pages that nobody touches cost nothing.
 TEST(Pieces, ScatterOverMoreThanTheCachesHold) {
   constexpr int64_t length = 5, count = 11, pitch = 8, far = 1 << 22;
   test::inputs random;

@@ -1,5 +1,5 @@
-// What compute calls ask of memory: rows for the vectors that move, and nothing for those that lie as kernels need
-// them.
+// What compute calls ask of memory: rows for the vectors that move, and nothing
+// for those that lie as kernels need them.
 #include "dft/backends/lists.h"
 #include "dft/node_setup.h"
 #include "transform_case.h"

@@ -1,5 +1,5 @@
-// Partial vectors joined with the output, bit for bit: the order in which values meet shows in roundings, NaN and
-// zeros.
+// Partial vectors joined with the output, bit for bit: the order in which
+// values meet shows in roundings, NaN and zeros.
 #include "sample.h"
 
 namespace qor {

@@ -7,8 +7,8 @@
 namespace qor::test {
 namespace {
 
-// A reflector for the rows from i on of column i, and its application: real and complex numbers have loops of their
-// own.
+// A reflector for the rows from i on of column i, and its application: real and
+// complex numbers have loops of their own.
 template<class R> R length_of(const std::vector<R>& x, bool square_first) {
   R scale = 0, squares = 1;
   for (const R each : x)

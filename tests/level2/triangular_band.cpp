@@ -82,8 +82,8 @@ template<class T> struct band_by_terms {
   }
   T signed_term(int64_t i, int64_t j, int64_t of) const { return solves ? -(at(i, j) * x[of]) : at(i, j) * x[of]; }
 
-  // The columns reach row i in the order of the sweep; in a lower product the lower-numbered of two whole columns is
-  // first.
+  // The columns reach row i in the order of the sweep; in a lower product the
+  // lower-numbered of two whole columns is first.
   T row(int64_t i, T sum) const {
     const int64_t step = solves ? up() ? -1 : 1
                          : up() ? 1

@@ -246,8 +246,8 @@ TEST(Symmetric, SumsAreTheSameInAllPlaces) {
   check_places<cfloat, float>(qor_blas_ry4_xcherk), check_places<cdouble, double>(qor_blas_ry4_xzherk);
 }
 
-// Few rows take a road of their own, with the sums of a general product W: complex SYRK uses one half of it, SYR2K
-// both.
+// Few rows take a road of their own, with the sums of a general product W:
+// complex SYRK uses one half of it, SYR2K both.
 template<class T, class S, class Gemm, class Syrk, class Syr2k>
 void check_small_sums(Gemm gemm, Syrk syrk, Syr2k syr2k) {
   constexpr bool hermitian = !std::is_same_v<S, T>;

@@ -50,8 +50,8 @@ template<class T, class Int> awkward_blocks<T, Int> transposed(const awkward_blo
   return t;
 }
 
-// run(with values alone, first row, end, starts, columns, values) must write `want`, whose rows are stored one after
-// the other.
+// run(with values alone, first row, end, starts, columns, values) must write `want`,
+// whose rows are stored one after the other.
 template<class T, class Int, class Run>
 void check_rows(awkward_blocks<T, Int>& want, bool by_columns, const char* letters, const Run& run) {
   SCOPED_TRACE(std::string(letters) + ", blocks of " + std::to_string(want.size));

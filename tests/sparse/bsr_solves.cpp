@@ -23,8 +23,8 @@ template<class T>::testing::AssertionResult agree(const std::vector<T>& got, con
   return ::testing::AssertionSuccess();
 }
 
-// Each row has blocks left of the diagonal one, some twice, then that one, which outweighs the others, then those right
-// of it.
+// Each row has blocks left of the diagonal one, some twice, then that one, which
+// outweighs the others, then those right of it.
 template<class T, class Int> struct solvable_blocks : awkward_blocks<T, Int> {
   using base_type = awkward_blocks<T, Int>;
   solvable_blocks(inputs& in, int64_t rows, int64_t size, int64_t base) : base_type(in, rows, rows, size, base) {

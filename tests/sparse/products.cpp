@@ -191,8 +191,8 @@ TEST(SparseProducts, GiveAllMemoryBackWhenARequestFails) {
   refuse_each_request<int32_t>([&](auto** c) { return api::syrk(10, a.get(), c); });
 }
 
-// Matrices that nothing was derived from yet: transpositions and optimizers fail too. Whatever stays behind goes with
-// the handles.
+// Matrices that nothing was derived from yet: transpositions and optimizers fail too.
+// Whatever stays behind goes with the handles.
 TEST(SparseProducts, SurviveEveryRefusedRequest) {
   using api = entries_of<cfloat, int64_t>;
   const sparse_matrix_descr hermitian{sparse_hermitian, sparse_lower, sparse_non_unit};

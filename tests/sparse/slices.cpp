@@ -291,8 +291,8 @@ template<class T, class Int, class Plain, class Dot> void check_gauss_seidel(con
     constexpr int64_t rows = 70;
     const awkward_matrix<T, Int> a(in, rows, rows, 0);
     std::vector<Int> block_start{0, 25, 25, 56, 70}, thread_start{0, 3, 4}, order{2, 1, 0, 3}, first_slice{0, 0};
-    // Slices are numbered along the listed blocks: a matrix with its rows in that order, each block a whole number of
-    // slices.
+    // Slices are numbered along the listed blocks: a matrix with its rows in that
+    // order, each block a whole number of slices.
     std::vector<int64_t> row_at;
     for (int i = 0; i < 4; ++i) {
       if (i == 3) first_slice[1] = Int(int64_t(row_at.size()) / height);

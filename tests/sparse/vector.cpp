@@ -1,5 +1,5 @@
-// Products with described matrices against dense ones and, bit for bit, in their order of additions; merges; general
-// products.
+// Products with described matrices against dense ones and, bit for bit, in their
+// order of additions; merges; general products.
 #include "qor_sparse_vector.h"
 
 #include "awkward_matrix.h"

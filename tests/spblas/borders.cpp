@@ -12,8 +12,8 @@ using namespace test;
 
 constexpr int64_t order = 13, columns = 6, far = 40;
 
-// A square matrix, also with an entry in each row that lies far outside, on the side of the triangle that doesn't
-// count.
+// A square matrix, also with an entry in each row that lies far outside, on the
+// side of the triangle that doesn't count.
 template<class T, class Int> struct two_matrices {
   sample<T, Int> given, with_others;
   std::vector<Int> rows[2];

@@ -28,8 +28,8 @@ template<class T, class Int> struct sample {
     }
   }
 
-  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it; one place in a few is
-  // filled.
+  // Of a solvable system: every row in ascending order, with a diagonal that
+  // outweighs it; one place in a few is filled.
   sample(inputs& in, int64_t order, int base, int64_t few = 3) : rows(order), columns(order) {
     for (int64_t r = 0; r < order; ++r) {
       begin.push_back(values.size() + 7);

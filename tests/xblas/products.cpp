@@ -219,8 +219,8 @@ TYPED_TEST(ExtendedProducts, RefuseWhatMakesNoSense) {
   }
 }
 
-// An unknown transposition transposes, an unknown triangle is the lower one. Without rows to add y is scaled all the
-// same.
+// An unknown transposition transposes, an unknown triangle is the lower one.
+// Without rows to add y is scaled all the same.
 TEST(ExtendedProductCases, TakeOtherCodesForOneOfTheirOwn) {
   inputs in;
   const auto a = in.vector<double>(9), x = in.vector<double>(3);
