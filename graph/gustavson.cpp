@@ -1,11 +1,11 @@
-// C := A B row by row: row r of C collects the rows of B that the entries of A's row name. A
-// marker tells for each column whether the row has it and where. What is left there by earlier
-// rows is too small to count: nothing is cleared.
+// C := A B row by row: row r of C collects the rows of B that the entries of A's row name. A marker tells for each
+// column whether the row has it and where. What is left there by earlier rows is too small to count: nothing is
+// cleared.
 #include "sort_row.h"
 
 namespace qor::graph {
 
-// A row's first row of B is taken whole, without a look at the marker: B has no column twice in a row.
+// A row's first row of B is taken whole, without a look at the marker. A column that it holds twice counts twice.
 template<class R, class I>
 void count_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, const R* b_positions, const I* b_columns,
     R* c_positions, i64* marker) {
@@ -25,6 +25,13 @@ void count_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, co
     }
     c_positions[r + 1] = R(count);
   }
+}
+
+// Columns that ascend are distinct.
+template<class I> bool ascend(const I* columns, i64 n) {
+  bool all = true;
+  for (i64 k = 1; k < n; ++k) all &= columns[k - 1] < columns[k];
+  return all;
 }
 
 enum class pairing { none, first, second, both };  // whose values make the product of an entry of A and one of B
@@ -47,6 +54,7 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
     I* const columns = c_columns + begin;
     Out* const sums = c_values + begin;
     i64 size = 0;
+    bool distinct = true;
     const i64 last = a_positions[r + 1];
     for (i64 k = a_positions[r]; k < last; ++k) {
       const i64 named = a_columns[k], from = b_positions[named], count = length(b_positions, named);
@@ -56,6 +64,7 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
         size = std::max<i64>(std::min(count, room), 0);
         for (i64 t = 0; t < size; ++t) columns[t] = b_columns[from + t], sums[t] = product(t);
         for (i64 t = 0; t < size; ++t) marker[b_columns[from + t]] = floor + t;
+        if (P != pairing::none) distinct = ascend(columns, size);
         continue;
       }
       if (P == pairing::none && size >= room) break;  // nothing can change any more
@@ -66,7 +75,7 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
         } else if (size < room) columns[size] = column, sums[size] = product(t), mark = floor + size++;
       }
     }
-    sort_row(room, columns, sums);
+    sort_row(room, columns, sums, distinct);
   }
 }
 

@@ -1,6 +1,5 @@
 // Lists of numbers: rows divided among threads, searches and sorts.
-#include "numeric/partition_sort.h"
-#include "values.h"
+#include "sort_row.h"
 
 namespace qor::graph {
 
@@ -60,10 +59,6 @@ template<class I> void sort1(i64 n, I* keys) {
   if (n > 1) std::sort(keys, keys + n);
 }
 template<class I> void insertion_sort1(i64 n, I* keys) { sort1(n, keys); }
-struct rule_of_pairs : partition_rule {
-  static constexpr bool upper_middle = true;
-  static constexpr int few = 5;
-};
 template<class I, class V> void sort2(i64 n, I* keys, V* companions) {
   partition_sort<rule_of_pairs>(n, keys, companions);
 }

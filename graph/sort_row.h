@@ -1,9 +1,14 @@
-// The finished rows of a product, sorted by column. Columns are distinct: any sort gives the same row.
+// Keys and their companions, and the finished rows of a product, sorted by column.
 #pragma once
 #include "numeric/partition_sort.h"
 #include "values.h"
 
 namespace qor::graph {
+
+struct rule_of_pairs : partition_rule {
+  static constexpr bool upper_middle = true;
+  static constexpr int few = 5;
+};
 
 struct row_of_any_width : partition_rule {
   static constexpr int few = 33;
@@ -42,8 +47,10 @@ struct row_rule : partition_rule {
   }
 };
 
-template<class I, class V> void sort_row(i64 n, I* columns, V* values) {
-  if (n > 1 && !std::is_sorted(columns, columns + n)) partition_sort<row_rule>(n, columns, as_bits(values));
+// Any sort gives the same row while its columns are distinct. Else values stand as sort2 leaves them.
+template<class I, class V> void sort_row(i64 n, I* columns, V* values, bool distinct) {
+  if (!distinct) partition_sort<rule_of_pairs>(n, columns, as_bits(values));
+  else if (n > 1 && !std::is_sorted(columns, columns + n)) partition_sort<row_rule>(n, columns, as_bits(values));
 }
 
 }  // namespace qor::graph

@@ -277,6 +277,21 @@ TEST(GraphRowByRow, FirstProductsAreStoredAndMarkersTellWhere) {
   EXPECT_EQ((std::vector<i64>(marker, marker + 4)), (std::vector<i64>{12, 11, 9, 10}));
 }
 
+// A column that the first row of B holds twice is stored twice, and grows in its later place. Sorting leaves the two as
+// sort2 does.
+TEST(GraphRowByRow, ColumnsTwiceInTheFirstRow) {
+  const i32 pa[] = {0, 2}, ca[] = {0, 1}, pb[] = {0, 6, 7}, cb[] = {1, 2, 3, 3, 4, 5, 3};
+  const fp32 va[] = {1, 10}, vb[7] = {};
+  i32 pc[] = {0, -1}, cc[6];
+  i64 marker[6] = {};
+  qor_graph_mxm_gus_phase1_def_i32_i32_fp32_ry4(0, 1, pa, ca, pb, cb, pc, marker);
+  EXPECT_EQ(pc[1], 6);
+  fp32 vc[6];
+  qor_graph_mxm_gus_phase2_plus_first_fp32_def_i32_i32_fp32_ry4(0, 1, pa, ca, va, pb, cb, vb, pc, cc, vc, marker, 2);
+  EXPECT_EQ((std::vector<i32>(cc, cc + 6)), (std::vector<i32>{1, 2, 3, 3, 4, 5}));
+  EXPECT_EQ((std::vector<fp32>(vc, vc + 6)), (std::vector<fp32>{1, 1, 11, 1, 1, 1}));
+}
+
 // Positions that were made for other matrices: nothing is written past a row, and what is there keeps growing.
 TEST(GraphRowByRow, RowsWithoutRoom) {
   const i32 pa[] = {0, 2}, ca[] = {0, 1}, pb[] = {0, 3, 6}, cb[] = {1, 2, 3, 4, 2, 1}, pc[] = {0, 2};
