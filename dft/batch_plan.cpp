@@ -1,4 +1,5 @@
 #include "batch_plan.h"
+#include "numeric/caches.h"
 
 #include <cstdlib>
 
@@ -52,7 +53,7 @@ template<class T> int32_t destroy(batch_plan<T>* plan) {
 // Lines of the next vectors, while others are at work: processors don't predict columns.
 template<class T> void prefetch(const T* at, int64_t n, int64_t stride, int64_t count) {
   for (int64_t k = 0; k < n; ++k)
-    for (int64_t j = 0; j < count; j += 64 / int64_t(sizeof(T))) __builtin_prefetch(at + k * stride + j);
+    for (int64_t j = 0; j < count; j += per_cache_line<T>) __builtin_prefetch(at + k * stride + j);
 }
 
 }  // namespace
@@ -89,10 +90,9 @@ int32_t batch_plan<T>::create(batch_plan** out, int64_t n, vector_layout layout,
 template<class T>
 void batch_plan<T>::run(const T* in, vector_layout from, T* out, vector_layout to, int64_t count, T* buffer,
     direction way, int64_t abreast) const {
-  constexpr int64_t caches = 1 << 22;
   const int64_t n = passes.length;
   const bool adjacent = from.distance == 1 && to.distance == 1;
-  const bool from_memory = adjacent && count * n * int64_t(sizeof(T)) > caches;
+  const bool from_memory = adjacent && count * n * int64_t(sizeof(T)) > beyond_own_caches;
   for (int64_t now; count > 0; count -= now, in += now * from.distance, out += now * to.distance) {
     now = std::min(count, abreast);
     if (adjacent || now == 1) {

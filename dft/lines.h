@@ -5,6 +5,7 @@
 
 #include "memory.h"
 #include "move.h"
+#include "numeric/caches.h"
 #include "numeric/complex.h"
 
 namespace qor {
@@ -125,7 +126,7 @@ template<class R> struct split_lines {
 
 // Vectors that move together: whole cache lines of neighbours, more than one while their rows stay near.
 template<class R> constexpr int64_t split_together(int64_t length, int64_t count) {
-  constexpr int64_t least = 64 / sizeof(R), most = bytes_together / sizeof(R);
+  constexpr int64_t least = per_cache_line<R>, most = bytes_together / sizeof(R);
   const int64_t fit = 65536 / (2 * row_pitch(length * int64_t(sizeof(R))));
   return std::min(count, std::clamp(fit / least * least, least, most));
 }

@@ -1,6 +1,7 @@
 // Strided vectors to contiguous rows and back: element i of vector j stands at array[j * distance + i * stride]
 // and at rows[j * pitch + i]. Kernels see unit stride only.
 #pragma once
+#include "numeric/caches.h"
 #include "numeric/registers.h"
 
 namespace qor {
@@ -29,7 +30,7 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
   }
   // Adjacent vectors: squares of registers, whole cache lines of the array at a time. No hardware fetches lines ahead
   // that lie so far apart. Of what is written past the caches one line is fetched, and its page with it.
-  constexpr int64_t ahead = 12, line = 64 / sizeof(E);
+  constexpr int64_t ahead = 12, line = per_cache_line<E>;
   const int64_t fetched = Way == move::scatter_past_caches                 ? 1
                           : length * stride * int64_t(sizeof(E)) > 1 << 20 ? count
                                                                            : 0;
@@ -75,9 +76,8 @@ template<class E>
 inline void dft_scatter(
     int64_t length, int64_t count, const E* rows, int64_t pitch, E* array, int64_t stride, int64_t distance) {
   // What no cache will hold until it is read again needn't be fetched to be overwritten.
-  constexpr int64_t beyond_caches = 1 << 26;
   const int64_t pace = stride * int64_t(sizeof(E));
-  const bool past = length * pace > beyond_caches && (reinterpret_cast<intptr_t>(array) | pace) % 16 == 0;
+  const bool past = length * pace > 4 * beyond_all_caches && (reinterpret_cast<intptr_t>(array) | pace) % 16 == 0;
   E* const from = const_cast<E*>(rows);
   if (past)
     detail::move_vectors<detail::move::scatter_past_caches>(length, count, from, pitch, array, stride, distance);

@@ -1,5 +1,6 @@
 // Partial vectors joined with the output: a cache line of elements at a time, through all of them. The rules differ in
 // how the values of one element are folded; its x is what the output held, part(k) the element of vector k.
+#include "numeric/caches.h"
 #include "numeric/registers.h"
 #include "values.h"
 
@@ -8,7 +9,7 @@ namespace qor::graph {
 // A cache line of elements. What works on one value works on it. (As a whole it would be loaded by way of the stack.)
 template<class V> struct line {
   typedef V one_register __attribute__((vector_size(16)));
-  static constexpr i64 size = 64 / sizeof(V);
+  static constexpr i64 size = per_cache_line<V>;
   one_register part[4];
 
   explicit line(const V* from) {

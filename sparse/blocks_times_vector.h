@@ -5,6 +5,7 @@
 
 #include "block_rows.h"
 #include "numeric/block_lines.h"
+#include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "sparse_matrix.h"
 
@@ -194,7 +195,7 @@ struct block_row_product {
         }
       }
       if (r == 0 && (W < n || n * n * sizeof(T) >= 1024))  // let all of the next block come, for other rows too
-        for (int64_t k = 0; k < n * n; k += 64 / sizeof(T)) __builtin_prefetch(block + n * n + k);
+        for (int64_t k = 0; k < n * n; k += per_cache_line<T>) __builtin_prefetch(block + n * n + k);
       all = joined::add(all, block + (ByColumns ? r : r * n), n, from, alpha);
     }
     joined::store_to(sum, all);

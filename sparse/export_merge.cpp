@@ -1,4 +1,5 @@
 // Sums of the vectors that threads have filled, a cache line of y at once: each vector is read once, y too.
+#include "numeric/caches.h"
 #include "numeric/neighbours.h"
 #include "qor_sparse_vector.h"
 
@@ -7,7 +8,7 @@ namespace executor {
 
 // body(i, load, store) for whole cache lines, then for single elements.
 template<class T, class Body> inline void each_line(int64_t start, int64_t end, const Body& body) {
-  constexpr int width = 64 / sizeof(T);
+  constexpr int width = per_cache_line<T>;
   using line = neighbours<T, width>;
   int64_t i = start;
   for (; i + width <= end; i += width)

@@ -2,6 +2,7 @@
 #pragma once
 #include "column_search.h"
 #include "dense_view.h"
+#include "numeric/caches.h"
 #include "numeric/work_array.h"
 
 namespace qor::sparse {
@@ -146,12 +147,11 @@ template<int Registers, int Divisor, class T, class Count, class Body>
 void by_copied_strips(
     int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
   constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4;
-  constexpr int64_t cache = 32 << 20;
   constexpr bool always = !std::is_same_v<T, double>;
   const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
   const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
   const bool pays = rows.entries > std::max(rows.b, rows.c) &&
-                    (always || size * int64_t(sizeof(T)) <= cache || rows.entries >= 8 * rows.c);
+                    (always || size * int64_t(sizeof(T)) <= 2 * beyond_all_caches || rows.entries >= 8 * rows.c);
   const work_array<T> copy = pays ? take_work<T>(size) : nullptr;
   by_strips<T, Registers, Divisor>(
       last,

@@ -2,6 +2,7 @@
 // what lies in it, mirror it, or take back what whole rows have too much.
 #pragma once
 #include "csr_rows.h"
+#include "numeric/caches.h"
 
 namespace qor::sparse {
 
@@ -334,7 +335,6 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
     p.sum_general_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
   } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
   else {
-    constexpr int64_t near = 4 << 20;
     scale_rows(Y{y, 1}, 0, k, beta);
     if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
     else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
@@ -344,7 +344,8 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
       p.correct_negated(first - 1, last);
     else {
       if constexpr (!is_complex<T>)  // other rows are written as they are: they should lie near
-        if (last * int64_t(sizeof(T)) <= near && !(windowed && first > 1) && p.takes_irregular_road(first - 1, last)) {
+        if (last * int64_t(sizeof(T)) <= beyond_own_caches && !(windowed && first > 1) &&
+            p.takes_irregular_road(first - 1, last)) {
           const auto q = p.for_any_base();
           return q.pass_irregular_triangle(q, first - 1, last, K.base);
         }

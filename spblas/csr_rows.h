@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "copied_columns.h"
+#include "numeric/caches.h"
 #include "summation_order.h"
 
 namespace qor::sparse {
@@ -31,7 +32,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
   static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
   // Reads of x keep processors from predicting which lines of A come next: they are asked for row by row, as far ahead
   // as memory takes to answer.
-  static constexpr int line = 64 / sizeof(T), ahead = 4096 / sizeof(T);
+  static constexpr int line = per_cache_line<T>, ahead = 4096 / sizeof(T);
   static void prefetch(const row& entries, int64_t k = 0) {
     __builtin_prefetch(entries.values + k + ahead), __builtin_prefetch(entries.columns + k + ahead);
   }
@@ -49,8 +50,8 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
   }
 
   bool from_memory(int64_t first, int64_t last) const {
-    constexpr int64_t cache = 16 << 20;
-    return first < last && (int64_t(a.end[last - 1]) - a.begin[first]) * int64_t(sizeof(T) + sizeof(Int)) > cache;
+    return first < last &&
+           (int64_t(a.end[last - 1]) - a.begin[first]) * int64_t(sizeof(T) + sizeof(Int)) > beyond_all_caches;
   }
   // The terms of a row.
   template<sum_order O> struct products {

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "copy.h"
+#include "numeric/caches.h"
 
 namespace qor {
 
@@ -16,7 +17,7 @@ constexpr bool conjugates(operation op) { return op == operation::conjugated || 
 // lines is read once.
 template<class T, operation Op> class addend {
 public:
-  static constexpr uint64_t height = 64 / sizeof(T), length_across = 512 / sizeof(T);
+  static constexpr uint64_t height = per_cache_line<T>, length_across = 512 / sizeof(T);
   addend(T alpha, const T* x, uint64_t ld) : x(x), ld(ld), change(alpha) {}
 
   // Short lines end before the hardware sees a pattern: the block below is fetched meanwhile.

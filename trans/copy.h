@@ -1,6 +1,7 @@
 // Copies of m lines of n elements, each element changed on its way. In place too: lines that move to lower
 // addresses are copied forwards, lines that move to higher ones backwards.
 #pragma once
+#include "numeric/caches.h"
 #include "tile.h"
 
 namespace qor {
@@ -14,7 +15,7 @@ template<class T> uint64_t elements_to_boundary(const T* at, uint64_t bytes) {
 
 // Streaming stores win from some 4 MB on. They need elements that stand on multiples of their size.
 template<class T> bool goes_past_the_caches(uint64_t elements, const T* to, next_reader reader) {
-  return reader == next_reader::later && elements * sizeof(T) > (4 << 20) &&
+  return reader == next_reader::later && elements * sizeof(T) > beyond_own_caches &&
          reinterpret_cast<uintptr_t>(to) % sizeof(T) == 0;
 }
 
@@ -25,7 +26,7 @@ template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) {
 // Writes n elements, of which vector(j) gives a register and one(j) a single one.
 template<class T, class Vector, class One>
 QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vector& vector, const One& one) {
-  constexpr uint64_t width = lanes_per_register<T>, cache_line = 64 / sizeof(T);
+  constexpr uint64_t width = lanes_per_register<T>, cache_line = per_cache_line<T>;
   uint64_t j = 0;
   if (streaming) {
     for (const uint64_t lead = std::min(n, elements_to_boundary(to, 64)); j < lead; ++j) store_one(to + j, one(j));

@@ -2,6 +2,7 @@
 // other domains: transpose(m, n, unchanged<T>{}, a, lda, b, ldb, next_reader::at_once).
 #pragma once
 #include "copy.h"
+#include "numeric/caches.h"
 #include "qor_core.h"
 
 namespace qor {
@@ -15,7 +16,7 @@ enum class runs { stored, streamed, streamed_from_boundaries };
 
 template<runs Kind, class T, class Change>
 QOR_INLINE void transpose_run(const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  constexpr uint64_t cache_line = 64 / sizeof(T), run = 2 * cache_line, width = lanes_per_register<T>;
+  constexpr uint64_t cache_line = per_cache_line<T>, run = 2 * cache_line, width = lanes_per_register<T>;
   constexpr uint64_t height = Kind == runs::streamed_from_boundaries ? run + cache_line : run;
   alignas(64) T gathered[cache_line][height];
   for (uint64_t i = 0; i < height; i += width) {
@@ -35,7 +36,7 @@ QOR_INLINE void transpose_run(const Change& change, const T* a, uint64_t lda, T*
 
 template<runs Kind, class T, class Change>
 void transpose_runs(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  constexpr uint64_t cache_line = 64 / sizeof(T), run = 2 * cache_line, together = 2048 / sizeof(T);
+  constexpr uint64_t cache_line = per_cache_line<T>, run = 2 * cache_line, together = 2048 / sizeof(T);
   constexpr uint64_t lead = Kind == runs::streamed_from_boundaries ? cache_line : 0;
   const uint64_t whole_m = m < lead ? 0 : (m - lead) / run * run, whole_n = n - n % cache_line;
   transpose_tile(std::min(m, lead), whole_n, change, a, lda, b, ldb);
@@ -69,7 +70,7 @@ void transpose(
 // where cache lines do, and 16 x 16 of them are a group, in which neighbours share cache lines and pages.
 template<class T> class square_in_place {
 public:
-  static constexpr uint64_t side = 64 / sizeof(T);
+  static constexpr uint64_t side = per_cache_line<T>;
 
   square_in_place(uint64_t n, T* ab, uint64_t ld)
       : ld(ld),

@@ -2,6 +2,7 @@
 #pragma once
 #include "column_products.h"
 #include "few_single_rows.h"
+#include "numeric/caches.h"
 #include "odd_rows.h"
 
 namespace qor {
@@ -45,7 +46,7 @@ private:
   // All strips of B pass over as many rows of A as half of the second cache holds.
   void by_strips() const {
     const int64_t whole = m / mr * mr,
-                  piece = std::max<int64_t>(64, (512 * 1024) / (depth() * int64_t(sizeof(T))) / 16 * 16);
+                  piece = std::max<int64_t>(64, in_second_cache / (depth() * int64_t(sizeof(T))) / 16 * 16);
     // Odd rows meet the columns of a plain B where they are, unless zeros are wanted below them.
     detail::contiguous_rows<T> below;
     const bool by_depth =
@@ -75,7 +76,7 @@ private:
   bool meets_long_rows() const {
     const int odd = m % mr;
     constexpr int64_t large =
-        (mr == 4 ? 128 : 512) * 1024;  // single numbers straight from a matrix need a shuffle each
+        in_second_cache / (mr == 4 ? 4 : 1);  // single numbers straight from a matrix need a shuffle each
     return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > large &&
            (odd == 0 || is_complex<T> || pads || k % mr == 0);
   }

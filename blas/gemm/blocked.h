@@ -8,6 +8,7 @@
 #include "block_product.h"
 #include "deep_products.h"
 #include "gemm.h"
+#include "numeric/caches.h"
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 #include "unpacked.h"
@@ -88,7 +89,7 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
 // those of the tile kernel.
 template<class T> bool few_columns(const gemm_problem<T>& p) {
   return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32 &&
-         p.m * p.k * int64_t(sizeof(T)) > 4 << 20;
+         p.m * p.k * int64_t(sizeof(T)) > beyond_own_caches;
 }
 template<class T>
 __attribute__((noinline)) void multiply_few_columns(
@@ -204,7 +205,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   d.k_blk = block_depth;
   if (walk.a == operand::packed &&
       d.a.stride * sizeof(T) % 1024 == 0) {  // or the strips would compete for the same lines of the caches
-    d.a.stride += 64 / sizeof(T);
+    d.a.stride += per_cache_line<T>;
     d.a.size += std::min(d.m_blk, p.m) / d.mr * 64 + 64;
   }
   if (!room || !detail::place(request, d, *room)) {

@@ -1,6 +1,7 @@
 // Products of a matrix too large for the caches and a thin one. Memory is fastest by whole columns, some of them side
 // by side, while the sums wait in the cache for the next ones.
 #pragma once
+#include "numeric/caches.h"
 #include "tile_kernel.h"
 
 namespace qor {
@@ -28,7 +29,7 @@ template<class R> struct column_products {
     if (count == 1)
       for (; r + 4 * L <= rows; r += 4 * L) prefetch(), wide_tile(depth, x + r, ldx, sums + r);
     for (; r + 2 * L <= rows; r += 2 * L) {
-      if (r % (64 / sizeof(R)) == 0) prefetch();
+      if (r % per_cache_line<R> == 0) prefetch();
       tiles(depth, count, x + r, ldx, sums + r, lds, L);
     }
     if (r + L <= rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0), r += L;

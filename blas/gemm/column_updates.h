@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "column_products.h"
+#include "numeric/caches.h"
 
 namespace qor::unpacked {
 
@@ -251,7 +252,7 @@ template<class R, class Value>
 void update_few_columns(
     int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
   column_products<R> products;
-  const int64_t piece = 512 * 1024 / sizeof(R) / 8;  // of C, which stays in the second cache
+  const int64_t piece = in_second_cache / sizeof(R) / 8;  // of C, which stays in the second cache
   for (int64_t i = 0; i < m; i += piece)
     for (int64_t l = 0; l < k; l += products.steps) {
       const int steps = std::min<int64_t>(products.steps, k - l);
@@ -278,7 +279,7 @@ void update_transposed(
 
 // Room for up to four rows of C, or partial sums of one, on which lanes run along the columns of C.
 template<class T> struct long_rows {
-  static constexpr int64_t count = 4, width = 16384 / sizeof(T);
+  static constexpr int64_t count = 4, width = in_first_cache / sizeof(T);
   alignas(16) T at[count][width];
 };
 

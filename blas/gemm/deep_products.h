@@ -2,6 +2,7 @@
 // the depth, and some of them at a time meet the numbers of a step, up to eight together.
 // Everything is real: complex matrices take part as their parts.
 #pragma once
+#include "numeric/caches.h"
 #include "tile_kernel.h"
 
 namespace qor {
@@ -84,7 +85,7 @@ private:
   }
   template<bool Changed, int Numbers>
   __attribute__((noinline)) void sum_up(const R* b, const T* x, int64_t ldx, V (&sums)[width]) const {
-    constexpr int line = 64 / sizeof(T);
+    constexpr int line = per_cache_line<T>;
     detail::tile_sums<V> sum;
     const prefetcher<T, L> ahead(0, depth, ldx);
     int64_t l = 0;

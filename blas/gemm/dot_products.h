@@ -2,6 +2,7 @@
 // part of the result, and it differs by operation, precision and place in C. Sums go four abreast.
 #pragma once
 #include "column_updates.h"
+#include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
 
@@ -222,7 +223,7 @@ private:
 
   // Of a matrix, the columns after the four that x begins with, line by line.
   static void prefetch_next(const A* x, int64_t ldx, int64_t l) {
-    if (l % int64_t(64 / sizeof(A)) == 0)
+    if (l % per_cache_line<A> == 0)
       for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * ldx, 0, 2);
   }
 

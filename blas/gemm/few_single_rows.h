@@ -1,6 +1,7 @@
 // Few rows of single precision meet columns of B where these lie, along the depth. A load of eight bytes spreads two
 // steps over a register: with every second row a step ahead of the others, no number needs a shuffle.
 #pragma once
+#include "numeric/caches.h"
 #include "tile_kernel.h"
 
 namespace qor::detail {
@@ -99,7 +100,7 @@ public:
       const int count = std::min(width, columns - i);
       if (alpha != 1)
         for (int q = 0; q < count; ++q) {
-          for (int64_t l = 0; l < depth; l += 64 / sizeof(float)) __builtin_prefetch(x + l + (q + width) * ldx);
+          for (int64_t l = 0; l < depth; l += per_cache_line<float>) __builtin_prefetch(x + l + (q + width) * ldx);
           for (int64_t l = 0; l < depth; ++l) scaled[q][l] = alpha * x[l + q * ldx];
         }
       numbers.multiply<false>(count, alpha != 1 ? scaled[0] : x, alpha != 1 ? ld : ldx, tile[0], width);

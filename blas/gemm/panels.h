@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 
+#include "numeric/caches.h"
 #include "numeric/options.h"
 #include "numeric/registers.h"
 #include "precision_table.h"
@@ -103,7 +104,7 @@ void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t str
       T* to = panel + g * stride;
       int64_t l = 0;
       for (; l + mr <= k; l += mr) {
-        if (l % (64 / sizeof(T)) == 0)
+        if (l % per_cache_line<T> == 0)
           for (int i = 0; i < mr; ++i) __builtin_prefetch(from + l + (mr + i) * lda);
         V v[mr];
         for (int i = 0; i < mr; ++i) v[i] = load_whole<V>(from + l + i * lda);

@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 
+#include "numeric/caches.h"
 #include "numeric/options.h"
 
 namespace qor {
@@ -59,7 +60,7 @@ template<class T> struct prefetching_column {
   const T& operator[](int64_t k) const { return at[k]; }
   // A loop that goes by whole lines needs no test.
   void prefetch(int64_t k) const {
-    if (k % (64 / int64_t(sizeof(T))) == 0) __builtin_prefetch(at + k + ahead);
+    if (k % per_cache_line<T> == 0) __builtin_prefetch(at + k + ahead);
   }
 };
 

@@ -6,6 +6,7 @@
 #include "blas/level1/level1.h"
 #include "columns.h"
 #include "level2.h"
+#include "numeric/caches.h"
 #include "passes.h"
 #include "qor_blas_level2.h"
 
@@ -421,7 +422,7 @@ void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X
 // and sums take their terms as those would.
 template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)[2], const T* x, T* y, T (&dots)[2]) {
   using V = register_of<T>;
-  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
+  constexpr int L = lanes_per_register<T>, line = per_cache_line<T>, block = is_wide<T> ? 2 : 32;
   const T* const columns[] = {a, a + lda};
   const factor<T> factors[] = {factor<T>(t[0]), factor<T>(t[1])};
   const prefetcher<T, 2> ahead(0, m, lda);

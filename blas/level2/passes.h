@@ -15,6 +15,7 @@
 
 #include "blas/prefetch.h"
 #include "columns.h"
+#include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "vectors.h"
 
@@ -31,10 +32,6 @@ struct manner {
   int shift = 0;  // each sum begins so many rows of x behind that of the column before it
   bool aligned = false;  // every column begins on 16 bytes, which single complex ones make use of
 };
-
-// Columns side by side don't keep the memory busy by themselves, short ones least. Asking ahead wins 5 to 40 % there
-// and costs 10 % in cache.
-template<class T> inline bool beyond_caches(int64_t elements) { return elements * int64_t(sizeof(T)) > 16 << 20; }
 
 // Whether all columns of single complex values begin on 16 bytes.
 template<class T> inline bool is_aligned(const T* a, int64_t lda) {
@@ -282,7 +279,7 @@ inline __attribute__((always_inline)) void pass(
   [[maybe_unused]] prefetcher<T, K> ahead;
   if constexpr (prefetches) ahead = {0, rows, M.from_memory * std::abs(columns[1] - columns[0])};
   const auto prefetch = [&](auto k) __attribute__((always_inline)) {
-    if (k % (64 / int(sizeof(T))) == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
+    if (k % per_cache_line<T> == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
   };
 
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in

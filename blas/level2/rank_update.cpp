@@ -1,5 +1,6 @@
 // Updates of rank one and two: general, and of a symmetric or Hermitian matrix by its triangle, full or packed.
 // Every element is made once, by one of few formulas; everything else is the walk to it.
+#include "numeric/caches.h"
 #include "numeric/options.h"
 #include "passes.h"
 #include "qor_blas_level2.h"
@@ -56,7 +57,7 @@ inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Te
 // all of them, and the memory is kept busy.
 template<int K, class Term, class X, int Vectors> struct columns {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
-  static constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
+  static constexpr int L = lanes_per_register<T>, line = per_cache_line<T>;
   static constexpr int some =
       is_complex<T> && Vectors == 2 ? 1 : 2;  // registers at a time: their stores share a line of the cache
   X x[Vectors];

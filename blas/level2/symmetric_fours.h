@@ -3,6 +3,7 @@
 // up, which decides the last bits, is written down in words.
 #pragma once
 #include "columns.h"
+#include "numeric/caches.h"
 #include "passes.h"
 
 namespace qor {
@@ -188,7 +189,7 @@ struct symmetric_fours {  // M says where A stands
     if (M.from_memory) ahead = {0, rows, a[1] - a[0]};
     for (int64_t k = 0; k < rows; k += L) {
       if constexpr (M.from_memory)
-        if (k % (64 / int(sizeof(T))) == 0)
+        if (k % per_cache_line<T> == 0)
           for (const T* column : columns) __builtin_prefetch(column + ahead.of(k));
       const row_factor<T, is_complex<T>, in_parts> by_x(load_rows<L>(own_x, k));
       const V old = load_rows<L>(own_y, k);

@@ -1,6 +1,7 @@
 // x := op(A) x and the solution of op(A) x = b for a full triangle. The triangle is cut into blocks on the diagonal,
 // which are worked off in place, and the rectangles between them, which are general products.
 #include "level2.h"
+#include "numeric/caches.h"
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
 
@@ -151,7 +152,7 @@ __attribute__((noinline)) void by_blocks(
     // first ones of a rectangle: up to 40 % faster.
     if (from_memory && !ascending)
       for (int64_t c = 0; c < std::min<int64_t>(size, 8); ++c)
-        for (int64_t i = 0; i < std::min<int64_t>(end - first, 2048 / sizeof(T)); i += 64 / sizeof(T))
+        for (int64_t i = 0; i < std::min<int64_t>(end - first, 2048 / sizeof(T)); i += per_cache_line<T>)
           __builtin_prefetch(corner + c * lda + i);
     if (plain != Solves) rectangle();
     on_diagonal<Solves>(o, size, a + s * (lda + 1), lda, result(s, e), incx);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "blas/level1/level1.h"
+#include "numeric/caches.h"
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
 
@@ -15,7 +16,7 @@ namespace {
 template<class A, class T>
 inline __attribute__((always_inline)) void update_by_parts(
     int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
-  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T);
+  constexpr int L = lanes_per_register<T>, line = per_cache_line<T>;
   const auto rows_at = [&](int64_t i, auto count) __attribute__((always_inline)) {
     const register_of<T> row = t_0.add_by_parts(load_rows<count>(y, i), load_rows<count>(a[0], i));
     store_rows<count>(contiguous<T>{y}, i, t_1.add_by_parts(row, load_rows<count>(a[1], i)));
@@ -36,7 +37,7 @@ void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t
 // A dot product as level 1 forms it, in the first lane.
 template<bool Conjugate, class A, class T>
 inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
-  constexpr int L = lanes_per_register<T>, line = 64 / sizeof(T), block = is_wide<T> ? 2 : 32;
+  constexpr int L = lanes_per_register<T>, line = per_cache_line<T>, block = is_wide<T> ? 2 : 32;
   dot_in_parts<T> dot;
   int64_t k = 0;
   const auto add = [&](dot_in_parts<T>& to, int64_t k)

@@ -2,6 +2,7 @@
 // pass, and the triangle on the group's own rows is worked off element by element. Storage is any of columns.h.
 #pragma once
 #include "columns.h"
+#include "numeric/caches.h"
 #include "numeric/divisor.h"
 #include "passes.h"
 
@@ -161,7 +162,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       }
       const auto register_before = [&](int64_t end) __attribute__((always_inline)) {
         if (M.from_memory &&
-            end % (64 / sizeof(T)) < L) {  // towards the far end, the last rows of the columns before these
+            end % per_cache_line<T> < L) {  // towards the far end, the last rows of the columns before these
           const int64_t ahead = end - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
           for (int c = 0; c < K; ++c)
             __builtin_prefetch(g.outside(c) + ahead - columns * (g.outside(K > 1) - g.outside(0)));

@@ -3,6 +3,7 @@
 // by one: those have orders of their own.
 #pragma once
 #include "blas/gemm/tile_kernel.h"
+#include "numeric/caches.h"
 #include "triangular_leaf.h"
 
 namespace qor {
@@ -183,7 +184,8 @@ template<class T, int64_t fine, int64_t limit> struct block_of_rows {
 // of them. body(leaf) does a block.
 template<task What, int64_t fine, int64_t limit, int Group, class T, class Body>
 void by_columns(const triangular<T>& e, const panel<T>& b, const Body& body) {
-  constexpr int64_t most = 16384 / sizeof(T) / limit, pitch = most + 64 / sizeof(T);  // rows apart in the cache too
+  constexpr int64_t most = in_first_cache / sizeof(T) / limit,
+                    pitch = most + per_cache_line<T>;  // rows apart in the cache too
   constexpr int64_t tile = std::max(4, 2 * lanes_per_register<T>);
   block_of_rows<T, fine, limit> blocks[limit / fine];
   int count = 0;

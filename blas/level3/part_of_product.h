@@ -1,6 +1,7 @@
 // Small square products whose sums are those of a general one, or only their lower triangles.
 #pragma once
 #include "blas/gemm/blocked.h"
+#include "numeric/caches.h"
 #include "trans/tile.h"
 #include "triangle_tools.h"
 
@@ -194,7 +195,7 @@ void columns_in_place(part wanted, bool conjugates, int64_t n, int64_t k, const 
 // but that takes longer to begin. op(A) is packed once; each strip of columns meets the rows that it needs. room:
 // room_for_part(n, k) elements on 16 bytes.
 template<class T> int64_t room_for_part(int64_t n, int64_t k) {
-  return (round_up(n, precision<T>.mr) + 64 / sizeof(T)) * depth_of_panel<T>(depth_of_product<T>(n, k));
+  return depth_of_panel<T>(depth_of_product<T>(n, k)) * (round_up(n, precision<T>.mr) + per_cache_line<T>);
 }
 template<class T>
 void part_of_product(part wanted, transposition ta, transposition tb, int64_t n, int64_t k, const T& alpha, const T* a,

@@ -1,6 +1,7 @@
 // The small triangles at the end of the walk. Lanes run along B's free direction, so that each value adds up by
 // itself, in the order that its rule says.
 #pragma once
+#include "numeric/caches.h"
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
 #include "trans/tile.h"
@@ -11,9 +12,10 @@ namespace qor {
 // Runs body(first row, distance of rows, values of a row) for as many of b's values as the first cache holds. Rows that
 // don't lie side by side are brought together in a buffer, whose rows have a distance that compilers know.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
-  constexpr int64_t line = 64 / sizeof(T), pitch = 16384 / sizeof(T) / limit - line;  // rows apart in the cache too
+  constexpr int64_t line = per_cache_line<T>,
+                    pitch = in_first_cache / sizeof(T) / limit - line;  // rows apart in the cache too
   if (b.right) {
-    const int64_t most = 16384 / sizeof(T) / order / line * line;
+    const int64_t most = in_first_cache / sizeof(T) / order / line * line;
     for (int64_t j = 0; j < b.free; j += most) body(b.b + j, b.ld, std::min(most, b.free - j));
     return;
   }

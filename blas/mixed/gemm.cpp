@@ -3,6 +3,7 @@
 
 #include "blas/complex_parts.h"
 #include "blas/gemm/blocked.h"
+#include "numeric/caches.h"
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
 
@@ -33,7 +34,7 @@ template<class R> struct mixed_product {
     qor_blas_ry4_dgemm_set_blks_size(m_blk, n_blk, depth_block, &d);
     d.get_bufs_size(a_scratch_b, cut_to_problem, &m, &n, &k, &d);
     // Strips of A a power of two apart would compete for the same lines of the caches.
-    d.a.stride += 64 / sizeof(R);
+    d.a.stride += per_cache_line<R>;
     const int64_t a_size = round_up(d.a.stride * (m_blk / d.mr) * int64_t(sizeof(R)), 64),
                   b_size = round_up(d.b.size, 64), scratch_size = round_up(d.scratch.size, 64), plane = m_blk * n_blk;
     const auto memory = take_work<char>(a_size + scratch_size + 2 * b_size + 2 * plane * int64_t(sizeof(R)));

@@ -4,6 +4,7 @@
 #include "blas/complex_parts.h"
 #include "blas/level2/level2.h"
 #include "blas/level2/vectors.h"
+#include "numeric/caches.h"
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
 
@@ -29,7 +30,7 @@ void add_directly(bool plain, int64_t m, int64_t n, complex_value<R> alpha, cons
 // only where every result takes its terms one by one, and columns only into eights, by which products add them anyway.
 template<class R>
 void add_by_parts(bool plain, int64_t m, int64_t n, const R* a, int64_t lda, const R* const (&x)[2], R* const (&y)[2]) {
-  constexpr int64_t cached = (256 << 10) / sizeof(R), most_rows = cached / 16;
+  constexpr int64_t cached = in_second_cache / 2 / sizeof(R), most_rows = cached / 16;
   const transposition op = plain ? transposition::none : transposition::transposed;
   const int64_t row_step = plain ? std::min(m, most_rows) : m,
                 column_step = std::max<int64_t>(cached / row_step / 8 * 8, 8);
