@@ -73,22 +73,22 @@ template<class T, class Int> struct described_lines {
       if constexpr (!all) v = weight(index[k], line, C.unit) * v;
       return product<C.conj_own>(v, x[index[k]]);
     }
+    static constexpr bool mirrors = C.how == form::mirror;
     void spread(int64_t k) const {
       using Sum = joined_by<T, C.conj_other>;
       if constexpr (is_complex<T> && std::is_same_v<Sum, T>) return spread_in_register(k);
-      T v = values[k];
-      if constexpr (C.how == form::mirror) v = weight(index[k], line, true) * v;
-      else if constexpr (!all) v = weight(index[k], line, C.unit) * v;
+      auto term = widened<Sum>(conj_if<C.conj_other>(values[k])) * widened<Sum>(own_x);
+      if constexpr (!all) term = real_of<decltype(term)>(weight(index[k], line, mirrors || C.unit)) * term;
       T& to = y[index[k]];
-      to = Sum(to) + product<C.conj_other>(v, own_x);
+      to = Sum(to) + Sum(term);
     }
     void spread_in_register(int64_t k) const {
       register_of<T> v = load_one(values + k);
       if constexpr (C.conj_other) v = conj_parts(v);
-      constexpr bool mirror = C.how == form::mirror;
-      if constexpr (!all) v = broadcast(weight(index[k], line, mirror || C.unit)) * v;
+      v = own * v;
+      if constexpr (!all) v = broadcast(weight(index[k], line, mirrors || C.unit)) * v;
       T* const to = y + index[k];
-      store_one(to, load_one(to) + own * v);
+      store_one(to, load_one(to) + v);
     }
     auto one(int64_t k) const {
       if constexpr (C.how == form::mirror) spread(k);

@@ -5,6 +5,21 @@
 namespace qor {
 namespace executor {
 
+// Rows lie one behind the other. Positions of complex matrices may decrease: such a row has no entries, and the next
+// one begins in its place. use(r, count, a): rows r .. r+count-1 are those of a.
+template<class T, class Int, class Use>
+void each_run_of_rows(int64_t rows, const T* values, const Int* rows_start, const Int* col_indx, const Use& use) {
+  Int sizes = 0;  // negative if one of them is
+  if constexpr (is_complex<T>)
+    for (int64_t r = 0; r < rows; ++r) sizes |= rows_start[r + 1] - rows_start[r];
+  if (sizes >= 0) return use(0, rows, csr_matrix<T, Int>{values, col_indx, rows_start, rows_start + 1});
+  for (int64_t r = 0; r < rows; ++r) {
+    const Int row[] = {0, std::max<Int>(rows_start[r + 1] - rows_start[r], 0)};
+    use(r, 1, csr_matrix<T, Int>{values, col_indx, row, row + 1});
+    values += row[1], col_indx += row[1];
+  }
+}
+
 // A row's sum. Real types only take more than one sum where the rows that a call gets are long enough on average.
 template<class T>
 inline constexpr sum_order long_row_order =
@@ -18,10 +33,11 @@ template<bool Beta, class T, class Int>
 void multiply_general_rows(int64_t rows, const T& beta, const T& alpha, T* y, const T* x, const T* values,
     const Int* rows_start, const Int* col_indx) {
   if (rows <= 0) return;
-  const csr_matrix<T, Int> a{values, col_indx, rows_start, rows_start + 1};
-  if (double(int64_t(rows_start[rows]) - rows_start[0]) / double(rows) > short_row<T>)
-    sparse::rows_times_vector<long_row_order<T>, !Beta>(0, rows, alpha, a, x, beta, y);
-  else sparse::rows_times_vector<sum_order{}, !Beta>(0, rows, alpha, a, x, beta, y);
+  const bool long_rows = double(int64_t(rows_start[rows]) - rows_start[0]) / double(rows) > short_row<T>;
+  each_run_of_rows(rows, values, rows_start, col_indx, [&](int64_t r, int64_t count, const csr_matrix<T, Int>& a) {
+    if (long_rows) sparse::rows_times_vector<long_row_order<T>, !Beta>(0, count, alpha, a, x, beta, y + r);
+    else sparse::rows_times_vector<sum_order{}, !Beta>(0, count, alpha, a, x, beta, y + r);
+  });
 }
 
 template<class T>
@@ -56,8 +72,9 @@ template<class T, class Int>
 void spread_general_rows(int64_t rows, int64_t cols, int64_t base, const T& beta, const T& alpha, T* y, const T* x,
     const T* values, const Int* rows_start, const Int* col_indx) {
   for (int64_t c = 0; c < cols; ++c) y[c] = is_zero(beta) ? T{} : beta * y[c];
-  if (rows > 0)
-    sparse::add_transposed_rows<T, Int>(0, rows, alpha, {values, col_indx, rows_start, rows_start + 1}, x, y - base);
+  each_run_of_rows(rows, values, rows_start, col_indx, [&](int64_t r, int64_t count, const csr_matrix<T, Int>& a) {
+    if (count > 0) sparse::add_transposed_rows(0, count, alpha, a, x + r, y - base);
+  });
 }
 
 }  // namespace executor

@@ -180,6 +180,12 @@ TEST(SparseVector, EntriesThatDoNotCount) {
   EXPECT_EQ(2, y[0]);
   EXPECT_EQ(6, y[1]);
   EXPECT_EQ(0, y[2]);
+
+  // The product with x comes before the zero.
+  const double large[] = {1, 1e200, 3, 4, 5}, far[] = {1e200, 1, 1};
+  y[2] = 7;
+  qor_sparse_d_csr_mv_def_ker_i4_ry4(0, 1, 0, begin, end, columns, large, 1, 0, far, y, 11, &lower);
+  EXPECT_TRUE(std::isnan(y[2]));
 }
 
 template<class T, class Int, class Scaled, class Sums> void check_merges(const Scaled& scaled, const Sums& sums) {
@@ -293,6 +299,16 @@ void check_general(const Plain& plain, const Plain& with_beta, const Dot& dot, c
           a.begin.data() + first, columns);
       EXPECT_TRUE(same(none, T{}));
     }
+}
+// Where positions decrease a row is empty, and the next one begins in its place.
+TEST(SparseVector, DecreasingPositions) {
+  const cdouble values[] = {{1, 0}, {2, 0}, {3, 0}}, x[] = {{1, 0}, {10, 0}, {100, 0}}, one{1, 0}, zero{};
+  const int64_t begin[] = {5, 7, 2, 3}, columns[] = {0, 1, 2};
+  cdouble y[3];
+  qor_sparse_z_csr_ng_n_mv_ker_i8_ry4(0, 3, 0, &zero, &one, y, x, values, begin, columns);
+  EXPECT_TRUE(same<cdouble>({y, y + 3}, {{21, 0}, {}, {300, 0}}));
+  qor_sparse_z_csr_ng_t_mv_ker_i8_ry4(3, 3, 0, &zero, &one, y, x, values, begin, columns);
+  EXPECT_TRUE(same<cdouble>({y, y + 3}, {{1, 0}, {2, 0}, {300, 0}}));
 }
 TEST(SparseVector, GeneralProducts) {
 #define CHECK(p, T, w, Int)                                                                                          \
