@@ -1,6 +1,6 @@
 // The default engine's commit of complex transforms: a one-dimensional kernel for each node, then the entries
 // that compute.
-#include "batch_plan.h"
+#include "axes.h"
 #include "four_step.h"
 #include "node_setup.h"
 #include "qor_dft_compute.h"
@@ -37,6 +37,18 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
   return true;
 }
 
+// Single precision has two kernels that need no specification.
+template<class T> bool codelet_takes(dft_descriptor* node, const dft_descriptor* root) {
+  if constexpr (std::is_same_v<T, cfloat>) {
+    if (root->input_stride != 1 || root->output_stride != 1 || (node->length != 2 && node->length != 4)) return false;
+    node->length == 2 ? set_kernels<float>(node, dft_s_c2c_codelet_fwd_n2, dft_s_c2c_codelet_bwd_n2)
+                      : set_kernels<float>(node, dft_s_c2c_codelet_fwd_n4, dft_s_c2c_codelet_bwd_n4);
+    node->uses_pum_spec = 0;
+    return true;
+  }
+  return false;
+}
+
 // Further axes whose vectors are adjacent get a plan for many at once, where that pays.
 template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descriptor* root) {
   constexpr bool wide = std::is_same_v<T, cdouble>;
@@ -60,6 +72,7 @@ template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root
     return node_create_spec<R>(pum<R>::split, node, root);
   }
   if (four_step_takes<T>(node, root)) return dft_ok;
+  if (codelet_takes<T>(node, root)) return dft_ok;
   if (const int32_t status = add_batch_plan<T>(node, root)) return status;
   return set_complex_kernels<T>(node, root);
 }
@@ -84,6 +97,17 @@ template<class T> struct engine;
 // clang-format off
 ENGINE(z, cdouble) ENGINE(c, cfloat)
 // clang-format on
+
+// The entry for planes out of place; the exported one knows a single array.
+template<class T>
+int32_t plane_out(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,
+    const int64_t* out_b, dft_node_kernel a, dft_node_kernel b, dft_descriptor* node, void* work) {
+  const axes plane{2, {{node->length, *in_a, *out_a}, {node->next_node->length, *in_b, *out_b}}};
+  const work_area rows(rows_bytes<T>(plane));
+  return rows.missing ? int32_t(dft_no_memory)
+                      : transform_plane(static_cast<T*>(in), static_cast<T*>(out), plane.at[0], plane.at[1], a, node, b,
+                            node->next_node, rows.get(), work);
+}
 
 template<class T, bool Multi, bool InPlace, direction Way>
 int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
@@ -118,8 +142,9 @@ template<class T, bool Multi> int32_t commit_core(dft_descriptor* root) {
   using R = real_of<T>;
   choose_threads<std::is_same_v<R, double> ? dft_double : dft_single, dft_complex, Multi>(root, root->parallel_allowed);
   const bool in_place = root->placement == dft_in_place, many_axes = Multi && root->internal_rank != 1;
-  if (root->internal_rank == 2 && in_place)
-    slots<R>::plane_entry(root) = reinterpret_cast<dft_any_function>(engine<T>::plane);
+  if (root->internal_rank == 2)
+    slots<R>::plane_entry(root) = in_place ? reinterpret_cast<dft_any_function>(engine<T>::plane)
+                                           : reinterpret_cast<dft_any_function>(plane_out<T>);
   // One long vector on several threads is left to the core, which then sets the parallel entry.
   if (many_axes || root->number_of_transforms > 1 || root->thread_count == 1) {
     dft_descriptor* node = root;

@@ -21,14 +21,10 @@ template<class R> int32_t inv_pack(const R* in, R* out, const pum_dft_spec* spec
 }
 
 template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_descriptor* node, void* work) {
-  const int32_t format = Way == forward ? format_of(node) : format_read_by(node);
   const int64_t n = node->length;
-  const real_entry<R> entry = Way == forward ? (format == dft_ccs       ? pum<R>::fwd_ccs
-                                                   : format == dft_pack ? pum<R>::fwd_pack
-                                                                        : pum<R>::fwd_perm)
-                                             : (format == dft_ccs       ? pum<R>::inv_ccs
-                                                   : format == dft_pack ? inv_pack<R>
-                                                                        : pum<R>::inv_perm);
+  const bool reads_perm = Way == backward && format_read_by(node) != format_of(node);
+  const real_entry<R> entry =
+      reads_perm ? pum<R>::inv_perm : reinterpret_cast<real_entry<R>>(slots<R>::pum_entry(node, Way));
   R* const result = static_cast<R*>(out);
   const int32_t status = entry(static_cast<const R*>(in), result,
       static_cast<const pum_dft_spec*>(slots<R>::real_spec(node)), apart_from(result, node, work));
@@ -36,12 +32,11 @@ template<class R, direction Way> int32_t kernel_real(void* in, void* out, dft_de
   if (Way == backward && in == out && node->packed_format == dft_ccs && node->placement == dft_in_place)
     result[n] = 0;   // beyond the reals the half spectrum had more room
   if (const R scale = slots<R>::scale(node, Way); scale != 1)
-    dft_scale(Way == forward && format == dft_ccs ? n + 1 : n, scale, result, 1);
+    dft_scale(Way == forward && format_of(node) == dft_ccs ? n + 1 : n, scale, result, 1);
   return dft_ok;
 }
 
-// Short powers of two have kernels that need no specification, where rows have no gaps. These read packed_format. From
-// 32 on the grids behind a specification serve better: for 64 they are two to four times as quick.
+// Short powers of two have kernels that need no specification, where rows have no gaps.
 template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
 #define CASE(p, r, length)                 \
   if (std::is_same_v<R, r> && n == length) \
@@ -51,12 +46,11 @@ template<class R> dft_node_kernel small_kernel(int64_t n, direction way) {
   return nullptr;
 }
 template<class R> bool small_kernel_takes(dft_descriptor* node, dft_descriptor* root) {
-  if (root->input_stride != 1 || root->output_stride != 1 || node->length > 16 ||
-      format_of(node) != node->packed_format)
-    return false;
+  const int64_t longest = std::is_same_v<R, float> && root->internal_rank > 1 ? 32 : 64;
+  if (root->input_stride != 1 || root->output_stride != 1 || node->length > longest) return false;
   for (const direction way : {forward, backward}) slots<R>::real_kernel(node, way) = small_kernel<R>(node->length, way);
   if (!slots<R>::real_kernel(node, forward)) return false;
-  node->bwd_input_perm = format_read_by(node) != node->packed_format;
+  node->bwd_input_perm = format_read_by(node) != format_of(node);
   return true;
 }
 
@@ -64,6 +58,11 @@ template<class R> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root
   using T = complex_value<R>;
   if (node != root)
     if (const int32_t status = set_complex_kernels<T>(node, root)) return status;
+  static constexpr real_entry<R> by_format[][2] = {
+      {pum<R>::inv_ccs, pum<R>::fwd_ccs}, {inv_pack<R>, pum<R>::fwd_pack}, {pum<R>::inv_perm, pum<R>::fwd_perm}};
+  for (const direction way : {forward, backward})
+    slots<R>::pum_entry(node, way) =
+        reinterpret_cast<dft_any_function>(by_format[format_of(node) - dft_ccs][way == forward]);
   if (small_kernel_takes<R>(node, root)) return node->uses_pum_spec = 0, dft_ok;
   slots<R>::real_kernel(node, forward) = kernel_real<R, forward>;
   slots<R>::real_kernel(node, backward) = kernel_real<R, backward>;

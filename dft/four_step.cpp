@@ -27,46 +27,51 @@ int64_t smaller_factor(int64_t n) {
   return std::min(a, b);
 }
 
-// T[m] = exp(-i pi m^2 / 2N): the root of unity for column c and row i is T[c+i] conj(T[c-i]), so that few entries
-// stand in for N. They are kept as factors of both parts, for m = -N2 .. N1+N2-1: first all cosines, then all sines.
-constexpr int64_t twiddles_in(int64_t n1, int64_t n2) { return n1 + 2 * n2; }
+// T[m] = exp(-i pi m^2 / 2N), m = 0 .. N1+N2-1: the root of unity for column c and row i is T[c+i] conj(T[|c-i|]), so
+// that few entries stand in for N. The first cache line holds those that follow T[0], mirrored.
+template<class T> inline constexpr int64_t mirrored = 64 / sizeof(T);
 template<class T> T* new_twiddles(int64_t n1, int64_t n2) {
-  using R = real_of<T>;
-  const int64_t n = n1 * n2, size = twiddles_in(n1, n2);
-  T* const table = static_cast<T*>(dft_memory.malloc(2 * size * sizeof(T), 64, nullptr));
+  const int64_t n = n1 * n2, size = n1 + n2;
+  T* const table = static_cast<T*>(dft_memory.malloc((mirrored<T> + size) * sizeof(T), 64, nullptr));
   for (int64_t k = 0; table && k < size; ++k) {
     double sine, cosine;
-    qor_serv_libm_sincospi(-double((k - n2) * (k - n2) % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
-    table[k] = {R(cosine), R(cosine)}, table[size + k] = {R(-sine), R(sine)};
+    qor_serv_libm_sincospi(-double(k * k % (4 * n)) / (2.0 * double(n)), &sine, &cosine);
+    T* const zero = table + mirrored<T>;
+    zero[k] = {real_of<T>(cosine), real_of<T>(sine)};
+    if (k <= mirrored<T>) zero[-k] = zero[k];
   }
   return table;
 }
 
-// Elements times the root of unity for their column and row: backwards, that for the opposite column.
-template<class T> struct turned {
+// Elements of neighbouring rows times the roots of unity for their column and row.
+template<class T, direction Way> struct turned {
   using V = register_of<T>;
-  const T* middle;
-  int64_t size, way;
+  const T* roots;
 
-  turned(const dft_four_step_plan* plan, direction to)
-      : middle(static_cast<const T*>(plan->twiddles) + plan->len2),
-        size(twiddles_in(plan->len1, plan->len2)),
-        way(to == forward ? 1 : -1) {}
+  explicit turned(const dft_four_step_plan* plan) : roots(static_cast<const T*>(plan->twiddles) + mirrored<T>) {}
   V operator()(V x, int64_t column, int64_t row) const {
-    const T *const turn = middle + row + way * column, *const back = middle + row - way * column;
-    const V y = load<V>(turn) * x + load<V>(turn + size) * swap_parts(x);
-    return load<V>(back) * y - load<V>(back + size) * swap_parts(y);
+    const V sum = load<V>(roots + column + row), difference = at_distance(row - column);
+    return Way == forward ? multiply<T>(conj_parts(difference), multiply<T>(sum, x))
+                          : multiply<T>(conj_parts(sum), multiply<T>(difference, x));
+  }
+
+private:
+  V at_distance(int64_t d) const {
+    if constexpr (lanes_per_register<T> == 1) return load<V>(roots + std::abs(d));
+    else return (V)f64x2{load<double>(roots + std::abs(d)), load<double>(roots + std::abs(d + 1))};
   }
 };
 
-// The first two steps for columns first, first+1, ...
-template<class T>
+// The first two steps for columns first, first+1, ... With `to_the_end` a kernel's failure stops nothing.
+template<class T, direction Way>
 int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count, const dft_four_step_plan* plan,
-    int64_t first, direction way, dft_node_kernel kernel, void* rows, void* work) {
-  const turned<T> turn(plan, way);
+    int64_t first, bool to_the_end, dft_node_kernel kernel, void* rows, void* work) {
+  const turned<T, Way> turn(plan);
   int64_t c = first;
-  return run_lines(in, out, count, rows, [&](void* row, void* target) {
-    if (const int32_t status = kernel(row, row, plan->inner1, work)) return status;
+  int32_t failures = dft_ok;
+  const int32_t status = run_lines(in, out, count, rows, [&](void* row, void* target) {
+    failures |= kernel(row, row, plan->inner1, work);
+    if (failures && !to_the_end) return failures;
     const T* const from = static_cast<const T*>(row);
     T* const to = static_cast<T*>(target);
     constexpr int W = lanes_per_register<T>;
@@ -77,6 +82,7 @@ int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count
     ++c;
     return int32_t(dft_ok);
   });
+  return status | failures;
 }
 
 template<class T, class... Moving>
@@ -153,7 +159,7 @@ template<class T, direction Way> int32_t through(const lines<T>& columns, T* bet
       [&](void* row, void* result) { return kernel1(row, result, plan->inner1, work.get()); }, at_once);
   return status ? status
                 : transform_rows<T>(matrix_rows, results, n1, slots<R>::scale(node, Way), kernel2, plan->inner2,
-                      rows.get(), work.get(), at_once, turned<T>(plan, Way));
+                      rows.get(), work.get(), at_once, turned<T, Way>(plan));
 }
 
 template<class T, direction Way> int32_t four_step(void* in_array, void* out_array, dft_descriptor* node) {
@@ -181,7 +187,8 @@ int32_t columns_piece(const dft_descriptor* node, int64_t n1, int64_t in_stride,
                                                                                            : gathered;
   const work_area rows(rows_bytes(from, to, count));
   if (rows.missing) return dft_no_memory;
-  return transform_columns(from, to, count, plan, first, way == 1 ? forward : backward, kernel, rows.get(), work);
+  const auto transform = way == 1 ? transform_columns<T, forward> : transform_columns<T, backward>;
+  return transform(from, to, count, plan, first, buffered, kernel, rows.get(), work);
 }
 
 template<class T>

@@ -72,9 +72,10 @@ int64_t rows_bytes(const lines<In>& in, const lines<Out>& out, int64_t count, in
          std::clamp<int64_t>(count, 0, bytes_at_once / std::max(in_size, out_size));
 }
 
-// Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work. Real and
-// complex sides may differ in type and length. `rows` is only used where a side has another stride than 1; for more
-// bytes at once it must be larger in proportion. What is gathered may change on its way, as dft_gather says.
+// Transforms `count` vectors; kernel(from, to) gives a status, and the first that is not 0 ends the work: vectors
+// before it are complete, those after it untouched. Real and complex sides may differ in type and length. `rows` is
+// only used where a side has another stride than 1; for more bytes at once it must be larger in proportion. What is
+// gathered may change on its way, as dft_gather says.
 template<class In, class Out, class Kernel, class Change = as_it_is>
 int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, void* rows, const Kernel& kernel,
     int64_t bytes_at_once = bytes_together, const Change& change = {}) {
@@ -98,11 +99,14 @@ int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, voi
     if (!lies)
       in.gather(j, now, static_cast<From*>(rows), pitch / from_size,
           [=](const auto& v, int64_t i, int64_t vector) { return change(v, i, j + vector); });
-    for (int64_t i = 0; i < now; ++i)
-      if (const int32_t status =
-              kernel(lies ? in[j + i] : static_cast<void*>(row(i)), lands ? out[j + i] : static_cast<void*>(row(i))))
-        return status;
-    if (!lands) out.scatter(j, now, static_cast<const To*>(rows), pitch / to_size);
+    int32_t status = dft_ok;
+    int64_t done = 0;
+    for (; done < now; ++done)
+      if ((status = kernel(lies ? in[j + done] : static_cast<void*>(row(done)),
+               lands ? out[j + done] : static_cast<void*>(row(done)))))
+        break;
+    if (!lands) out.scatter(j, done, static_cast<const To*>(rows), pitch / to_size);
+    if (status) return status;
   }
   return dft_ok;
 }
@@ -147,12 +151,14 @@ int32_t run_split_lines(
     if (!lies)
       for (int k = 0; k < 2; ++k)
         dft_gather<R>(in.length, now, row.part[k], row.distance, from.part[k], in.stride, in.distance);
-    for (int64_t i = 0; i < now; ++i)
-      if (const int32_t status = kernel((lies ? from : row).from(i).part, (lands ? to : row).from(i).part))
-        return status;
+    int32_t status = dft_ok;
+    int64_t done = 0;
+    for (; done < now; ++done)
+      if ((status = kernel((lies ? from : row).from(done).part, (lands ? to : row).from(done).part))) break;
     if (!lands)
       for (int k = 0; k < 2; ++k)
-        dft_scatter<R>(out.length, now, row.part[k], row.distance, to.part[k], out.stride, out.distance);
+        dft_scatter<R>(out.length, done, row.part[k], row.distance, to.part[k], out.stride, out.distance);
+    if (status) return status;
   }
   return dft_ok;
 }

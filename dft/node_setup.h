@@ -77,20 +77,15 @@ template<class T, direction Way> int32_t kernel_pum(void* in, void* out, dft_des
   return dft_ok;
 }
 
-// Complex kernels of both directions: straight-line ones for short vectors, else those of a specification. Double
-// precision makes one in any case.
+// Complex kernels of both directions, and their specification: short vectors have straight-line ones in double
+// precision, which may not need it.
 template<class T> int32_t set_complex_kernels(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
-  const int64_t n = node->length;
   dft_node_kernel &fwd = slots<R>::complex_kernel(node, forward), &bwd = slots<R>::complex_kernel(node, backward);
   fwd = kernel_pum<T, forward>, bwd = kernel_pum<T, backward>;
-  node->uses_pum_spec = 0;
-  if constexpr (std::is_same_v<R, double>) {
-    if (has_small_kernel(n)) fwd = dft_z_small_fwd_table[n - 2], bwd = dft_z_small_bwd_table[n - 2];
-  } else if (root->input_stride == 1 && root->output_stride == 1) {
-    if (n == 2) return fwd = dft_s_c2c_codelet_fwd_n2, bwd = dft_s_c2c_codelet_bwd_n2, dft_ok;
-    if (n == 4) return fwd = dft_s_c2c_codelet_fwd_n4, bwd = dft_s_c2c_codelet_bwd_n4, dft_ok;
-  }
+  if constexpr (std::is_same_v<R, double>)
+    if (const int64_t n = node->length; has_small_kernel(n))
+      fwd = dft_z_small_fwd_table[n - 2], bwd = dft_z_small_bwd_table[n - 2];
   node->uses_pum_spec = 1;
   return node_create_spec<R>(pum<R>::complex, node, root);
 }

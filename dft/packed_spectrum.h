@@ -26,7 +26,7 @@ template<class R> struct packed_spectrum {
   packed_places places;
   bool zeros;  // CCS has them beside the real ones
   packed_spectrum(R* x, int64_t length, int32_t format)
-      : at(x), n(length), places(places_of(format, length)), zeros(format == dft_ccs) {}
+      : at(x), n(length), places(places_of(format, length)), zeros(places.length > length) {}
 
   T* bins() const { return reinterpret_cast<T*>(at + places.pairs) - 1; }  // from 1 on
   std::remove_const_t<T> ends() const { return {at[0], n % 2 ? 0 : at[places.middle]}; }

@@ -21,6 +21,9 @@ template<class Real> struct slots;
     static dft_any_function& real_plane_entry(dft_descriptor* root, direction way) {           \
       return way == forward ? root->entry_2d_##r##_fwd : root->entry_2d_##r##_bwd;             \
     }                                                                                          \
+    static dft_any_function& pum_entry(dft_descriptor* node, direction way) {                  \
+      return way == forward ? node->pum_entry_##r##_fwd : node->pum_entry_##r##_inv;           \
+    }                                                                                          \
     static Real scale(const dft_descriptor* node, direction way) {                             \
       return way == forward ? node->forward_scale##f : node->backward_scale##f;                \
     }                                                                                          \

@@ -71,6 +71,48 @@ TEST(Commit, MakesASpecificationForEveryLengthInDouble) {
   }
 }
 
+// What drivers find on the nodes of a plane: kernels that need no specification for short powers of two, the primitive
+// layer's entries for the format, and an entry for a whole plane.
+TEST(Commit, LeavesEntriesForDrivers) {
+  static dft_backend* const real_engine[] = {&dft_default_backend_d_r2c_md, nullptr};
+  static dft_backend* const complex_engine[] = {&dft_default_backend_d_c2c_md, nullptr};
+  for (const int32_t format : {dft_ccs, dft_pack, dft_perm})
+    for (const int64_t n : {16, 32, 64, 128}) {
+      test::descriptor d;
+      const transform_case c{.lengths = {n, n}, .packed = format, .backends = real_engine};
+      const test::layout rows{{1, n + 2}, (n + 2) * (n + 2)};
+      ASSERT_EQ(test::make<double>(d, c, dft_real, rows, rows), 0);
+      for (dft_descriptor* node = d.handle; node; node = node->next_node) {
+        EXPECT_EQ(node->uses_pum_spec, n > 64) << n;
+        EXPECT_EQ(node->spec_d != nullptr, n > 64) << n;
+        if (!node->spec_d) continue;
+        using entry = int32_t (*)(const double*, double*, void* spec, void* work);
+        std::vector<double> x(n), half(n + 2), work(d->max_workspace_bytes / 8 + 8);
+        x[1] = 1;
+        ASSERT_EQ(reinterpret_cast<entry>(node->pum_entry_d_fwd)(x.data(), half.data(), node->spec_d, work.data()), 0);
+        EXPECT_NEAR(half[format == dft_ccs ? n : format == dft_pack ? n - 1 : 1], -1, 1e-15);
+        ASSERT_EQ(reinterpret_cast<entry>(node->pum_entry_d_inv)(half.data(), x.data(), node->spec_d, work.data()), 0);
+        for (int64_t k = 0; k < n; ++k) EXPECT_NEAR(x[k], k == 1 ? n : 0, 1e-12);
+      }
+    }
+
+  test::descriptor d;
+  const transform_case c{.lengths = {6, 5}, .in_place = false, .backends = complex_engine};
+  const test::layout in{{1, 7}, 35}, out{{2, 12}, 60};
+  ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, in, out), 0);
+  const auto x = test::inputs().vector<cdouble>(35);
+  std::vector<cdouble> from = x, to(60), want(60);
+  std::vector<char> work(d->max_workspace_bytes + 1);
+  dft_descriptor* const next = d->next_node;
+  using plane = int32_t (*)(void*, void*, const int64_t*, const int64_t*, const int64_t*, const int64_t*,
+      dft_node_kernel, dft_node_kernel, dft_descriptor*, void*);
+  ASSERT_EQ(reinterpret_cast<plane>(d->kernel_2d_z)(from.data(), to.data(), &d->input_stride, &next->input_stride,
+                &d->output_stride, &next->output_stride, d->kernel_z_fwd, next->kernel_z_fwd, d.handle, work.data()),
+      0);
+  ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, from.data(), want.data()), 0);
+  EXPECT_TRUE(test::same(to, want));
+}
+
 std::string described(const transform_case& c, int32_t domain, const test::layout& in, const test::layout& out) {
   test::descriptor d;
   test::make<cdouble>(d, c, domain, in, out);
@@ -149,6 +191,32 @@ TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
       }
 }
 
+// A vector that its kernel fails on is the last one that a piece touches; those before it are complete.
+TEST(Pieces, EndWithTheFirstFailure) {
+  static constexpr int64_t n = 6, count = 5, third = 2;
+  static constexpr dft_node_kernel kernel = [](void* in, void* out, dft_descriptor* node, void*) -> int32_t {
+    cdouble *const x = static_cast<cdouble*>(in), *const y = static_cast<cdouble*>(out);
+    if (x[0].re == third) return 55;
+    for (int64_t k = 0; k < node->length; ++k) y[k] = -x[k];
+    return 0;
+  };
+  test::descriptor d;
+  const transform_case c{.lengths = {n}};
+  ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, {{1}, n}, {{1}, n}), 0);
+  for (const int64_t stride : {int64_t(1), int64_t(2), count}) {
+    const int64_t distance = stride == count ? 1 : n * stride;
+    std::vector<cdouble> x(count * n * 2);
+    const auto at = [&](int64_t vector, int64_t k) -> cdouble& { return x[vector * distance + k * stride]; };
+    for (int64_t j = 0; j < count; ++j)
+      for (int64_t k = 0; k < n; ++k) at(j, k) = {double(j), 1};
+    int32_t status = 0;
+    qor_dft_ry4_z2_c_dft(x.data(), &stride, &distance, &count, kernel, d.handle, &status, nullptr);
+    EXPECT_EQ(status, 55);
+    for (int64_t j = 0; j < count; ++j)
+      for (int64_t k = 0; k < n; ++k) EXPECT_EQ(at(j, k).im, j < third ? -1 : 1) << stride << ' ' << j;
+  }
+}
+
 // A long vector computed by pieces, in each of the three layouts that they know.
 template<class T>
 void expect_long_vector(
@@ -166,6 +234,11 @@ void expect_long_vector(
   ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, input.data(), whole.data()), 0);
 
   dft_four_step_plan plan = *static_cast<dft_four_step_plan*>(d->four_step_plan);
+  const T* const roots = static_cast<const T*>(plan.twiddles) + 64 / sizeof(T);  // exp(-i pi k^2 / 2n), from 0 on
+  for (const int64_t k : {-3, 0, 3, 300}) {
+    EXPECT_NEAR(roots[k].re, std::cos(M_PI * double(k * k) / (2 * n)), 1e-7) << k;
+    EXPECT_NEAR(roots[k].im, -std::sin(M_PI * double(k * k) / (2 * n)), 1e-7) << k;
+  }
   const dft_node_kernel k = plan.inner1->*kernel;
   std::vector<char> work(plan.inner1->workspace_bytes + 1);
   enum { through_matrix, to_rows, in_rows };
