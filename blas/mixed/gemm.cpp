@@ -64,9 +64,10 @@ template<class R> struct mixed_product {
     return true;
   }
 
-  // The parts of alpha op(B) as one real matrix, columns in pairs. It is small: a very tall A passes by it once.
+  // The parts of alpha op(B) as one real matrix, columns in pairs. It is small: a very tall A passes by it once. Where
+  // its blocks end is part of the result: fewer than four rows at the end are added in another order.
   bool by_pairs(int loop_mode) const {
-    const int64_t m_blk = std::min(m, std::max<int64_t>(64, 16384 / n / 64 * 64));
+    const int64_t m_blk = std::min<int64_t>(m, 4000 / sizeof(R));
     const auto memory = take_work<R>(2 * n * (k + m_blk));
     if (!memory) return false;
     R *const pairs = memory.get(), *const sums = pairs + 2 * n * k;

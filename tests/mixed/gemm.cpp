@@ -133,7 +133,8 @@ TYPED_TEST(MixedGemm, OnlyScalesCWithoutProducts) {
     }
 }
 
-// More than a million rows meet B where it was laid down: products by 1 are formed, and odd rows add as they come.
+// More than a million rows meet B where it was laid down: products by 1 are formed, odd rows add as they come, and
+// fewer than four rows behind the last thousand go unpacked.
 TEST(MixedGemmTall, TakesColumnsInPairs) {
   using T = cfloat;
   inputs in(4);
@@ -144,7 +145,8 @@ TEST(MixedGemmTall, TakesColumnsInPairs) {
   for (int64_t i = 0; i < p.of.m; i += i == 130 ? p.of.m - 140 : 1)
     for (int64_t j = 0; j < p.of.n; ++j) {
       const auto sum = [&](int64_t column) {
-        return blocked_element(p.parts, i, column, 0.f, block_shape<float>{128, false});
+        return i < 1000000 ? blocked_element(p.parts, i, column, 0.f, block_shape<float>{128, false})
+                           : unpacked_element(p.parts, i, column, 0.f);
       };
       const int64_t at = i + j * p.of.ldc;
       ASSERT_TRUE(same(c[at], p.joined(p.of.c[at], sum(2 * j), sum(2 * j + 1)))) << i << ' ' << j;
