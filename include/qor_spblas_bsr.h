@@ -1,4 +1,4 @@
-// Every kernel for matrices of square blocks in compressed rows: X(type, name, ...). Names with a 0 or with cspblas
+// Every kernel for matrices of square blocks in compressed rows: X(type, name). Names with a 0 or with cspblas
 // count columns from 0 and store blocks by rows, the others count from 1 and store them by columns. Each exists
 // with 64-bit integers as qor_spblas_ry4_NAME and with 32-bit integers as qor_spblas_lp64_ry4_NAME. All arguments
 // are addresses; ranges are block rows and count from 1.
@@ -12,23 +12,22 @@
 #pragma once
 #include "qor_spblas_csr.h"
 
-#define BSR_TYPES(LIST, X) LIST(X, float, s) LIST(X, double, d) LIST(X, cfloat, c) LIST(X, cdouble, z)
-
 #define BSR_VECTOR_PIECES(X, T, p) X(T, p##bsr0ng__c__gemvout_par) X(T, p##bsr1ng__f__gemvout_par)
 #define BSR_SYMMETRIC_PIECES(X, T, p) \
   X(T, p##bsr0nslnc__mvout_par)       \
   X(T, p##bsr0nsunc__mvout_par) X(T, p##bsr1nslnf__mvout_par) X(T, p##bsr1nsunf__mvout_par)
 
-// X(type, name, kind): C := C + alpha op(A) B, with one code, or three (operation, triangle, diagonal)
-#define BSR_KIND(X, T, p, tail, kind) X(T, cspblas_##p##bsrmm##tail, kind) X(T, p##bsrmm##tail, kind)
+// C := C + alpha op(A) B, with one code, or three (operation, triangle, diagonal)
+#define BSR_BASES(X, T, p, call) X(T, cspblas_##p##call) X(T, p##call)
 #define BSR_DENSE_ONE_CODE(X, T, p) \
-  BSR_KIND(X, T, p, gen, general) BSR_KIND(X, T, p, diag, diagonal) BSR_KIND(X, T, p, skew, skew)
-#define BSR_DENSE_THREE_CODES(X, T, p) BSR_KIND(X, T, p, sym, symmetric) BSR_KIND(X, T, p, tr, triangular)
-#define BSR_HERMITIAN(X, T, p) BSR_KIND(X, T, p, her, hermitian)
+  BSR_BASES(X, T, p, bsrmmgen) BSR_BASES(X, T, p, bsrmmdiag) BSR_BASES(X, T, p, bsrmmskew)
+#define BSR_DENSE_THREE_CODES(X, T, p) BSR_BASES(X, T, p, bsrmmsym) BSR_BASES(X, T, p, bsrmmtr)
+#define BSR_HERMITIAN(X, T, p) BSR_BASES(X, T, p, bsrmmher)
 #define BSR_DENSE_HERMITIAN(X) BSR_HERMITIAN(X, cfloat, c) BSR_HERMITIAN(X, cdouble, z)
 
 // Substitution with a triangle, and division by the diagonal, in place. bsc: the arrays hold block columns.
-#define BSR_SWEEPS(X, T, p) X(T, p##bsr_cspblas_gauss) X(T, p##bsr_gauss) X(T, p##bsc_cspblas_gauss) X(T, p##bsc_gauss)
+#define BSR_SWEEPS(X, T, p) X(T, p##bsr_cspblas_gauss) X(T, p##bsr_gauss)
+#define BSC_SWEEPS(X, T, p) X(T, p##bsc_cspblas_gauss) X(T, p##bsc_gauss)
 #define BSR_DIVISIONS(X, T, p) X(T, p##bsr_cspblas_invdiag) X(T, p##bsr_invdiag)
 
 #define BSR_VECTOR_PIECE(T, Int)                                                                     \
@@ -51,24 +50,25 @@
 namespace qor {
 
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_VECTOR_PIECE, T, name)
-BSR_TYPES(BSR_VECTOR_PIECES, DECLARE)
+SPARSE_TYPES(BSR_VECTOR_PIECES, DECLARE)
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_SYMMETRIC_PIECE, T, name)
-BSR_TYPES(BSR_SYMMETRIC_PIECES, DECLARE)
+SPARSE_TYPES(BSR_SYMMETRIC_PIECES, DECLARE)
 #undef DECLARE
-#define DECLARE(T, name, kind) SPARSE_DECLARE(BSR_DENSE_CODE, T, name)
-BSR_TYPES(BSR_DENSE_ONE_CODE, DECLARE)
+#define DECLARE(T, name) SPARSE_DECLARE(BSR_DENSE_CODE, T, name)
+SPARSE_TYPES(BSR_DENSE_ONE_CODE, DECLARE)
 #undef DECLARE
-#define DECLARE(T, name, kind) SPARSE_DECLARE(BSR_DENSE_CODES, T, name)
+#define DECLARE(T, name) SPARSE_DECLARE(BSR_DENSE_CODES, T, name)
 // clang-format off
-BSR_TYPES(BSR_DENSE_THREE_CODES, DECLARE) BSR_DENSE_HERMITIAN(DECLARE)
+SPARSE_TYPES(BSR_DENSE_THREE_CODES, DECLARE) BSR_DENSE_HERMITIAN(DECLARE)
 // clang-format on
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_SWEEP, T, name)
-BSR_TYPES(BSR_SWEEPS, DECLARE)
+SPARSE_TYPES(BSR_SWEEPS, DECLARE)
+SPARSE_TYPES(BSC_SWEEPS, DECLARE)
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(BSR_DIVISION, T, name)
-BSR_TYPES(BSR_DIVISIONS, DECLARE)
+SPARSE_TYPES(BSR_DIVISIONS, DECLARE)
 #undef DECLARE
 
 }  // namespace qor

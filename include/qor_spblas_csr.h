@@ -33,6 +33,9 @@
   X(T, head##ln##tail) X(T, head##lu##tail) X(T, head##un##tail) X(T, head##uu##tail)
 #define SPARSE_SKEW(X, T, head, tail) X(T, head##al_##tail) X(T, head##au_##tail)
 
+// LIST(X, type, its letter) for each type.
+#define SPARSE_TYPES(LIST, X) LIST(X, float, s) LIST(X, double, d) LIST(X, cfloat, c) LIST(X, cdouble, z)
+
 // p: type letter, b: index base, l: layout letter, call: what follows it
 #define CSR_PRODUCTS(X, T, p, b, l, call)  \
   X(T, p##csr##b##ng__##l##call)           \
@@ -115,6 +118,17 @@
   const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *n, const T *alpha, CSR_MATRIX(T, Int), \
       T *c, const Int *ldc, const Int *column_shift
 
+// Two products outside the lists; unnamed arguments are not read. y := A x by rows, nothing scaled; row_begin holds m +
+// 1 positions.
+#define CSR_PLAIN_PIECE(T, Int)                                                                                \
+  const Int *first, const Int *last, const Int *, const Int *, const T *, const T *values, const Int *columns, \
+      const Int *row_begin, const Int *, const T *x, T *y
+// y := y + A x of a symmetric matrix: one triangle by rows, the diagonal last in a lower row and first in an upper one.
+// Positions stand as they are, columns count from base.
+#define CSR_SYMMETRIC(T, Int)                                                                                  \
+  const Int *lower, const Int *m, const T *values, const Int *columns, const Int *row_begin, const T *x, T *y, \
+      const void *, const Int *base
+
 #define SPARSE_DECLARE(ARGUMENTS, T, name)                      \
   QOR_EXPORT void qor_spblas_ry4_##name(ARGUMENTS(T, int64_t)); \
   QOR_EXPORT void qor_spblas_lp64_ry4_##name(ARGUMENTS(T, int32_t));
@@ -142,19 +156,7 @@ CSR_VECTOR_SOLVES(DECLARE)
 CSR_DENSE_SOLVES(DECLARE)
 #undef DECLARE
 
-// y := A x by rows, nothing scaled; row_begin holds m + 1 positions.
-#define GEMV(name, Int)                                                                                  \
-  QOR_EXPORT void name(const Int* first, const Int* last, const Int* m, const Int* k, const double* alpha, const double* values, const Int* columns, \
-                       const Int* row_begin, const Int* row_end, const double* x, double* y);
-GEMV(qor_spblas_ry4_dcsr1ng__f__gemvout_par, int64_t) GEMV(qor_spblas_lp64_ry4_dcsr1ng__f__gemvout_par, int32_t)
-#undef GEMV
-
-// y := y + A x of a symmetric matrix: one triangle by rows, the diagonal last in a lower row and first in an
-// upper one. Positions stand as they are, columns count from base.
-#define SYMMETRIC(name, Int)                                                                             \
-  QOR_EXPORT void name(const Int* lower, const Int* m, const double* values, const Int* columns, const Int* row_begin, const double* x, double* y, \
-                       const void* unused, const Int* base);
-SYMMETRIC(qor_spblas_ry4_dcsrsymmvs, int64_t) SYMMETRIC(qor_spblas_lp64_ry4_dcsrsymmvs, int32_t)
-#undef SYMMETRIC
+SPARSE_DECLARE(CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par)
+SPARSE_DECLARE(CSR_SYMMETRIC, double, dcsrsymmvs)
 
 }  // namespace qor

@@ -74,6 +74,16 @@
 #define DIA_DIAGONAL_VECTOR_SOLVE(T, Int) const Int *m, DIA_MATRIX(T, Int), T *x
 #define DIA_DIAGONAL_DENSE_SOLVE(T, Int) const Int *m, const Int *n, DIA_MATRIX(T, Int), T *b, const Int *ldb
 
+// Where a triangle's diagonals stand among ascending distances, without and with the main one. missing becomes -1 if
+// the main diagonal is needed but not stored: don't solve then.
+#define DIA_SEARCHES(X)             \
+  X(find_diag_par_ln, true, false)  \
+  X(find_diag_par_lu, true, true)   \
+  X(find_diag_par_un, false, false) \
+  X(find_diag_par_uu, false, true)
+#define DIA_SEARCH(T, Int) \
+  const Int *distances, const Int *count, Int *first_off, Int *last_off, Int *first_all, Int *last_all, Int *missing
+
 namespace qor {
 
 #define DECLARE(T, name) SPARSE_DECLARE(DIA_VECTOR, T, name)
@@ -95,17 +105,8 @@ DIA_DIAGONAL_VECTOR_SOLVES(DECLARE)
 DIA_DIAGONAL_DENSE_SOLVES(DECLARE)
 #undef DECLARE
 
-// Where a triangle's diagonals stand among ascending distances, without and with the main one. missing becomes -1
-// if the main diagonal is needed but not stored: don't solve then.
-#define SEARCH(name, Int)                                                                                     \
-  QOR_EXPORT void name(const Int* distances, const Int* count, Int* first_off, Int* last_off, Int* first_all, \
-      Int* last_all, Int* missing);
-#define SEARCHES(X) X(ln) X(lu) X(un) X(uu)
-#define DECLARE(triangle) \
-  SEARCH(qor_spblas_ry4_find_diag_par_##triangle, int64_t) SEARCH(qor_spblas_lp64_ry4_find_diag_par_##triangle, int32_t)
-SEARCHES(DECLARE)
+#define DECLARE(name, lower, unit) SPARSE_DECLARE(DIA_SEARCH, , name)
+DIA_SEARCHES(DECLARE)
 #undef DECLARE
-#undef SEARCHES
-#undef SEARCH
 
 }  // namespace qor

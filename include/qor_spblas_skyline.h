@@ -7,27 +7,41 @@
 //   double x[] = {2, 3};
 //   qor::qor_spblas_ry4_dskysvk(&yes, nullptr, &yes, &yes, &m, values, begin, x);  // L y = x, y in place of x: {1, 2}
 #pragma once
-#include "qor_types.h"
-
-namespace qor {
+#include "qor_spblas_csr.h"
 
 // C := C + alpha op(A) B, with A the triangle itself (gk), the triangle minus its transpose (kk), or symmetric (sk).
 // The diagonal of gk and sk counts if nonunit says so; nothing is added for a unit one. Last, the solution of
 // op(A) y = x replaces x.
-#define SKYLINE(p, T, head, Int)                                                                                       \
-  QOR_EXPORT void head##p##skymmgk(const Int* notrans, const void* unused, const Int* m, const Int* n,                 \
-      const Int* lower, const Int* nonunit, const T* alpha, const T* values, const Int* begin, const T* b,             \
-      const Int* ldb, T* c, const Int* ldc);                                                                           \
-  QOR_EXPORT void head##p##skymmkk(const Int* notrans, const void* unused, const Int* m, const Int* n,                 \
-      const Int* lower, const T* alpha, const T* values, const Int* begin, const T* b, const Int* ldb, T* c,           \
-      const Int* ldc);                                                                                                 \
-  QOR_EXPORT void head##p##skymmsk(const void* unused, const Int* m, const Int* n, const Int* nonunit, const T* alpha, \
-      const T* values, const Int* begin, const T* b, const Int* ldb, T* c, const Int* ldc);                            \
-  QOR_EXPORT void head##p##skysvk(const Int* notrans, const void* unused, const Int* lower, const Int* nonunit,        \
-      const Int* m, const T* values, const Int* begin, T* x);
-#define DECLARE(p, T) SKYLINE(p, T, qor_spblas_ry4_, int64_t) SKYLINE(p, T, qor_spblas_lp64_ry4_, int32_t)
-FOR_ALL(DECLARE)
+#define SKYLINE_GENERAL(X, T, p) X(T, p##skymmgk)
+#define SKYLINE_SKEW(X, T, p) X(T, p##skymmkk)
+#define SKYLINE_SYMMETRIC(X, T, p) X(T, p##skymmsk)
+#define SKYLINE_SOLVES(X, T, p) X(T, p##skysvk)
+
+#define SKYLINE_MATRIX(T, Int) const T *values, const Int *begin
+#define SKYLINE_DENSE(T, Int) const T *alpha, SKYLINE_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc
+#define SKYLINE_GENERAL_PRODUCT(T, Int)                                                               \
+  const Int *notrans, const void *, const Int *m, const Int *n, const Int *lower, const Int *nonunit, \
+      SKYLINE_DENSE(T, Int)
+#define SKYLINE_SKEW_PRODUCT(T, Int) \
+  const Int *notrans, const void *, const Int *m, const Int *n, const Int *lower, SKYLINE_DENSE(T, Int)
+#define SKYLINE_SYMMETRIC_PRODUCT(T, Int) \
+  const void *, const Int *m, const Int *n, const Int *nonunit, SKYLINE_DENSE(T, Int)
+#define SKYLINE_SOLVE(T, Int) \
+  const Int *notrans, const void *, const Int *lower, const Int *nonunit, const Int *m, SKYLINE_MATRIX(T, Int), T *x
+
+namespace qor {
+
+#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_GENERAL_PRODUCT, T, name)
+SPARSE_TYPES(SKYLINE_GENERAL, DECLARE)
 #undef DECLARE
-#undef SKYLINE
+#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SKEW_PRODUCT, T, name)
+SPARSE_TYPES(SKYLINE_SKEW, DECLARE)
+#undef DECLARE
+#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SYMMETRIC_PRODUCT, T, name)
+SPARSE_TYPES(SKYLINE_SYMMETRIC, DECLARE)
+#undef DECLARE
+#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SOLVE, T, name)
+SPARSE_TYPES(SKYLINE_SOLVES, DECLARE)
+#undef DECLARE
 
 }  // namespace qor

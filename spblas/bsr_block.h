@@ -26,6 +26,9 @@ template<class T, class Int> struct bsr_matrix {
   }
 };
 
+// From what callers add to stored columns, counted as K does: zero-based kernels take it off.
+constexpr int64_t block_shift(const kernel& k, int64_t shift) { return k.base == 0 ? -shift : shift - 1; }
+
 // Dense columns of a block row, from `at` on.
 template<class View> struct segment {
   View all;
@@ -38,7 +41,7 @@ template<class T>
 inline constexpr sum_order long_line =       // sums that start from an element of y
     std::is_same_v<T, cdouble> ? sum_order{}
     : is_complex<T>            ? detail::order('c', 2, 8, leftover::second_round)
-                               : detail::order(sizeof(T) == 4 ? 's' : 'd', 8, 8);
+                               : detail::order(letter_of<T>, 8, 8);
 template<class T>
 inline constexpr sum_order diagonal_line =   // sums within a diagonal block, from 0
     std::is_same_v<T, cdouble> ? sum_order{}

@@ -134,17 +134,22 @@ template<class T, class Int, class X> struct block_sweep {
   }
 };
 
-template<int Base, bool ByColumns, class T, class Int>
-void sweep_blocks(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
-  const auto run = [&](auto columns) {
-    const block_sweep<T, Int, decltype(columns)> sweep{a, columns, lower, unit};
-    if constexpr (ByColumns) sweep.template by_columns<Base>(m);
-    else sweep.template by_rows<Base>(m);
-  };
+// run(columns) for as many dense columns at a time as the layout allows.
+template<int Base, class T, class Run> void sweep_columns(int64_t n, T* x, int64_t ldx, const Run& run) {
   if (n == 1) return run(one_vector<T>{x, 1});
   if constexpr (Base == 1)
     for (int64_t v = 0; v < n; ++v) run(one_vector<T>{x + v * ldx, 1});
   else by_strips<T, 4>(n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
+}
+template<int Base, class T, class Int>
+void sweep_block_rows(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
+  sweep_columns<Base>(n, x, ldx,
+      [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_rows<Base>(m); });
+}
+template<int Base, class T, class Int>
+void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
+  sweep_columns<Base>(n, x, ldx,
+      [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_columns<Base>(m); });
 }
 
 // b / diagonal; a block row without a diagonal block stays as it is.

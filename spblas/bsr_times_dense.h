@@ -214,4 +214,19 @@ void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, cons
   code == 1 ? run(std::true_type()) : run(std::false_type());
 }
 
+// One-based kinds that know a single dense column read neither their number nor a leading dimension.
+constexpr bool knows_one_column(const kernel& k) {
+  return k.base == 1 && (k.kind == kind::diagonal || k.kind == kind::skew || k.kind == kind::triangular);
+}
+
+template<kernel K, class T, class Int>
+void bsr_dense(int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d, auto... codes) {
+  if constexpr (K.kind == kind::general) bsr_general<K.base>(codes..., m, a, alpha, d);
+  else if constexpr (K.kind == kind::diagonal) bsr_diagonal<K.base>(codes..., m, a, alpha, d);
+  else if constexpr (K.kind == kind::skew) bsr_skew<K.base>(codes..., m, a, alpha, d);
+  else if constexpr (K.kind == kind::symmetric) bsr_symmetric<K.base>(codes..., m, a, alpha, d);
+  else if constexpr (K.kind == kind::hermitian) bsr_hermitian<K.base>(codes..., m, a, alpha, d);
+  else bsr_triangular<K.base>(codes..., m, a, alpha, d);
+}
+
 }  // namespace qor::sparse

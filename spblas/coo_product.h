@@ -16,8 +16,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   using T = value_of<K>;
   using E = typename Y::value;
   // Where alpha meets the operand first, and not the entry.
-  static constexpr bool scales_operand =
-      (K.wide && K.mirrors() && !(Dense && K.kind == 'a')) || (K.kind == 't' && K.unit() && (K.wide || Dense));
+  static constexpr bool scales_operand = (K.wide && K.mirrors() && !(Dense && K.kind == kind::skew)) ||
+                                         (K.kind == kind::triangular && K.unit && (K.wide || Dense));
 
   coo_matrix<T, Int> a;
   X x;                                        // both count rows from the index base
@@ -25,7 +25,7 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   T alpha;
   bool lower;
 
-  T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
+  T value(int64_t p) const { return conj_if<K.conjugated>(a.values[p]); }
   E scaled(const T& v, int64_t row) const { return (alpha * v) * x(row); }
   E off_diagonal(const T& v, int64_t row) const {
     if constexpr (scales_operand) return v * (alpha * x(row));
@@ -36,21 +36,23 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   void add_entry(int64_t p) const {
     const int64_t r = a.rows[p], c = a.columns[p], side = lower ? r - c : c - r;
     const T v = value(p);
-    if constexpr (K.kind == 'g') add(r, scaled(v, c));
-    else if constexpr (K.kind == 'd') {
+    if constexpr (K.kind == kind::general) add(r, scaled(v, c));
+    else if constexpr (K.kind == kind::diagonal) {
       if (side == 0) add(r, scaled(v, r));
     } else if (side > 0) {
       add(r, off_diagonal(v, c));
-      if constexpr (K.kind == 'a') y.put(c, y(c) - off_diagonal(v, r));
-      else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if < K.kind == 'h' > (v), r));
-    } else if (side == 0 && !K.unit() && K.kind != 'a') add(r, scaled(v, r));
+      if constexpr (K.kind == kind::skew) y.put(c, y(c) - off_diagonal(v, r));
+      else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.conjugates_mirrored()>(a.values[p]), r));
+    } else if (side == 0 && K.counts_diagonal()) add(r, scaled(v, r));
   }
   // Neighbouring entries mostly share a row, which then stays in registers.
   void add_entries(int64_t first, int64_t last) const {
-    if constexpr (K.mirrors() || K.kind == 'd')
+    if constexpr (K.mirrors() || K.kind == kind::diagonal)
       for (int64_t p = first; p < last; ++p) add_entry(p);
     else {
-      const auto counts = [&](int64_t r, int64_t c) { return K.kind != 't' || (lower ? r - c : c - r) >= K.unit(); };
+      const auto counts = [&](int64_t r, int64_t c) {
+        return K.kind != kind::triangular || (lower ? r - c : c - r) >= K.unit;
+      };
       while (first < last && !counts(a.rows[first], a.columns[first])) ++first;  // others may name any row
       if (first >= last) return;
       int64_t at = a.rows[first];
@@ -87,8 +89,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
 
 // Products with a vector take a piece of the entries where a kind mirrors, and where a general matrix counts from 1;
 // otherwise they take all. A diagonal of ones has none.
-constexpr bool takes_pieces(const kernel& k) { return k.mirrors() || (k.kind == 'g' && k.base == 1); }
-constexpr bool has_entries(const kernel& k) { return k.kind != 'd' || !k.unit(); }
+constexpr bool takes_pieces(const kernel& k) { return k.mirrors() || (k.kind == kind::general && k.base == 1); }
+constexpr bool has_entries(const kernel& k) { return k.kind != kind::diagonal || !k.unit; }
 
 // Adds the entries first .. last-1 to y, and m ones on the diagonal.
 template<kernel K, class Int>
@@ -99,7 +101,7 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   using Y = dense_view<T, 1, false>;
   const coo_product<K, false, Int, X, Y> product{a, X{x, 1}.shifted(K.base), Y{y, 1}.shifted(K.base), alpha, lower};
   if constexpr (has_entries(K)) product.add_entries(first, last);
-  if constexpr (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
+  if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
 // C := beta C + alpha op(A) B for the dense columns first .. last.
@@ -108,9 +110,10 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     const coo_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool pairs_up = K.kind == 'g' && K.base == 1, narrow_real = pairs_up && !K.wide && !K.is_complex();
+  constexpr bool pairs_up = K.kind == kind::general && K.base == 1,
+                 narrow_real = pairs_up && !K.wide && !K.is_complex();
   int64_t singles = 0;
-  const int64_t scaled = K.kind == 't' ? k : m;  // a triangle without ones on its diagonal gets no m
+  const int64_t scaled = K.kind == kind::triangular ? k : m;  // a triangle without ones on its diagonal gets no m
   const auto add = [&]<class X, class Y>(const X& x, const Y& y, bool beside_strips = false) {
     const coo_product<K, true, Int, X, Y> product{a, x.shifted(K.base), y.shifted(K.base), alpha, lower};
     using merge = typename decltype(product)::merge;
@@ -124,9 +127,9 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
         return product.template add_pairs<merge::together>();
       }
     if constexpr (has_entries(K)) product.add_entries(0, a.size);
-    if constexpr (K.unit()) add_rows(product.y, product.x, K.base, m, alpha);
+    if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
-  if constexpr (K.row_major())
+  if constexpr (K.row_major)
     by_strips<T, K.type == 'z' ? 8 : 4>(
         last,
         [&](auto width, int64_t j) {
@@ -136,11 +139,11 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
   else {
     const auto rows = [&] {  // only a general matrix has more columns than rows: all its entries count
       span_of<Int> columns;
-      if (K.kind == 'g') columns.add(a.columns, a.size);
+      if (K.kind == kind::general) columns.add(a.columns, a.size);
       const int64_t order = std::max(m, scaled);
-      return operand_rows{K.kind == 'g' ? columns.counted_from(K.base).end : order, order, a.size};
+      return operand_rows{K.kind == kind::general ? columns.counted_from(K.base).end : order, order, a.size};
     };
-    constexpr int registers = K.kind == 'd' ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
+    constexpr int registers = K.kind == kind::diagonal ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
     by_copied_strips<registers, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
   }
 }

@@ -25,16 +25,16 @@ template<sum_order O, class E, class Term> inline E row_sum(int64_t n, const Ter
 // One triangle of a matrix, sorted by rows when there is memory for it, and looked up anew for each row when not.
 template<kernel K, class Int> class coo_triangle {
   using T = value_of<K>;
-  static constexpr bool lower = K.fill == 'l';
+  static constexpr bool lower = K.triangle == triangle::lower;
 
 public:
   coo_triangle(const coo_matrix<T, Int>& a, int64_t m)
       : a(a),
         m(m),
         begin(take_work<Int>(m + 3)),
-        diagonal(K.unit() ? nullptr : take_work<T>(m)),
+        diagonal(K.unit ? nullptr : take_work<T>(m)),
         positions(take_work<Int>(a.size)),
-        sorted(begin && (diagonal || K.unit()) && positions) {
+        sorted(begin && (diagonal || K.unit) && positions) {
     if (sorted) sort();
   }
 
@@ -51,21 +51,21 @@ public:
     if (sorted) {
       const Int* const p = &positions[begin[r]];
       sum = row_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); });
-      if (!K.unit()) d = diagonal[r];
+      if (!K.unit) d = diagonal[r];
     } else
       for (int64_t p = 0; p < a.size; ++p) {
         if (row(p) != r) continue;
         if (inside(p)) sum = sum + value(p) * y(column(p));
         else if (column(p) == r) d = value(p);
       }
-    if constexpr (K.unit()) y.put(r, y(r) - sum);
+    if constexpr (K.unit) y.put(r, y(r) - sum);
     else y.put(r, divided(y(r) - sum, d));
   }
 
 private:
   int64_t row(int64_t p) const { return int64_t(a.rows[p]) - K.base; }
   int64_t column(int64_t p) const { return int64_t(a.columns[p]) - K.base; }
-  T value(int64_t p) const { return conj_if<K.conjugates()>(a.values[p]); }
+  T value(int64_t p) const { return conj_if<K.conjugated>(a.values[p]); }
   bool inside(int64_t p) const {              // the triangle, and the matrix: negative numbers count as large ones
     const uint64_t r = row(p), c = column(p), order = m;
     return lower ? (c < r) & (r < order) : (r < c) & (c < order);
@@ -82,7 +82,7 @@ private:
       const int64_t p = lower ? i : a.size - 1 - i;
       positions[begin[row_inside(p) + 1]++] = Int(p);  // what counts up ends as the beginning of the next row
     }
-    if constexpr (K.unit()) return;
+    if constexpr (K.unit) return;
     std::fill_n(diagonal.get(), m, T{1});
     const int64_t others = begin[m];
     for (int64_t i = others; i < a.size; ++i) {
@@ -104,18 +104,18 @@ template<kernel K, step Sum, class Int>
 void coo_solve(
     int64_t first, int64_t last, const Int* m, const coo_matrix<value_of<K>, Int>& a, value_of<K>* c, int64_t ldc) {
   using T = value_of<K>;
-  constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major();
+  constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major;
   constexpr sum_order O = order_of(K, Sum);
   const auto columns = [&](const auto& body) {
     by_strips<T, dense ? column_registers(O) : 0, 16>(
         last, [&](auto width, int64_t j) { body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc}); },
         first - 1);
   };
-  if constexpr (K.kind == 'd') {
+  if constexpr (K.kind == kind::diagonal) {
     for (int64_t p = 0; p < a.size; ++p)
       if (a.rows[p] == a.columns[p])
         columns([&](const auto& y) {
-          y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugates()>(a.values[p])));
+          y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugated>(a.values[p])));
         });
   } else if (*m > 0 && a.size > 0) {
     const coo_triangle<K, Int> triangle(a, *m);

@@ -9,7 +9,7 @@ namespace qor::sparse {
 template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K, Int, X, Y> {
   using general = csr_rows<K, Int, X, Y>;
   using typename general::T, typename general::E, typename general::row;
-  using general::one_column, general::conj_own, general::own, general::mirrored;
+  using general::one_column, general::own, general::mirrored;
   using general::a, general::x, general::y, general::alpha, general::beta, general::lower;
   using general::rows_prefetched, general::prefetch, general::finish, general::takes_irregular_road;
 
@@ -19,14 +19,14 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
   struct column_range {
     int64_t from, end;
     bool holds(int64_t column) const {
-      if constexpr (K.fill == 'l') return column < end;
-      else if constexpr (K.fill == 'u') return column >= from;
+      if constexpr (K.triangle == triangle::lower) return column < end;
+      else if constexpr (K.triangle == triangle::upper) return column >= from;
       else return uint64_t(column - from) < uint64_t(end - from);
     }
   };
   column_range strict_triangle(int64_t r) const { return lower ? column_range{0, r} : column_range{r + 1, INT64_MAX}; }
-  column_range triangle(int64_t r) const {                  // as far as it counts
-    if (K.unit()) return strict_triangle(r);
+  column_range counted_triangle(int64_t r) const {          // with its diagonal, if that counts
+    if (K.unit) return strict_triangle(r);
     return lower ? column_range{0, r + 1} : column_range{r, INT64_MAX};
   }
 
@@ -37,7 +37,8 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     column_range inside;
     E one(int64_t k) const { return inside.holds(a.columns[k]) ? own(a.values[k]) * p.x(a.columns[k]) : E{}; }
     four_marks counting(int64_t k) const {
-      return K.fill == 'l' ? four_below(a.columns + k, inside.end) : ~four_below(a.columns + k, inside.from);
+      return K.triangle == triangle::lower ? four_below(a.columns + k, inside.end)
+                                           : ~four_below(a.columns + k, inside.from);
     }
     template<int L> requires(L == 4 && std::is_same_v<E, float>) f32x4 vector(int64_t k) const {
       return _mm_and_ps(__m128(counting(k)), load<f32x4>(a.values + k) * gathered<L>(p.x.at, a.columns + k));
@@ -45,13 +46,13 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
   };
   E triangle_sum(const row& entries, int64_t at) const {
     constexpr sum_order O = order_of(K, step::triangle);
-    const triangle_terms terms{*this, entries, triangle(at)};
-    E total = K.unit() ? x(at) : E{};
+    const triangle_terms terms{*this, entries, counted_triangle(at)};
+    E total = K.unit ? x(at) : E{};
     if (O.lanes > 1 && entries.size >= O.block) total = general::template sum<O>(entries.size, terms, total);
     else
       each_entry<E>(entries.size, [&](int64_t k) {
         if (terms.inside.holds(entries.columns[k])) total = total + own(entries.values[k]) * x(entries.columns[k]);
-        else if (O.lanes > 1 && K.unit()) total = total + E{};  // as in long rows, where -0 doesn't stay
+        else if (O.lanes > 1 && K.unit) total = total + E{};  // as in long rows, where -0 doesn't stay
       });
     return total;
   }
@@ -63,9 +64,9 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     constexpr bool changes_sign = !K.mirrors() && order_of(K, step::triangle).lanes > 1;
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
-    const triangle_terms terms{*this, entries, triangle(at)}, strict{*this, entries, strict_triangle(at)};
+    const triangle_terms terms{*this, entries, counted_triangle(at)}, strict{*this, entries, strict_triangle(at)};
     const V t = broadcast(alpha * x(at));
-    T total = K.unit() ? x(at) : T{};
+    T total = K.unit ? x(at) : T{};
     four_marks left = four_marks{0, -1, -2, -3} + int32_t(entries.size);
     for (int64_t k = 0; k < entries.size; k += irregular_round, left -= irregular_round) {
       const four_marks in_row = left > 0, counts = in_row & terms.counting(k);
@@ -80,7 +81,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
         };
         const V values = load<V>(entries.values + k + i);
         __m128 joining = _mm_and_ps(__m128(values * gathered<L>(x.at, entries.columns + k + i)), marked(counts));
-        if (K.unit()) joining = or_nothing(joining, changes_sign ? in_row : counts);
+        if (K.unit) joining = or_nothing(joining, changes_sign ? in_row : counts);
         for (int q = 0; q < L; ++q) total = total + V(joining)[q];
         if constexpr (K.mirrors()) {
           const four_marks mirrors = in_row & strict.counting(k);
@@ -130,28 +131,28 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     for (int64_t r = first; r < last; ++r) {
       const row entries = rows(r);
       const int64_t at = r + K.base;
-      const column_range inside = triangle(at);
+      const column_range inside = counted_triangle(at);
       const E value = x(at), t = alpha * value;
       each_entry<E>(entries.size, [&](int64_t k) {
         if (!inside.holds(entries.columns[k])) return;
         const T v = own(entries.values[k]);
-        const E term = K.unit() && K.wide ? (alpha * v) * value : v * t;
+        const E term = K.unit && K.wide ? (alpha * v) * value : v * t;
         y.put(entries.columns[k], y(entries.columns[k]) + term);
       });
-      if (K.unit()) y.put(at, y(at) + t);
+      if (K.unit) y.put(at, y(at) + t);
     }
   }
 
   // One stored triangle stands for both: an entry of it adds to its own row and to its mirror's.
   void mirror_row(const row& entries, int64_t at) const {
-    constexpr bool unit_last = K.unit() && Y::row_major;
+    constexpr bool unit_last = K.unit && Y::row_major;
     const column_range inside = strict_triangle(at);
     const E value = x(at), t = alpha * value;
-    E total = K.unit() && !unit_last ? value : E{};
+    E total = K.unit && !unit_last ? value : E{};
     each_entry<E>(entries.size, [&](int64_t k) {
       const int64_t column = entries.columns[k];
       const bool mirrors = inside.holds(column);
-      if (!mirrors && (K.unit() || column != at)) return;
+      if (!mirrors && (K.unit || column != at)) return;
       total = total + own(entries.values[k]) * x(column);  // read before anything is written
       if (mirrors) y.put(column, y(column) + mirrored(entries.values[k]) * t);
     });
@@ -166,7 +167,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
   // The whole row is added fast; a second pass mirrors the triangle and takes the other entries back out. Short rows
   // take both in one.
   void correct_rows(int64_t first, int64_t last) const {
-    constexpr bool skew = K.kind == 'a';
+    constexpr bool skew = K.kind == kind::skew;
     constexpr sum_order O = order_of(K, step::whole_row);
     const auto rows = rows_prefetched();
     [[maybe_unused]] const factor<T> by(alpha);
@@ -184,7 +185,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
         } else if constexpr (one_column) back = back + (alpha * own(entries.values[k])) * x(column);
         else {
           const auto value = load_one(entries.values + k);
-          back = back + E{multiply<T>(by * (conj_own ? conj_parts(value) : value), x(column).part[0])};
+          back = back + E{multiply<T>(by * (K.conjugated ? conj_parts(value) : value), x(column).part[0])};
         }
       };
       if (O.rest == leftover::one_by_one && entries.size < O.block)
@@ -222,7 +223,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
       const T* const value = entries.values + k;
       if constexpr (K.type != 'z' || one_column) return (p.alpha * own(*value)) * p.x(entries.columns[k]);
       else {  // loads spread the row's parts for nothing
-        const auto v = factor<T>(p.alpha) * conj_register<T, conj_own>(load_one(value)), other = swapped_copy(v);
+        const auto v = factor<T>(p.alpha) * conj_register<T, K.conjugated>(load_one(value)), other = swapped_copy(v);
         const T* const at = p.x.place(entries.columns[k]);
         return E::each([&](int i) {
           const T* const x = at + (X::row_major ? i : i * p.x.ld);
@@ -240,7 +241,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
   }
   template<sum_order Whole> void add_triangle_row(const row& entries, int64_t at) const {
     constexpr sum_order O = order_of(K, step::dense_taken_back);
-    const column_range inside = triangle(at);
+    const column_range inside = counted_triangle(at);
     const scaled_entries term{*this, entries};
     E back{};
     const auto either = [&](int64_t k) {  // what is taken back one by one is formed only once
@@ -252,7 +253,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     if constexpr (O.lanes > 1)
       back = general::template sum<O>(
           entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
-    y.put(at, (K.unit() ? whole + alpha * x(at) : whole) - back);
+    y.put(at, (K.unit ? whole + alpha * x(at) : whole) - back);
   }
   void dense_triangle(int64_t m) const {
     constexpr sum_order O = order_of(K, step::dense_whole_row);
@@ -294,7 +295,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
-      const column_range inside = triangle(at);
+      const column_range inside = counted_triangle(at);
       const E value = x(at), t = alpha * value;
       each_entry<E>(entries.size,
           [&](int64_t k) { y.put(entries.columns[k], y(entries.columns[k]) + own(entries.values[k]) * t); });
@@ -303,7 +304,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
         const T v = own(entries.values[k]);
         y.put(entries.columns[k], y(entries.columns[k]) - (K.wide ? v * t : (alpha * v) * value));
       });
-      if (K.unit()) y.put(at, y(at) + t);
+      if (K.unit) y.put(at, y(at) + t);
     }
   }
 
@@ -324,23 +325,23 @@ template<kernel K, class Int>
 void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a,
     const value_of<K>* x, value_of<K>* y, value_of<K> beta) {
   using T = value_of<K>;
-  constexpr bool in_registers = is_complex<T> && (K.kind != 'g' || K.transposes());
+  constexpr bool in_registers = is_complex<T> && (K.kind != kind::general || K.transposed);
   using X = dense_view<const T, 1, false, in_registers>;
   using Y = dense_view<T, 1, false, in_registers>;
   // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
-  constexpr bool windowed = K.operation == 'n' && K.kind == 's' && K.fill == 'u' && !K.unit();
+  constexpr bool windowed = K.plain() && K.kind == kind::symmetric && K.triangle == triangle::upper && !K.unit;
   const int64_t shift = K.base + (windowed ? first - 1 : 0);
   const csr_product<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
-  if constexpr (K.kind == 'g' && !K.transposes()) {
+  if constexpr (K.kind == kind::general && !K.transposed) {
     p.sum_general_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
-  } else if constexpr (K.kind == 't' && !K.transposes()) return p.sum_triangle(first - 1, last);
+  } else if constexpr (K.kind == kind::triangular && !K.transposed) return p.sum_triangle(first - 1, last);
   else {
     scale_rows(Y{y, 1}, 0, k, beta);
-    if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
-    else if constexpr (K.kind == 'g') p.spread_rows(first - 1, last);
-    else if constexpr (K.kind == 't') p.spread_triangle(first - 1, last);
-    else if constexpr (K.kind == 'a' || (K.base == 0 && K.unit())) p.correct_rows(first - 1, last);
-    else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == 's' && K.operation == 'n'))
+    if constexpr (K.kind == kind::diagonal) K.unit ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
+    else if constexpr (K.kind == kind::general) p.spread_rows(first - 1, last);
+    else if constexpr (K.kind == kind::triangular) p.spread_triangle(first - 1, last);
+    else if constexpr (K.kind == kind::skew || (K.base == 0 && K.unit)) p.correct_rows(first - 1, last);
+    else if constexpr (K.base == 0 && K.is_complex() && !(K.kind == kind::symmetric && K.plain()))
       p.correct_negated(first - 1, last);
     else {
       if constexpr (!is_complex<T>)  // other rows are written as they are: they should lie near
@@ -361,23 +362,23 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta, bool lower) {
   using T = value_of<K>;
-  constexpr bool spreads = K.spreads(), sums = K.kind == 'a' || (K.kind == 't' && !spreads);
-  constexpr bool splits = K.type == 'd' && K.kind == 't' && !K.row_major();  // its strips by itself
+  constexpr bool spreads = K.transposed, sums = K.kind == kind::skew || (K.kind == kind::triangular && !spreads);
+  constexpr bool splits = K.type == 'd' && K.kind == kind::triangular && !K.row_major;  // its strips by itself
   constexpr int registers = sums && !splits ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
   const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {
     const csr_product<K, Int, X, Y> p{a, x.shifted(K.base), y.shifted(K.base), alpha, beta, lower};
-    if constexpr (K.kind == 't' && !spreads) p.dense_triangle(m);
+    if constexpr (K.kind == kind::triangular && !spreads) p.dense_triangle(m);
     else {
       scale_rows(y, 0, scaled, beta);
-      if constexpr (K.kind == 'd') K.unit() ? add_rows(p.y, p.x, K.base, m, alpha) : p.add_diagonal(m);
-      else if constexpr (K.kind == 'g') p.spread_rows(0, m);
-      else if constexpr (K.kind == 't') p.dense_triangle_transposed(m);
-      else if constexpr (K.kind == 'a') p.dense_skew(m);
+      if constexpr (K.kind == kind::diagonal) K.unit ? add_rows(p.y, p.x, K.base, m, alpha) : p.add_diagonal(m);
+      else if constexpr (K.kind == kind::general) p.spread_rows(0, m);
+      else if constexpr (K.kind == kind::triangular) p.dense_triangle_transposed(m);
+      else if constexpr (K.kind == kind::skew) p.dense_skew(m);
       else p.mirror_triangle(0, m);
     }
   };
-  if constexpr (K.row_major())
+  if constexpr (K.row_major)
     by_strips<T, registers, 4>(
         last,
         [&](auto width, int64_t j) {
@@ -387,23 +388,26 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
   else {
     const auto rows = [&] {
       if (m <= 0) return operand_rows{0, scaled, 0};
-      const int64_t ones = K.unit() ? m : 0, entries = int64_t(a.end[m - 1]) - a.begin[0];
+      const int64_t ones = K.unit ? m : 0, entries = int64_t(a.end[m - 1]) - a.begin[0];
       // Nobody tells how many columns a triangle has that sums whole rows.
-      const int64_t b_rows = K.kind == 't' && !spreads ? std::max(columns_used(a, m, K.base).end, ones) : m;
+      const int64_t b_rows =
+          K.kind == kind::triangular && !spreads ? std::max(columns_used(a, m, K.base).end, ones) : m;
       return operand_rows{b_rows, std::max(scaled, ones), entries};
     };
-    by_copied_strips<K.kind == 'd' ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
+    by_copied_strips<K.kind == kind::diagonal ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
   }
 }
-constexpr bool takes_rows(const kernel& k) { return k.kind == 'g' && !k.transposes() && k.row_major(); }
+constexpr bool takes_rows(const kernel& k) { return k.kind == kind::general && !k.transposed && k.row_major; }
 template<kernel K, class Int>
 void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t n, int64_t k, value_of<K> alpha,
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,
     value_of<K> beta) {
   if constexpr (takes_rows(K)) csr_rows_times_dense<K>(first, last, n, alpha, a, b, ldb, c, ldc, beta);
-  else if constexpr (K.kind == 'g' && !K.transposes())
+  else if constexpr (K.kind == kind::general && !K.transposed)
     csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
-  else csr_dense_columns<for_either_triangle(K), Int>(first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.fill != 'u');
+  else
+    csr_dense_columns<for_either_triangle(K), Int>(
+        first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.triangle != triangle::upper);
 }
 
 }  // namespace qor::sparse

@@ -14,22 +14,20 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
   using T = value_of<K>;
   using E = typename X::value;
   using row = typename csr_matrix<T, Int>::row;
-  static constexpr bool one_column = std::is_same_v<E, T>, hermitian = K.kind == 'h';
-  static constexpr bool conj_own = hermitian ? K.operation == 't' : K.conjugates();
-  static constexpr bool conj_mirrored = hermitian ? K.operation == 'n' : K.conjugates();
+  static constexpr bool one_column = std::is_same_v<E, T>;
 
   csr_matrix<T, Int> a;
   X x;                                        // both count rows from the index base
   Y y;
   T alpha, beta;
-  bool lower = K.fill != 'u';                 // which triangle counts
+  bool lower = K.triangle != triangle::upper;                 // which triangle counts
 
   // Loops that are told the first row's number serve both index bases.
   auto for_any_base() const { return csr_rows<sparse::for_any_base(K), Int, X, Y>{a, x, y, alpha, beta, lower}; }
 
   // The value of an entry in its own row, and in the row it is mirrored to.
-  static T own(T v) { return conj_if<conj_own>(v); }
-  static T mirrored(T v) { return conj_if<conj_mirrored>(v); }
+  static T own(T v) { return conj_if<K.conjugated>(v); }
+  static T mirrored(T v) { return conj_if<K.conjugates_mirrored()>(v); }
   // Reads of x keep processors from predicting which lines of A come next: they are asked for row by row, as far ahead
   // as memory takes to answer.
   static constexpr int line = per_cache_line<T>, ahead = 4096 / sizeof(T);
@@ -60,10 +58,10 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
     int64_t terms_to_alignment() const { return lead_of(a.values); }
     E one(int64_t k) const {
       if constexpr (one_column) return own(a.values[k]) * x(a.columns[k]);
-      else return entry_factor<conj_own>(a.values + k) * x(a.columns[k]);
+      else return entry_factor<K.conjugated>(a.values + k) * x(a.columns[k]);
     }
     static register_of<T> multiplied(register_of<T> v, register_of<T> w) {
-      if constexpr (conj_own) v = conj_parts(v);
+      if constexpr (K.conjugated) v = conj_parts(v);
       return multiply<T>(v, w);
     }
     template<int L> requires one_column lanes<T, L> vector(int64_t k) const {
@@ -283,7 +281,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       E total = scaled(y, r + K.base, beta);
       const auto entry = [&](int64_t k) {
         if constexpr (one_column) return (alpha * own(entries.values[k])) * x(entries.columns[k]);
-        else return entry_times_row<T, conj_own>(by, entries.values + k, x.place(entries.columns[k]));
+        else return entry_times_row<T, K.conjugated>(by, entries.values + k, x.place(entries.columns[k]));
       };
       if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
         each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });

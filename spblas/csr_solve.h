@@ -19,7 +19,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   int64_t ld, n;
   int64_t base;                               // the first row's number
 
-  static T value(T v) { return conj_if<K.conjugates()>(v); }
+  static T value(T v) { return conj_if<K.conjugated>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
     if constexpr (Many)
       by_strips<T, Registers>(n,
@@ -57,12 +57,12 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   // divides; many columns multiply by a reciprocal.
   template<sum_order Order, int Registers>
   void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
-    const T factor = Many && !K.unit() ? divided(T{1}, diagonal) : diagonal;
+    const T factor = Many && !K.unit ? divided(T{1}, diagonal) : diagonal;
     strips<Registers>([&](const auto& y) {
       using E = typename std::decay_t<decltype(y)>::value;
       const auto term = [&](int64_t k) { return value(row.values[from + k]) * y(row.columns[from + k]); };
       const E rest = y(r) - ordered_sum<Order, E>(to - from, term, E{});
-      if constexpr (K.unit()) y.put(r, rest);
+      if constexpr (K.unit) y.put(r, rest);
       else if constexpr (Many) y.put(r, factor * rest);
       else y.put(r, divided(rest, factor));
     });
@@ -91,7 +91,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
           add_while([] { return true; });  // it stops there at the latest
         else add_while([&] { return p < row.size; });
         const T rest = y[r] - sum;
-        y[r] = newest = K.unit() || p >= row.size ? rest : divided(rest, value(row.values[p]));
+        y[r] = newest = K.unit || p >= row.size ? rest : divided(rest, value(row.values[p]));
       }
     }
   }
@@ -101,14 +101,14 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     for (int64_t r = m - 1 + base; r >= base; --r) {
       const auto row = rows(r - base);
       const found f = find(row, r);
-      int64_t p = K.unit() && !f.on_diagonal ? f.at : f.at + 1;
+      int64_t p = K.unit && !f.on_diagonal ? f.at : f.at + 1;
       if constexpr (remembers) {
         if (row.size - p < O.block) {  // too short for partial sums
           T sum{};
           if (p < row.size && row.columns[p] == r + 1) sum = sum + row.values[p++] * newest;
           for (; p < row.size; ++p) sum = sum + row.values[p] * y[row.columns[p]];
           newest = y[r] - sum;
-          y[r] = newest = K.unit() ? newest : divided(newest, f.diagonal);
+          y[r] = newest = K.unit ? newest : divided(newest, f.diagonal);
           continue;
         }
       }
@@ -133,23 +133,23 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       if (const int stop = end - row.columns > wide + most ? first_of_sixteen(row.columns, r) : wide; stop < wide) {
         const int64_t n = std::max<int64_t>(row.size, 0), at = std::min<int64_t>(n, stop);
         const bool inside = at < n;
-        const int64_t from = !K.unit() || (inside && row.columns[at] == r) ? at + 1 : at;
+        const int64_t from = !K.unit || (inside && row.columns[at] == r) ? at + 1 : at;
         if (n - from <= most) {
           T totals[most + 1] = {};
           for (int i = 0; i < most; ++i) totals[i + 1] = totals[i] + row.values[from + i] * y[row.columns[from + i]];
           const T rest = y[r] - totals[std::max<int64_t>(n - from, 0)];
-          y[r] = K.unit() ? rest : divided(rest, *(inside ? row.values + at : &one));
+          y[r] = K.unit ? rest : divided(rest, *(inside ? row.values + at : &one));
           continue;
         }
       }
       int64_t p = search(row.columns, row.size, r);
       const T diagonal = p < row.size ? row.values[p] : one;
-      if (!K.unit() || (p < row.size && row.columns[p] == r)) ++p;
+      if (!K.unit || (p < row.size && row.columns[p] == r)) ++p;
       T sum{};
       if (row.size - p < O.block)
         for (; p < row.size; ++p) sum = sum + row.values[p] * y[row.columns[p]];
       else sum = ordered_sum<O, T>(row.size - p, [&](int64_t k) { return row.values[p + k] * y[row.columns[p + k]]; });
-      y[r] = K.unit() ? y[r] - sum : divided(y[r] - sum, diagonal);
+      y[r] = K.unit ? y[r] - sum : divided(y[r] - sum, diagonal);
     }
   }
 
@@ -157,7 +157,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
     strips<4>([&](const auto& y) {
       auto x = y(r);
-      if constexpr (!K.unit()) y.put(r, x = divided(x, f.diagonal));
+      if constexpr (!K.unit) y.put(r, x = divided(x, f.diagonal));
       for (int64_t k = from; k < to; ++k) y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
     });
   }
@@ -168,10 +168,10 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     for (int64_t r = m - 1 + base; r >= base; --r) {
       const auto row = rows(r - base);
       const found f = find<true>(row, r);
-      const int64_t to = K.unit() && !f.on_diagonal ? f.at + 1 : f.at;
+      const int64_t to = K.unit && !f.on_diagonal ? f.at + 1 : f.at;
       if constexpr (remembers) {
         T x = known ? newest : y[r];
-        if constexpr (!K.unit()) y[r] = x = divided(x, f.diagonal);
+        if constexpr (!K.unit) y[r] = x = divided(x, f.diagonal);
         for (int64_t k = 0; k < to; ++k) y[row.columns[k]] = newest = y[row.columns[k]] - row.values[k] * x;
         known = to > 0 && row.columns[to - 1] == r - 1;
       } else reach(row, r, f, 0, to);
@@ -182,14 +182,14 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     for (int64_t r = base; r < m + base; ++r) {
       const auto row = rows(r - base);
       const found f = find(row, r);
-      reach(row, r, f, K.unit() && !f.on_diagonal ? f.at : f.at + 1, row.size);
+      reach(row, r, f, K.unit && !f.on_diagonal ? f.at : f.at + 1, row.size);
     }
   }
 
   __attribute__((noinline)) void run(int64_t m, const T& alpha) const {
-    if constexpr (K.kind == 'd') diagonal(m, alpha);
-    else if constexpr (K.transposes()) K.fill == 'l' ? lower_transposed(m) : upper_transposed(m);
-    else if constexpr (K.fill == 'l') lower(m);
+    if constexpr (K.kind == kind::diagonal) diagonal(m, alpha);
+    else if constexpr (K.transposed) K.triangle == triangle::lower ? lower_transposed(m) : upper_transposed(m);
+    else if constexpr (K.triangle == triangle::lower) lower(m);
     else {
       if constexpr (remembers)
         if (a.unpredictable(0, m)) return upper_irregular(m);
@@ -201,7 +201,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 // Kernels of both bases and layouts share a body: only upper triangles may add in orders of their own.
 template<kernel K, class Int, bool Many>
 using csr_solve_of = csr_solve<for_any_base(K), Int,
-    K.fill == 'u' && !K.transposes() ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{}, Many>;
+    K.triangle == triangle::upper && !K.transposed ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{},
+    Many>;
 
 template<kernel K, class Int>
 void csr_solve_vector(int64_t m, value_of<K> alpha, const csr_matrix<value_of<K>, Int>& a, value_of<K>* y) {
@@ -231,7 +232,7 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
   const auto solve = [&](T* y, int64_t ld, int64_t n) {
     csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base}.run(m, alpha);
   };
-  if constexpr (K.row_major()) return solve(c + first - 1, ldc, last - first + 1);
+  if constexpr (K.row_major) return solve(c + first - 1, ldc, last - first + 1);
   constexpr int64_t most = 8 * lanes_per_register<T>;
   const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;
   for (int64_t j = first - 1, n; j < last; j += n) {

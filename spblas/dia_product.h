@@ -78,23 +78,21 @@ template<class T, class Int> struct dia_product {
   int64_t ldx, ldy;
   bool dense;
 
-  // c of a mirrored kind only conjugates; t of a Hermitian one does too.
-  bool transposes() const { return k.kind == 'a' ? k.operation == 't' : !k.mirrors() && k.transposes(); }
   bool counts(int64_t distance) const {
-    if (k.kind == 'g') return true;
-    if (distance == 0) return k.diagonal == 'n';
-    return k.kind != 'd' && (distance < 0) == (k.fill == 'l');
+    if (k.kind == kind::general) return true;
+    if (distance == 0) return k.counts_diagonal();
+    return k.kind != kind::diagonal && (distance < 0) == (k.triangle == triangle::lower);
   }
 
   // Entries lie by their row in A; rows and offsets are those of op(A).
   const T* entries(int64_t d, int64_t row, int64_t offset) const {
-    return a.diagonal(d) + row + (transposes() ? offset : 0);
+    return a.diagonal(d) + row + (k.transposed ? offset : 0);
   }
 
   template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
-    const bool hermitian = k.kind == 'h', main = offset == 0;
-    const entry_use own{hermitian ? k.operation == 't' && !main : k.conjugates(), false};
-    const entry_use mirrored{hermitian ? k.operation == 'n' : k.conjugates(), k.kind == 'a'};
+    const bool main = offset == 0;
+    const entry_use own{k.conjugated && !(main && k.kind == kind::hermitian), false};
+    const entry_use mirrored{k.conjugates_mirrored(), k.kind == kind::skew};
     const factor<T> scale(alpha);
     const auto add = [&] {
       add_runs<W, 1>(own, to - from, {entries(d, from, offset)}, scale, {x + from + offset}, ldx, y + from, ldy);
@@ -122,7 +120,7 @@ template<class T, class Int> struct dia_product {
     const auto v = [&](int i) { return entries(r[i].diagonal, from, r[i].offset); };
     const auto at = [&](int i) { return x + from + r[i].offset; };
     if (from < to)
-      add_runs<W, 4>({k.conjugates(), false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
+      add_runs<W, 4>({k.conjugated, false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
           {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
     for (const stretch& one : r) add_alone<W>(one, std::max(to, one.from), one.to, x, y);
   }
@@ -134,9 +132,9 @@ template<class T, class Int> struct dia_product {
         stretch waiting[4];
         int count = 0;
         for (int64_t d = 0; d < a.count; ++d) {
-          const int64_t distance = a.distances[d], offset = transposes() ? -distance : distance;
+          const int64_t distance = a.distances[d], offset = k.transposed ? -distance : distance;
           const int64_t from = std::max(top, left - offset), to = std::min(bottom, right - offset);
-          if (from >= to || !counts(k.kind == 'a' ? offset : distance))
+          if (from >= to || !counts(k.kind == kind::skew ? offset : distance))
             continue;      // a skew kind names the triangle of op(A)
           if (k.mirrors()) {
             add_diagonal<W>(d, from, to, offset, x, y);
@@ -158,15 +156,15 @@ template<class T, class Int> struct dia_product {
       else
         for (int64_t i = 0; i < m; ++i) {
           const T v = a.diagonal(d)[i];
-          y[i] = y[i] + (k.conjugates() ? conj(v) : v) * (alpha * x[i]);
+          y[i] = y[i] + (k.conjugated ? conj(v) : v) * (alpha * x[i]);
         }
     }
   }
 
   template<int W> void run(const T* x, T* y) const {
-    if (k.kind == 'd') return add_main<W>(x, y);
+    if (k.kind == kind::diagonal) return add_main<W>(x, y);
     if (m == 0 || n == 0) return;
-    if (k.unit())
+    if (k.unit)
       for (int j = 0; j < W; ++j)
         for (int64_t i = 0; i < m; ++i) y[i + j * ldy] = y[i + j * ldy] + alpha * x[i + j * ldx];
     add_blocks<W>(x, y);

@@ -20,20 +20,20 @@ template<class T, class Int> struct dia_solve {
   template<int W> void divide(int64_t from, int64_t to, const T* diagonal, T* x) const {
     for (int j = 0; j < W; ++j)
       for (int64_t i = from; i < to; ++i)
-        x[i + j * ld] = divided(x[i + j * ld], k.conjugates() ? conj(diagonal[i]) : diagonal[i]);
+        x[i + j * ld] = divided(x[i + j * ld], k.conjugated ? conj(diagonal[i]) : diagonal[i]);
   }
 
   // The rows from .. to-1 are solved.
   template<int W> void take_out(int64_t from, int64_t to, int64_t position, T* x) const {
-    const int64_t distance = a.distances[position - 1], offset = k.transposes() ? distance : -distance;
+    const int64_t distance = a.distances[position - 1], offset = k.transposed ? distance : -distance;
     const int64_t begin = std::max(from, -offset), end = std::min(to, m - offset);
-    const T* v = a.diagonal(position - 1) + begin + (k.transposes() ? 0 : offset);
+    const T* v = a.diagonal(position - 1) + begin + (k.transposed ? 0 : offset);
     if (begin < end)
-      add_runs<W, 1>({k.conjugates(), true}, end - begin, {v}, unscaled(), {x + begin}, ld, x + begin + offset, ld);
+      add_runs<W, 1>({k.conjugated, true}, end - begin, {v}, unscaled(), {x + begin}, ld, x + begin + offset, ld);
   }
 
   int64_t block_height(const dia_triangle& t) const {
-    const bool lower = k.fill == 'l';
+    const bool lower = k.triangle == triangle::lower;
     const int64_t nearest = lower ? t.last : t.first;
     if (t.last < t.first || nearest == 0) return m;
     const int64_t distance = a.distances[nearest - 1], height = lower ? -distance : distance;
@@ -48,35 +48,35 @@ template<class T, class Int> struct dia_solve {
 
   // Blocks of one row: each gathers what solved rows take out of it, the farthest first, instead of being reached.
   template<int W, bool Conjugated> void row_by_row(const dia_triangle& t, T* x) const {
-    const bool lower = k.fill == 'l', forward = lower != k.transposes();
+    const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
     const int64_t farthest = lower ? t.first : t.last, inwards = lower ? 1 : -1, count = t.last - t.first + 1;
     for (int64_t done = 0; done < m; ++done) {
       const int64_t r = forward ? done : m - 1 - done;
       T left[W];
       for (int j = 0; j < W; ++j) left[j] = x[r + j * ld];
       for (int64_t q = 0; q < count; ++q) {
-        const int64_t d = farthest - 1 + q * inwards, source = k.transposes() ? r - a.distances[d] : r + a.distances[d];
+        const int64_t d = farthest - 1 + q * inwards, source = k.transposed ? r - a.distances[d] : r + a.distances[d];
         if (source < 0 || source >= m) continue;
-        const T v = conj_if<Conjugated>(a.diagonal(d)[k.transposes() ? source : r]);
+        const T v = conj_if<Conjugated>(a.diagonal(d)[k.transposed ? source : r]);
         for (int j = 0; j < W; ++j) left[j] = left[j] - v * x[source + j * ld];
       }
       for (int j = 0; j < W; ++j) x[r + j * ld] = left[j];
-      if (!k.unit()) divide<W>(r, r + 1, a.diagonal(t.main - 1), x);
+      if (!k.unit) divide<W>(r, r + 1, a.diagonal(t.main - 1), x);
     }
   }
 
   template<int W> void triangular(const dia_triangle& t, T* x) const {
-    const bool lower = k.fill == 'l', forward = lower != k.transposes();
+    const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
     const int64_t height = block_height(t);
     if (height <= 0) return;
     if (height == 1 && m > 1 && ascending(t))
-      return k.conjugates() ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
+      return k.conjugated ? row_by_row<W, true>(t, x) : row_by_row<W, false>(t, x);
     for (int64_t done = 0; done < m; done += height) {
       const int64_t from = forward ? done : std::max<int64_t>(m - done - height, 0),
                     to = forward ? std::min(done + height, m) : m - done;
-      if (!k.unit()) divide<W>(from, to, a.diagonal(t.main - 1), x);
+      if (!k.unit) divide<W>(from, to, a.diagonal(t.main - 1), x);
       if (done + height >= m) return;
-      if (lower && k.transposes())
+      if (lower && k.transposed)
         for (int64_t p = t.last; p >= t.first; --p) take_out<W>(from, to, p, x);
       else
         for (int64_t p = t.first; p <= t.last; ++p) take_out<W>(from, to, p, x);

@@ -5,24 +5,16 @@ namespace qor {
 
 using namespace sparse;
 
-#define PIECE(T, symbol, name, Int)                                                                                \
-  void symbol(COO_DENSE_PIECE(T, Int)) {                                                                           \
-    constexpr kernel k_ = parse<Int>(name);                                                                        \
-    constexpr bool triangular = k_.kind == 't';                                                                    \
-    coo_dense<for_either_triangle(k_), Int>(*first, *last, read_if(!triangular || k_.unit(), m),                   \
-        read_if(triangular, k), *alpha, {values, rows, columns, read_if(has_entries(k_), size)}, b, *ldb, c, *ldc, \
-        *beta, k_.fill == 'l');                                                                                    \
-  }
-#define PACKED(T, symbol, name, Int)                                                        \
-  void symbol(COO_PACKED_PIECE(T, Int)) {                                                   \
-    coo_packed<parse<Int>(name), Int>(                                                      \
-        *first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, work, sum); \
-  }
-
-#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PIECE, T, name)
+#define DEFINE(T, name)                                                                                                \
+  DEFINE_KERNEL(COO_DENSE_PIECE, T, name, constexpr bool triangular = K.kind == kind::triangular;                      \
+      coo_dense<for_either_triangle(K), Int>(*first, *last, read_if(!triangular || K.unit, m), read_if(triangular, k), \
+          *alpha, {values, rows, columns, read_if(has_entries(K), size)}, b, *ldb, c, *ldc, *beta,                     \
+          K.triangle == triangle::lower))
 COO_DENSE_PIECES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(PACKED, T, name)
+#define DEFINE(T, name)                    \
+  DEFINE_KERNEL(COO_PACKED_PIECE, T, name, \
+      coo_packed<K, Int>(*first, *last, *m, *k, *alpha, {values, rows, columns, *size}, b, *ldb, work, sum))
 COO_PACKED_PIECES(DEFINE)
 
 }  // namespace qor

@@ -5,21 +5,14 @@ namespace qor {
 
 using namespace sparse;
 
-#define VECTOR(T, symbol, name, Int)                                                                         \
-  void symbol(COO_VECTOR_SOLVE(T, Int)) {                                                                    \
-    coo_solve<parse<Int>(name), step::coordinate_solve, Int>(1, 1, m, {values, rows, columns, *size}, y, 1); \
-  }
-#define DENSE(T, symbol, name, Int)                                 \
-  void symbol(COO_DENSE_SOLVE(T, Int)) {                            \
-    coo_solve<parse<Int>(name), step::coordinate_dense_solve, Int>( \
-        *first, *last, m, {values, rows, columns, *size}, c, *ldc); \
-  }
-
-#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(VECTOR, T, name)
+#define DEFINE(T, name)                    \
+  DEFINE_KERNEL(COO_VECTOR_SOLVE, T, name, \
+      coo_solve<K, step::coordinate_solve, Int>(1, 1, m, {values, rows, columns, *size}, y, 1))
 COO_VECTOR_SOLVES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(DENSE, T, name)
+#define DEFINE(T, name)                   \
+  DEFINE_KERNEL(COO_DENSE_SOLVE, T, name, \
+      coo_solve<K, step::coordinate_dense_solve, Int>(*first, *last, m, {values, rows, columns, *size}, c, *ldc))
 COO_DENSE_SOLVES(DEFINE)
-#undef DEFINE
 
 }  // namespace qor

@@ -3,11 +3,11 @@
 #include "csr_product.h"
 #include "qor_spblas_csr.h"
 
-#define DENSE_PIECE(T, symbol, name, Int)                                                                          \
-  void symbol(CSR_DENSE_PIECE(T, Int)) {                                                                           \
-    constexpr sparse::kernel k_ = sparse::parse<Int>(name);                                                        \
-    constexpr bool by_rows = takes_rows(k_);                                                                       \
-    sparse::csr_dense<k_, Int>(*first, *last, sparse::read_if(!by_rows, m), sparse::read_if(by_rows, n),           \
-        sparse::read_if(k_.spreads(), k), *alpha, {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta); \
-  }
-#define DEFINE_DENSE_PIECE(T, name) DEFINE_BOTH_WIDTHS(DENSE_PIECE, T, name)
+namespace qor {
+using namespace sparse;
+}
+
+#define DEFINE(T, name)                                                                                             \
+  DEFINE_KERNEL(CSR_DENSE_PIECE, T, name, constexpr bool by_rows = takes_rows(K);                                   \
+      csr_dense<K, Int>(*first, *last, read_if(!by_rows, m), read_if(by_rows, n), read_if(K.transposed, k), *alpha, \
+          {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta))

@@ -3,12 +3,11 @@
 
 namespace qor {
 
-#define WHOLE(T, symbol, name, Int)                                                                 \
-  void symbol(CSR_DENSE(T, Int)) {                                                                  \
-    sparse::csr_dense<sparse::parse<Int>(name), Int>(                                               \
-        1, *n, *m, *n, *m, *alpha, {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta); \
-  }
-#define DEFINE(T, name) DEFINE_BOTH_WIDTHS(WHOLE, T, name)
+using namespace sparse;
+
+#define DEFINE(T, name)             \
+  DEFINE_KERNEL(CSR_DENSE, T, name, \
+      csr_dense<K, Int>(1, *n, *m, *n, *m, *alpha, {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta))
 CSR_DENSE_WHOLE(DEFINE)
 
 }  // namespace qor

@@ -1,4 +1,5 @@
 // Two products that stand outside the family of names.
+#include "kernel_name.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 #include "qor_spblas_csr.h"
@@ -36,16 +37,9 @@ static void symmetric_product(bool lower, int64_t m, const double* values, const
   }
 }
 
-#define DEFINE(gemv, symmetric, Int)                                                                             \
-  void gemv(const Int* first, const Int* last, const Int*, const Int*, const double*, const double* values,      \
-      const Int* columns, const Int* row_begin, const Int*, const double* x, double* y) {                        \
-    plain_product(*first, *last, values, columns, row_begin, x, y);                                              \
-  }                                                                                                              \
-  void symmetric(const Int* lower, const Int* m, const double* values, const Int* columns, const Int* row_begin, \
-      const double* x, double* y, const void*, const Int* base) {                                                \
-    symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base);                                 \
-  }
-DEFINE(qor_spblas_ry4_dcsr1ng__f__gemvout_par, qor_spblas_ry4_dcsrsymmvs, int64_t)
-DEFINE(qor_spblas_lp64_ry4_dcsr1ng__f__gemvout_par, qor_spblas_lp64_ry4_dcsrsymmvs, int32_t)
+SPARSE_DEFINE(
+    CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par, plain_product(*first, *last, values, columns, row_begin, x, y))
+SPARSE_DEFINE(
+    CSR_SYMMETRIC, double, dcsrsymmvs, symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base))
 
 }  // namespace qor

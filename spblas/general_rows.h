@@ -6,8 +6,8 @@
 namespace qor::sparse {
 
 template<class T, class Int>
-inline constexpr kernel general_kernel{is_complex<T> ? (sizeof(T) == 8 ? 'c' : 'z') : (sizeof(T) == 4 ? 's' : 'd'), 0,
-    'n', 'g', '_', '_', 'c', sizeof(Int) == 8};
+inline constexpr kernel general_kernel{
+    .type = letter_of<T>, .wide = sizeof(Int) == 8, .kind = kind::general, .row_major = true};
 
 // y[r] := beta y[r] + alpha (row r of A) x for the rows first .. last-1, each summed in the order O. Unless it looks at
 // beta, y is read for beta = 0 too.

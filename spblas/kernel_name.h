@@ -1,78 +1,99 @@
-// The name of a sparse kernel is its parameter list:
-//   <type><format><base><operation><kind><fill><diagonal><layout>__<call>
-// dcsr0nslnc__mvout_par: double, CSR, columns counted from 0, A itself, symmetric, of which the lower triangle is
-// stored with its diagonal, row-major, one thread's piece of a product with a vector.
+// What the name of a sparse kernel says:
+//   <type><format><base><operation><kind><triangle><diagonal><layout>__<call>
+// parse<Int>("dcsr0nslnc__mvout_par") reads it once, into a `kernel` K: double values, columns counted from 0, A
+// itself, which is symmetric and stored as its lower triangle with the diagonal, row-major. Exports, algorithms and
+// tests ask K, in words; nobody looks at a letter again. include/qor_spblas_csr.h lists them all.
 //
-// A family of kernels is a list X(type, name) in include/qor_spblas_FORMAT.h. Its export_FORMAT.cpp defines both
-// widths of integers from that list, with parse<Int>("name") as the argument of the template that does the work;
-// tests go through the same list. export_csr_vector.cpp is the shortest example.
+// Kernels come in lists X(type, name), in include/qor_spblas_FORMAT.h. DEFINE_KERNEL exports what such a line names,
+// for both widths of integers: export_csr_vector.cpp is the shortest example.
 #pragma once
 #include <string_view>
+#include <tuple>
+#include <utility>
 
 #include "numeric/complex.h"
 
 namespace qor::sparse {
 
+enum class kind { general, symmetric, hermitian, skew, triangular, diagonal };
+enum class triangle { none, lower, upper, either };  // either: told at run time
+
 struct kernel {
-  char type;                    // s d c z
-  int base;                     // of stored column numbers
-  char operation;               // n A, t transposed, c conjugated and transposed, s conjugated
-  char kind;                    // g general, s symmetric, h Hermitian, a skew, t triangular, d diagonal
-  char fill;                    // l u _: the triangle that counts
-  char diagonal;                // n stored, u unit, _
-  char layout;                  // c row-major, f column-major
-  bool wide;                    // 64-bit integers
+  char type;                                  // of the values: s d c z
+  bool wide;                                  // 64-bit integers
+  int base;                                   // of stored column numbers
+  sparse::kind kind;
+  sparse::triangle triangle = triangle::none;  // which counts: of A, or of op(A) if A is skew
+  bool unit = false;                          // ones on the diagonal, whatever is stored there
+  bool transposed = false, conjugated = false;  // op(A)
+  bool row_major = false;                     // dense operands
 
   constexpr bool is_complex() const { return type == 'c' || type == 'z'; }
-  constexpr bool transposes() const { return operation == 't' || operation == 'c'; }
-  constexpr bool conjugates() const { return is_complex() && (operation == 'c' || operation == 's'); }
-  constexpr bool mirrors() const { return kind == 's' || kind == 'h' || kind == 'a'; }  // one triangle stands for both
-  constexpr bool spreads() const { return transposes() && !mirrors(); }  // a row of A adds to the rows that it names
-  constexpr bool unit() const { return diagonal == 'u'; }
-  constexpr bool row_major() const { return layout == 'c'; }
+  constexpr bool plain() const { return !transposed && !conjugated; }
+  // One triangle stands for both: an entry counts in its own row, and mirrored in the row that its column names.
+  constexpr bool mirrors() const { return kind == kind::symmetric || kind == kind::hermitian || kind == kind::skew; }
+  constexpr bool conjugates_mirrored() const { return conjugated != (kind == kind::hermitian); }
+  constexpr bool counts_diagonal() const { return !unit && kind != kind::skew; }
+  bool operator==(const kernel&) const = default;
 };
 
-template<class Int> consteval kernel parse(std::string_view name) {  // any format: three letters after the type
-  return {name[0], name[4] - '0', name[5], name[6], name[7], name[8], name[9], sizeof(Int) == 8};
+template<class Int> constexpr kernel parse(std::string_view name) {
+  const auto place = [&](std::string_view letters, int at) { return int(letters.find(name[at])); };
+  kernel k{name[0], sizeof(Int) == 8, name[4] - '0'};
+  if (name.find("__") == name.npos) {  // kernels of blocks have names like cspblas_dbsrmmsym
+    constexpr std::pair<std::string_view, kind> words[] = {{"gen", kind::general}, {"sym", kind::symmetric},
+        {"her", kind::hermitian}, {"skew", kind::skew}, {"tr", kind::triangular}, {"gauss", kind::triangular},
+        {"diag", kind::diagonal}};
+    if (name.starts_with("cspblas_")) k.type = name[8];
+    k.base = name.find("cspblas") == name.npos;
+    for (const auto& [word, kind] : words)
+      if (name.ends_with(word)) k.kind = kind;
+    return k;
+  }
+  k.kind = kind(place("gshatd", 6));
+  k.triangle = triangle(place("_lu", 7));
+  k.unit = name[8] == 'u';
+  k.row_major = name[9] == 'c';
+  // The transpose of a mirrored matrix is the matrix itself, its conjugate or, if it is skew, its negative.
+  const bool t = name[5] == 't', c = name[5] == 'c', hermitian = k.kind == kind::hermitian;
+  k.transposed = k.mirrors() ? t && k.kind == kind::skew : t || c;
+  k.conjugated = k.is_complex() && (hermitian ? t : c || name[5] == 's');
+  return k;
 }
 
-// Outside the family, names with cspblas in them count from 0.
-consteval int base_of(std::string_view name) { return name.find("cspblas") == name.npos; }
-
 // Large kernels that differ only in the triangle that counts share one body, which is told at run time.
-constexpr char either_triangle = '*';
 constexpr kernel for_either_triangle(kernel k) {
-  if (k.fill != '_') k.fill = either_triangle;
+  if (k.triangle != triangle::none) k.triangle = triangle::either;
   return k;
 }
 
 // So do those that differ in index base and layout, where operands are shifted and told apart by other means.
 constexpr kernel for_any_base(kernel k) {
-  k.base = 0, k.layout = 'c';
+  k.base = 0, k.row_major = true;
   return k;
 }
 
-template<char Type> struct type_of_letter;
-template<> struct type_of_letter<'s'> {
-  using type = float;
-};
-template<> struct type_of_letter<'d'> {
-  using type = double;
-};
-template<> struct type_of_letter<'c'> {
-  using type = cfloat;
-};
-template<> struct type_of_letter<'z'> {
-  using type = cdouble;
-};
-template<kernel K> using value_of = typename type_of_letter<K.type>::type;
+constexpr std::string_view type_letters = "sdcz";
+using types = std::tuple<float, double, cfloat, cdouble>;
+template<kernel K> using value_of = std::tuple_element_t<type_letters.find(K.type), types>;
+template<class T> inline constexpr char letter_of = type_letters[2 * is_complex<T> + (sizeof(real_of<T>) == 8)];
 
-// A count that a kernel has no use for may come with any address: it isn't read.
-template<class Int> inline int64_t read_if(bool used, const Int* count) { return used ? int64_t(*count) : 0; }
+// What a kernel has no use for may come with any address: it isn't read.
+template<class T> inline T read_if(bool used, const T* at) { return used ? *at : T{}; }
 
 }  // namespace qor::sparse
 
-// DEFINE(type, symbol, "name", integer type, ...) for both widths of integers.
-#define DEFINE_BOTH_WIDTHS(DEFINE, T, name, ...)                              \
-  DEFINE(T, qor_spblas_ry4_##name, #name, int64_t __VA_OPT__(, ) __VA_ARGS__) \
-  DEFINE(T, qor_spblas_lp64_ry4_##name, #name, int32_t __VA_OPT__(, ) __VA_ARGS__)
+// What SPARSE_DECLARE declares. The body serves both widths of integers; it knows the parameters, and their type as
+// Int.
+#define SPARSE_DEFINE(PARAMETERS, T, name, ...)             \
+  void qor_spblas_ry4_##name(PARAMETERS(T, int64_t)) {      \
+    using Int [[maybe_unused]] = int64_t;                   \
+    __VA_ARGS__;                                            \
+  }                                                         \
+  void qor_spblas_lp64_ry4_##name(PARAMETERS(T, int32_t)) { \
+    using Int [[maybe_unused]] = int32_t;                   \
+    __VA_ARGS__;                                            \
+  }
+// The same for a kernel whose name is parsed: the body also knows K.
+#define DEFINE_KERNEL(PARAMETERS, T, name, ...) \
+  SPARSE_DEFINE(PARAMETERS, T, name, constexpr kernel K = parse<Int>(#name); __VA_ARGS__)

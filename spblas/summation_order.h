@@ -33,7 +33,7 @@ constexpr sum_order one_by_one{};
 constexpr sum_order order_of(const kernel& k, step s) {
   using namespace detail;
   const char t = k.type;
-  const bool plain = k.operation == 'n', second = k.base == 1, narrow = !k.wide;
+  const bool plain = k.plain(), second = k.base == 1, narrow = !k.wide;
   const sum_order eight_then_pairs = order(t, 2, 8, leftover::second_round);
   switch (s) {
     case step::product:
@@ -46,30 +46,30 @@ constexpr sum_order order_of(const kernel& k, step s) {
       if (t == 's') return !narrow && !second ? order(t, 8, 16) : order(t, 16, 16);
       if (t == 'd') return order(t, 8, 8);
       if (t == 'c') return eight_then_pairs;
-      if (k.wide) return second && plain && k.kind == 'a' ? in_turn : order(t, 2, 4);
-      return plain && (k.kind != 'a' || !second) ? order(t, 2, 4) : in_turn;
+      if (k.wide) return second && plain && k.kind == kind::skew ? in_turn : order(t, 2, 4);
+      return plain && (k.kind != kind::skew || !second) ? order(t, 2, 4) : in_turn;
     case step::dense_product:
       if (t == 's') return order(t, 4, 4);
       if (t != 'z') return order(t, 2, 2);
       return narrow ? in_turn : second && plain ? one_by_one : order(t, 2, 2);
     case step::dense_whole_row:
-      if (t == 's') return k.wide && k.row_major() ? order(t, 2, 2) : order(t, 8, 8);
+      if (t == 's') return k.wide && k.row_major ? order(t, 2, 2) : order(t, 8, 8);
       if (t == 'd')
-        return !k.row_major() || (narrow && second) ? order(t, 8, 8) : k.wide ? order(t, 2, 2) : order(t, 4, 4);
+        return !k.row_major || (narrow && second) ? order(t, 8, 8) : k.wide ? order(t, 2, 2) : order(t, 4, 4);
       if (t == 'c')
-        return plain && (second || !k.row_major())            ? eight_then_pairs
-               : !plain && narrow && second && !k.row_major() ? eight_then_pairs
-                                                              : order(t, 2, 4);
-      return narrow && !second && k.row_major() && !plain ? order(t, 2, 2) : one_by_one;
+        return plain && (second || !k.row_major)            ? eight_then_pairs
+               : !plain && narrow && second && !k.row_major ? eight_then_pairs
+                                                            : order(t, 2, 4);
+      return narrow && !second && k.row_major && !plain ? order(t, 2, 2) : one_by_one;
     case step::dense_taken_back:
       if (t == 's' && narrow) return order(t, 4, 4);
-      if (t == 'c' && !k.row_major() && !(k.unit() && plain && k.wide)) return order(t, 2, 2);
+      if (t == 'c' && !k.row_major && !(k.unit && plain && k.wide)) return order(t, 2, 2);
       return one_by_one;
     case step::solve:
       if (t == 's') return order(t, k.wide && !second ? 8 : 16, 16);
       if (t == 'd') return order(t, 8, 8);
       if (t == 'c') return eight_then_pairs;
-      return k.conjugates() ? (narrow ? in_turn : order(t, 2, 4)) : second ? in_turn : order(t, 2, 4);
+      return k.conjugated ? (narrow ? in_turn : order(t, 2, 4)) : second ? in_turn : order(t, 2, 4);
     case step::dense_solve:
       if (t == 's')
         return k.wide && !second  ? one_by_one
@@ -81,8 +81,8 @@ constexpr sum_order order_of(const kernel& k, step s) {
     case step::coordinate_solve:
     case step::coordinate_dense_solve:
       if (t != 'c' || (k.wide && !second && s == step::coordinate_dense_solve)) return in_turn;
-      if (narrow && k.fill == 'l') return order(t, 4, 8, leftover::second_round);
-      return narrow && k.conjugates() ? eight_then_pairs : order(t, 2, 8);
+      if (narrow && k.triangle == triangle::lower) return order(t, 4, 8, leftover::second_round);
+      return narrow && k.conjugated ? eight_then_pairs : order(t, 2, 8);
   }
   return one_by_one;
 }

@@ -3,6 +3,7 @@
 #include <regex>
 
 #include "qor_spblas_bsr.h"
+#include "spblas/kernel_name.h"
 #include "support/naive_sum.h"
 
 namespace qor {
@@ -168,12 +169,14 @@ template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
 }
 
 // Two block rows; one holds a block on the diagonal and one beside it.
-template<class T, class Kernel>
-void check_small_symmetric(const char* name, Kernel& run, char type, int64_t base, bool lower) {
+template<class T, class Kernel> void check_small_symmetric(const char* name, Kernel& run) {
+  const sparse::kernel k = sparse::parse<int64_t>(name);
+  const int base = k.base;
+  const bool lower = k.triangle == sparse::triangle::lower;
   for (int round = 0; round < 20; ++round)                    // some sums come out the same in more than one order
     for (const bool diagonal : {false, true}) {
       const int64_t n = 2 + round % 5;
-      if (diagonal && type == 'z' && n > 4) continue;         // any order will do
+      if (diagonal && k.type == 'z' && n > 4) continue;         // any order will do
       inputs in(round);
       const auto block = in.vector<T>(n * n), x = in.vector<T>(2 * n), old = in.vector<T>(2 * n);
       const T alpha = in.next<T>();
@@ -183,7 +186,7 @@ void check_small_symmetric(const char* name, Kernel& run, char type, int64_t bas
       run(&one, &two, nullptr, &n, &alpha, block.data(), &column, begin, end, x.data(), y.data());
 
       const auto at = [&](int64_t r, int64_t c) { return block[base == 0 ? r * n + c : c * n + r]; };
-      const std::string letters{type, char('0' + base), char('0' + n)};
+      const std::string letters{k.type, char('0' + base), char('0' + n)};
       const auto& rule = *std::find_if(std::begin(beside_diagonal), std::end(beside_diagonal),
           [&](const auto& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
       for (int64_t r = 0; r < n; ++r) {
@@ -204,9 +207,8 @@ void check_small_symmetric(const char* name, Kernel& run, char type, int64_t bas
     }
 }
 TEST(SparseBlockOrders, SmallSymmetricBlocks) {
-#define CHECK(T, name) \
-  check_small_symmetric<T>(#name, qor_spblas_ry4_##name, #name[0], #name[4] - '0', #name[7] == 'l');
-  BSR_TYPES(BSR_SYMMETRIC_PIECES, CHECK)
+#define CHECK(T, name) check_small_symmetric<T>(#name, qor_spblas_ry4_##name);
+  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, CHECK);
 #undef CHECK
 }
 

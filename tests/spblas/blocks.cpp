@@ -87,15 +87,12 @@ template<class T>
 }
 
 constexpr int64_t sizes[] = {1, 2, 3, 4, 5, 6, 7, 9, 17}, order = 7;
-#define WIDTHS(check, T, name, ...)                               \
-  check<T, int64_t>(#name, qor_spblas_ry4_##name, ##__VA_ARGS__), \
-      check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name, ##__VA_ARGS__)
 
 template<class T, class Int, class Kernel> void check_general(const char* name, Kernel& run) {
   inputs in(1);
   for (const int64_t size : sizes)
     for (const T beta : {T{}, in.next<T>()}) {
-      const int64_t columns = 70, base = name[4] - '0';
+      const int64_t columns = 70, base = parse<Int>(name).base;
       const blocks<T, Int> a(in, order, columns, size, base, 0);
       dense<T> d(order * columns * size * size);
       a.each([&](int64_t r, int64_t c, T v) { d[r * columns * size + c] += widen(v); });
@@ -115,9 +112,10 @@ template<class T, class Int, class Kernel> void check_general(const char* name, 
 
 template<class T, class Int, class Kernel> void check_symmetric(const char* name, Kernel& run) {
   inputs in(2);
-  const bool lower = name[7] == 'l';
+  const kernel k = parse<Int>(name);
+  const bool lower = k.triangle == triangle::lower;
   for (const int64_t size : sizes) {
-    const blocks<T, Int> a(in, order, order, size, name[4] - '0', 0);
+    const blocks<T, Int> a(in, order, order, size, k.base, 0);
     const auto d = triangle_of(a, lower, true, mirror::same);
     const auto x = in.vector<T>(order * size), old = in.vector<T>(order * size);
     auto y = old;
@@ -134,34 +132,34 @@ template<class T, class Int, class Kernel> void check_symmetric(const char* name
 }
 
 TEST(SparseBlocks, PiecesTimesVector) {
-#define RUN(T, name) WIDTHS(check_general, T, name);
-  BSR_TYPES(BSR_VECTOR_PIECES, RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_general, T, name)
+  SPARSE_TYPES(BSR_VECTOR_PIECES, RUN);
 #undef RUN
-#define RUN(T, name) WIDTHS(check_symmetric, T, name);
-  BSR_TYPES(BSR_SYMMETRIC_PIECES, RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_symmetric, T, name)
+  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, RUN);
 #undef RUN
 }
 
 // What the codes of each kind make of A.
 template<class T, class Int>
-dense<T> meant(const std::string& kind, const blocks<T, Int>& a, int code, int triangle, int diagonal) {
+dense<T> meant(const kernel& k, const blocks<T, Int>& a, int code, int triangle, int diagonal) {
   const int64_t rows = a.rows * a.size, columns = a.columns * a.size;
-  if (kind == "general") {
+  if (k.kind == kind::general) {
     dense<T> d(rows * columns);
     a.each([&](int64_t r, int64_t c, T v) { d[r * columns + c] += widen(v); });
     return apply<T>(d, rows, columns, code != 1, a.base == 0 ? code == 2 : code != 0 && code != 1);
   }
-  if (kind == "skew") return triangle_of(a, code == 1, false, mirror::negative);
-  if (kind == "symmetric")
+  if (k.kind == kind::skew) return triangle_of(a, code == 1, false, mirror::negative);
+  if (k.kind == kind::symmetric)
     return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, code == 2);
-  if (kind == "hermitian") {
+  if (k.kind == kind::hermitian) {
     if (code == 2 && a.base == 0)
       return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, true);
     const auto h = triangle_of(a, triangle == 1, diagonal != 0, mirror::conjugate);
     return code == 0 ? h : apply<T>(h, rows, rows, true, code == 2);
   }
   dense<T> d(rows * rows);
-  if (kind == "diagonal") {
+  if (k.kind == kind::diagonal) {
     if (code == 1)
       a.each([&](int64_t r, int64_t c, T v) {
         if (r == c) d[r * rows + r] += widen(v);
@@ -178,21 +176,22 @@ dense<T> meant(const std::string& kind, const blocks<T, Int>& a, int code, int t
   return apply<T>(d, rows, rows, code != 1, false);
 }
 
-template<class T, class Int, class Kernel> void check_dense(const char* name, Kernel& run, const std::string& kind) {
+template<class T, class Int, class Kernel> void check_dense(const char* name, Kernel& run) {
   inputs in(3);
-  const int base = std::string(name).find("cspblas") == std::string::npos;
-  const bool three = kind != "general" && kind != "diagonal" && kind != "skew",
-             alone = base == 1 && (kind == "diagonal" || kind == "skew" || kind == "triangular");
+  const kernel k = parse<Int>(name);
+  const int base = k.base;
+  constexpr bool three = std::is_same_v<Kernel, void(BSR_DENSE_CODES(T, Int))>;
+  const bool alone = base == 1 && (k.kind == kind::diagonal || k.kind == kind::skew || k.kind == kind::triangular);
   for (const int64_t size : sizes)
     for (const Int n : {1, 2, 11})
       for (int codes = 0; codes < (three ? 12 : 3); ++codes) {
         if (n != 1 && alone) continue;
         const Int code = codes % 3, triangle = codes / 3 % 2, diagonal = codes / 6, m = order, lb = size,
                   shift = base == 0 ? 3 : 0;
-        const int64_t columns = kind == "general" ? 5 : order;
+        const int64_t columns = k.kind == kind::general ? 5 : order;
         const blocks<T, Int> a(in, order, columns, size, base, shift);
-        const auto op = meant(kind, a, code, triangle, diagonal);
-        const int64_t out = op.size() / (kind == "general" && code != 1 ? order : columns) / size,
+        const auto op = meant(k, a, code, triangle, diagonal);
+        const int64_t out = op.size() / (k.kind == kind::general && code != 1 ? order : columns) / size,
                       rows_in = op.size() / out;
         const Int ldb = base == 0 ? n + 1 : rows_in + 1, ldc = base == 0 ? n + 2 : out + 2;
         const auto b = in.vector<T>(base == 0 ? ldb * rows_in : ldb * n),
@@ -204,8 +203,8 @@ template<class T, class Int, class Kernel> void check_dense(const char* name, Ke
           run(code..., &m, alone ? nullptr : &n, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(),
               a.end.data(), b.data(), ld, c.data(), ld ? &ldc : nullptr, &shift);
         };
-        if constexpr (std::is_same_v<Kernel, void(BSR_DENSE_CODE(T, Int))>) call(&code);
-        else call(&code, &triangle, &diagonal);
+        if constexpr (three) call(&code, &triangle, &diagonal);
+        else call(&code);
         for (int64_t j = 0; j < n; ++j) {
           const int64_t step = n == 1 || base == 1 ? 1 : ldb, skip = n == 1 || base == 1 ? 1 : ldc,
                         at_b = base == 0 ? j : j * ldb, at_c = base == 0 ? j : j * ldc;
@@ -218,17 +217,16 @@ template<class T, class Int, class Kernel> void check_dense(const char* name, Ke
 }
 
 TEST(SparseBlocks, TimesDenseColumns) {
-#define RUN(T, name, kind) WIDTHS(check_dense, T, name, #kind);
-  // clang-format off
-  BSR_TYPES(BSR_DENSE_ONE_CODE, RUN) BSR_TYPES(BSR_DENSE_THREE_CODES, RUN) BSR_DENSE_HERMITIAN(RUN)
-  // clang-format on
+#define RUN(T, name) BOTH_WIDTHS(check_dense, T, name)
+  SPARSE_TYPES(BSR_DENSE_ONE_CODE, RUN);
+  SPARSE_TYPES(BSR_DENSE_THREE_CODES, RUN);
+  BSR_DENSE_HERMITIAN(RUN);
 #undef RUN
 }
 
-template<class T, class Int, class Kernel> void check_sweep(const char* name, Kernel& run) {
+template<class T, class Int, class Kernel> void check_sweep(const char* name, Kernel& run, bool by_columns) {
   inputs in(4);
-  const int base = std::string(name).find("cspblas") == std::string::npos;
-  const bool by_columns = name[3] == 'c';
+  const int base = parse<Int>(name).base;
   for (const int64_t size : sizes)
     for (const Int n : {1, 2, 11})
       for (int flags = 0; flags < 4; ++flags) {
@@ -259,7 +257,7 @@ template<class T, class Int, class Kernel> void check_sweep(const char* name, Ke
 
 template<class T, class Int, class Kernel> void check_division(const char* name, Kernel& run) {
   inputs in(5);
-  const int base = std::string(name).find("cspblas") == std::string::npos;
+  const int base = parse<Int>(name).base;
   for (const int64_t size : sizes)
     for (const Int n : {1, 5}) {
       const Int m = order, lb = size, ldb = n + 1, shift = base == 0 ? 2 : 0;
@@ -284,11 +282,14 @@ template<class T, class Int, class Kernel> void check_division(const char* name,
 }
 
 TEST(SparseBlocks, SweepsAndDivisions) {
-#define RUN(T, name) WIDTHS(check_sweep, T, name);
-  BSR_TYPES(BSR_SWEEPS, RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_sweep, T, name, false)
+  SPARSE_TYPES(BSR_SWEEPS, RUN);
 #undef RUN
-#define RUN(T, name) WIDTHS(check_division, T, name);
-  BSR_TYPES(BSR_DIVISIONS, RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_sweep, T, name, true)
+  SPARSE_TYPES(BSC_SWEEPS, RUN);
+#undef RUN
+#define RUN(T, name) BOTH_WIDTHS(check_division, T, name)
+  SPARSE_TYPES(BSR_DIVISIONS, RUN);
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ template<class T, class Int> struct two_matrices {
         with_others.values.push_back(v), with_others.column.push_back(Int(column));
         rows[1].push_back(Int(r + k.base));
       };
-      if (r % 4 != 1) add(not_a_number<T>(), k.base + (k.fill == 'u' ? -far : order + far));
+      if (r % 4 != 1) add(not_a_number<T>(), k.base + (k.triangle == triangle::upper ? -far : order + far));
       for (std::size_t i = 0; i < given.values.size(); ++i)
         if (given.row_of[i] == r) add(given.values[i], given.column[i]), rows[0].push_back(Int(r + k.base));
       with_others.end.push_back(with_others.values.size() + 7);
@@ -36,7 +36,7 @@ template<class T, class Int> struct two_matrices {
 // call(matrix, its rows, is every count given?, x, y)
 template<class T, class Int, class Call>
 void check(const char* name, const kernel& k, bool others_may_lie_outside, int64_t size, const Call& call) {
-  inputs in(k.kind);
+  inputs in(int(k.kind));
   const two_matrices<T, Int> a(in, k);
   const auto x = in.vector<T>(size), old = in.vector<T>(size);
   auto want = old;
@@ -49,8 +49,8 @@ void check(const char* name, const kernel& k, bool others_may_lie_outside, int64
 }
 
 template<class T, class Int> void check_rows(const char* name, void (*run)(CSR_VECTOR_PIECE(T, Int))) {
-  const kernel k = named<Int>(name);
-  const bool reaches_others = k.transposes() || k.mirrors();
+  const kernel k = parse<Int>(name);
+  const bool reaches_others = k.transposed || k.mirrors();
   check<T, Int>(name, k, false, order, [&](const auto& a, const auto&, bool all, const T* x, T* y) {
     const Int one = 1, m = order;
     const T alpha{real_of<T>(1.5)}, beta{real_of<T>(.5)};
@@ -59,79 +59,76 @@ template<class T, class Int> void check_rows(const char* name, void (*run)(CSR_V
   });
 }
 template<class T, class Int> void check_rows_times_dense(const char* name, void (*run)(CSR_DENSE_PIECE(T, Int))) {
-  const kernel k = named<Int>(name);
-  const bool by_rows = k.kind == 'g' && !k.transposes() && k.row_major(), spreads = k.transposes() && !k.mirrors();
-  const bool only_triangle = k.kind == 's' || k.kind == 'h';
+  const kernel k = parse<Int>(name);
+  const bool by_rows = k.kind == kind::general && !k.transposed && k.row_major;
+  const bool only_triangle = k.kind == kind::symmetric || k.kind == kind::hermitian;
   check<T, Int>(name, k, only_triangle, order * columns, [&](const auto& a, const auto&, bool all, const T* b, T* c) {
-    const Int one = 1, m = order, n = columns, ld = k.row_major() ? n : m;
+    const Int one = 1, m = order, n = columns, ld = k.row_major ? n : m;
     const T alpha{real_of<T>(1.5)}, beta{real_of<T>(.5)};
     run(&one, by_rows ? &m : &n, all || !by_rows ? &m : nullptr, all || by_rows ? &n : nullptr,
-        all || spreads ? &m : nullptr, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b, &ld,
-        c, &ld, &beta);
+        all || k.transposed ? &m : nullptr, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), b,
+        &ld, c, &ld, &beta);
   });
 }
 
 template<class T, class Int> void check_coordinates(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
-  const kernel k = named<Int>(name);
-  const bool piece = k.mirrors() || (k.kind == 'g' && k.base == 1);
-  check<T, Int>(name, k, k.kind != 'g', order, [&](const auto& a, const auto& rows, bool all, const T* x, T* y) {
-    const Int one = 1, m = order, size = Int(rows.size());
-    const T alpha{real_of<T>(1.5)};
-    run(all || piece ? &one : nullptr, all || piece ? &size : nullptr, all || k.unit() ? &m : nullptr,
-        all ? &m : nullptr, &alpha, a.values.data(), rows.data(), a.column.data(), all || !piece ? &size : nullptr, x,
-        y);
-  });
+  const kernel k = parse<Int>(name);
+  const bool piece = k.mirrors() || (k.kind == kind::general && k.base == 1);
+  check<T, Int>(
+      name, k, k.kind != kind::general, order, [&](const auto& a, const auto& rows, bool all, const T* x, T* y) {
+        const Int one = 1, m = order, size = Int(rows.size());
+        const T alpha{real_of<T>(1.5)};
+        run(all || piece ? &one : nullptr, all || piece ? &size : nullptr, all || k.unit ? &m : nullptr,
+            all ? &m : nullptr, &alpha, a.values.data(), rows.data(), a.column.data(), all || !piece ? &size : nullptr,
+            x, y);
+      });
 }
 template<class T, class Int> void check_diagonal(const char* name, void (*run)(COO_VECTOR(T, Int))) {
-  const kernel k = named<Int>(name);
+  const kernel k = parse<Int>(name);
   check<T, Int>(name, k, true, order, [&](const auto& a, const auto& rows, bool all, const T* x, T* y) {
     const Int m = order, size = Int(rows.size());
     const T alpha{real_of<T>(1.5)};
-    const bool entries = all || !k.unit();
-    run(all || k.unit() ? &m : nullptr, all ? &m : nullptr, &alpha, entries ? a.values.data() : nullptr,
+    const bool entries = all || !k.unit;
+    run(all || k.unit ? &m : nullptr, all ? &m : nullptr, &alpha, entries ? a.values.data() : nullptr,
         entries ? rows.data() : nullptr, entries ? a.column.data() : nullptr, entries ? &size : nullptr, x, y);
   });
 }
 template<class T, class Int>
 void check_coordinates_times_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
-  const kernel k = named<Int>(name);
-  const bool triangular = k.kind == 't', ones = k.kind == 'd' && k.unit();
-  check<T, Int>(
-      name, k, k.kind != 'g', order * columns, [&](const auto& a, const auto& rows, bool all, const T* b, T* c) {
-        const Int one = 1, m = order, n = columns, ld = k.row_major() ? n : m, size = Int(rows.size());
+  const kernel k = parse<Int>(name);
+  const bool triangular = k.kind == kind::triangular, ones = k.kind == kind::diagonal && k.unit;
+  check<T, Int>(name, k, k.kind != kind::general, order * columns,
+      [&](const auto& a, const auto& rows, bool all, const T* b, T* c) {
+        const Int one = 1, m = order, n = columns, ld = k.row_major ? n : m, size = Int(rows.size());
         const T alpha{real_of<T>(1.5)}, beta{real_of<T>(.5)};
         const bool entries = all || !ones;
-        run(&one, &n, all || !triangular || k.unit() ? &m : nullptr, all || triangular ? &m : nullptr, &alpha,
+        run(&one, &n, all || !triangular || k.unit ? &m : nullptr, all || triangular ? &m : nullptr, &alpha,
             entries ? a.values.data() : nullptr, entries ? rows.data() : nullptr, entries ? a.column.data() : nullptr,
             entries ? &size : nullptr, b, &ld, c, &ld, &beta);
       });
 }
 
-#define BOTH(check, T, name)                       \
-  check<T, int64_t>(#name, qor_spblas_ry4_##name); \
-  check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name);
-
 TEST(SparseBorders, CompressedRows) {
-#define RUN(T, name) BOTH(check_rows, T, name)
-  CSR_VECTOR_PIECES(RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_rows, T, name)
+  CSR_VECTOR_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH(check_rows_times_dense, T, name)
-  // clang-format off
-  CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
-  // clang-format on
+#define RUN(T, name) BOTH_WIDTHS(check_rows_times_dense, T, name)
+  CSR_DENSE_PIECES_REAL(RUN, float, s);
+  CSR_DENSE_PIECES_REAL(RUN, double, d);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
 #undef RUN
 }
 
-TEST(SparseBorders, Coordinates){
-#define RUN(T, name) BOTH(check_coordinates, T, name)
-    COO_VECTOR_PIECES(RUN)
+TEST(SparseBorders, Coordinates) {
+#define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name)
+  COO_VECTOR_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH(check_diagonal, T, name)
-        COO_VECTOR_WHOLE(RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_diagonal, T, name)
+  COO_VECTOR_WHOLE(RUN);
 #undef RUN
-#define RUN(T, name) BOTH(check_coordinates_times_dense, T, name)
-            COO_DENSE_PIECES(RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_coordinates_times_dense, T, name)
+  COO_DENSE_PIECES(RUN);
 #undef RUN
 }
 
@@ -150,7 +147,7 @@ TEST(SparseBorders, FewEntriesCopyNothing) {
     EXPECT_TRUE(same(c, std::vector<T>(m * n, T{6})));
   };
 #define CHECK(p, T) check(qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, T{});
-  FOR_ALL(CHECK)
+  FOR_ALL(CHECK);
 }
 
 }  // namespace

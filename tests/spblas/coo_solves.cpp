@@ -36,18 +36,18 @@ template<class T, class Int> struct solver {
   const char* name;
   vector_kernel<T, Int>* vector = nullptr;
   dense_kernel<T, Int>* dense = nullptr;
-  kernel k = named<Int>(name);
+  kernel k = parse<Int>(name);
   int64_t sides = dense ? 13 : 1;
 
-  int64_t ld(int64_t order) const { return !dense ? order : (k.row_major() ? sides : order) + 2; }
-  int64_t size(int64_t order) const { return !dense ? order : ld(order) * (k.row_major() ? order : sides); }
+  int64_t ld(int64_t order) const { return !dense ? order : (k.row_major ? sides : order) + 2; }
+  int64_t size(int64_t order) const { return !dense ? order : ld(order) * (k.row_major ? order : sides); }
   int64_t place(int64_t order, int64_t r, int64_t j) const {
-    return dense && k.row_major() ? r * ld(order) + j : r + j * ld(order);
+    return dense && k.row_major ? r * ld(order) + j : r + j * ld(order);
   }
 
   std::vector<T> operator()(const coordinates<T, Int>& a, std::vector<T> c, Int first, Int last) const {
     const Int order = Int(a.order), size = Int(a.values.size()), ldc = Int(ld(order)),
-              *m = k.kind == 'd' ? nullptr : &order;
+              *m = k.kind == kind::diagonal ? nullptr : &order;
     if (vector) vector(m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &size, nullptr, c.data());
     else
       dense(
@@ -74,12 +74,12 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
   coordinates<T, Int> entries{order, k.base};
   for (std::size_t i = 0; i < a.values.size(); ++i) entries.add(a.row_of[i], a.column[i] - k.base, a.values[i]);
   entries.shuffle(in);
-  if (k.kind == 't') {  // places that do not count, and diagonals that are replaced
+  if (k.kind == kind::triangular) {  // places that do not count, and diagonals that are replaced
     coordinates<T, Int> more{order, k.base};
     for (int64_t r = 0; r < order; r += 3) more.add(r, r, not_a_number<T>());
     for (std::size_t i = 0; i < entries.values.size(); ++i) {
       const int64_t r = entries.rows[i], c = entries.columns[i];
-      const bool counts = (r == c && !k.unit()) || (k.fill == 'l' ? r > c : r < c);
+      const bool counts = (r == c && !k.unit) || (k.triangle == triangle::lower ? r > c : r < c);
       more.add(r - k.base, c - k.base, counts ? entries.values[i] : not_a_number<T>());
     }
     entries = more;
@@ -107,7 +107,7 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
     EXPECT_TRUE(same(solve(entries, b, 5, 4), b)) << solve.name;
   }
   const auto in_use = core::qor_test_blocks_in_use();
-  for (int nth = 1; nth <= (k.kind == 'd' ? 0 : k.unit() ? 2 : 3); ++nth) {
+  for (int nth = 1; nth <= (k.kind == kind::diagonal ? 0 : k.unit ? 2 : 3); ++nth) {
     core::qor_test_fail_allocation(nth);
     const auto scanned = solve(entries, b);
     core::qor_test_fail_allocation(0);
@@ -122,18 +122,18 @@ std::optional<sum_order> specified_order(const kernel& k, bool dense) {
   constexpr sum_order four_in_turn{1, 4, 4, join::in_order}, two{2, 1, 8};
   if (k.wide) return k.type == 'c' && (k.base == 1 || !dense) ? two : four_in_turn;
   if (k.type != 'c' || k.base == 1) return {};
-  if (k.fill == 'l') return sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round};
-  return k.operation == 'n' ? two : sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round};
+  if (k.triangle == triangle::lower) return sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round};
+  return k.plain() ? two : sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round};
 }
 
 // One row depends on others, which are solved already.
 template<class T, class Int> void check_order(const solver<T, Int>& solve) {
   const kernel& k = solve.k;
   const auto how = specified_order(k, solve.dense);
-  if (k.kind == 'd' || !how) return;
+  if (k.kind == kind::diagonal || !how) return;
   inputs in(7);
   for (const int64_t size : {1, 3, 4, 7, 8, 11, 14, 15, 16, 37}) {
-    const int64_t order = size + 1, at = k.fill == 'l' ? size : 0;
+    const int64_t order = size + 1, at = k.triangle == triangle::lower ? size : 0;
     coordinates<T, Int> a{order, k.base};
     for (int64_t c = 0; c < order; ++c)
       if (c != at) a.add(c, c, T{1}), a.add(at, c, in.next<T>());
@@ -143,15 +143,15 @@ template<class T, class Int> void check_order(const solver<T, Int>& solve) {
     std::vector<std::size_t> row;
     for (std::size_t i = 0; i < a.values.size(); ++i)
       if (a.rows[i] == at + k.base && a.columns[i] != a.rows[i]) row.push_back(i);
-    if (k.fill == 'u') std::reverse(row.begin(), row.end());
-    const auto op = [&](T v) { return k.conjugates() ? conj(v) : v; };
+    if (k.triangle == triangle::upper) std::reverse(row.begin(), row.end());
+    const auto op = [&](T v) { return k.conjugated ? conj(v) : v; };
     const auto b = in.vector<T>(solve.size(order));
     const auto x = solve(a, b);
     for (int64_t j = 0; j < solve.sides; ++j) {
       const T sum = naive_sum<T>(*how, size,
           [&](int64_t i) { return op(a.values[row[i]]) * b[solve.place(order, a.columns[row[i]] - k.base, j)]; });
       T want = b[solve.place(order, at, j)] - sum;
-      if (!k.unit()) want = k.type == 'z' ? quotient<quotient_by::one_reciprocal>(want, op(d)) : quotient(want, op(d));
+      if (!k.unit) want = k.type == 'z' ? quotient<quotient_by::one_reciprocal>(want, op(d)) : quotient(want, op(d));
       ASSERT_TRUE(same(x[solve.place(order, at, j)], want))
           << solve.name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, column " << j;
     }
@@ -163,18 +163,18 @@ template<class T, class Int> void check(const solver<T, Int>& solve) {
   check_order(solve);
 }
 
-TEST(SparseCoordinateSolves, OneVector){
+TEST(SparseCoordinateSolves, OneVector) {
 #define RUN(T, name) \
   check<T, int64_t>({#name, qor_spblas_ry4_##name}), check<T, int32_t>({#name, qor_spblas_lp64_ry4_##name});
-    COO_VECTOR_SOLVES(RUN)
+  COO_VECTOR_SOLVES(RUN);
 #undef RUN
 }
 
-TEST(SparseCoordinateSolves, ManyColumns){
+TEST(SparseCoordinateSolves, ManyColumns) {
 #define RUN(T, name)                                          \
   check<T, int64_t>({#name, nullptr, qor_spblas_ry4_##name}), \
       check<T, int32_t>({#name, nullptr, qor_spblas_lp64_ry4_##name});
-    COO_DENSE_SOLVES(RUN)
+  COO_DENSE_SOLVES(RUN);
 #undef RUN
 }
 

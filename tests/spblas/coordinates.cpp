@@ -33,9 +33,9 @@ template<class T>
 }
 
 template<class T, class Int, class Call> void check_vector(const char* name, const Call& call) {
-  const kernel k = named<Int>(name);
-  inputs in(k.kind);
-  const int64_t columns = k.kind == 'g' ? wide_columns : order;
+  const kernel k = parse<Int>(name);
+  inputs in(int(k.kind));
+  const int64_t columns = k.kind == kind::general ? wide_columns : order;
   const entries<T, Int> e(in, columns, k.base);
   const auto op = e.a.meant(k);
   const auto x = in.vector<T>(columns), old = in.vector<T>(order);
@@ -49,7 +49,7 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
 template<class T, class Int> void check_piece(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
   check_vector<T, Int>(
       name, [&](const entries<T, Int>& e, Int cut, const kernel& k, Int columns, T alpha, const T* x, T* y) {
-        const bool pieces = !k.unit() && (k.mirrors() || (k.kind == 'g' && k.base == 1));
+        const bool pieces = !k.unit && (k.mirrors() || (k.kind == kind::general && k.base == 1));
         const Int one = 1, m = order, next = cut + 1;
         run(&one, pieces ? &cut : &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(),
             &e.size, x, y);
@@ -65,19 +65,19 @@ template<class T, class Int> void check_whole(const char* name, void (*run)(COO_
 }
 
 template<class T, class Int> void check_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
-  const kernel k = named<Int>(name);
-  inputs in(k.kind);
-  const Int columns = k.kind == 'g' ? wide_columns : order, n = 19, m = order, one = 1, cut = in.integer(1, n - 1),
-            next = cut + 1;
+  const kernel k = parse<Int>(name);
+  inputs in(int(k.kind));
+  const Int columns = k.kind == kind::general ? wide_columns : order, n = 19, m = order, one = 1,
+            cut = in.integer(1, n - 1), next = cut + 1;
   const entries<T, Int> e(in, columns, k.base);
   const auto op = e.a.meant(k);
-  const Int ldb = k.row_major() ? n + 1 : columns + 1, ldc = k.row_major() ? n + 2 : order + 2;
-  const auto at = [&](int64_t i, int64_t j, int64_t ld) { return k.row_major() ? i * ld + j : i + j * ld; };
+  const Int ldb = k.row_major ? n + 1 : columns + 1, ldc = k.row_major ? n + 2 : order + 2;
+  const auto at = [&](int64_t i, int64_t j, int64_t ld) { return k.row_major ? i * ld + j : i + j * ld; };
   const T alpha = in.next<T>();
   for (const T beta : {T{}, in.next<T>()}) {
-    const auto b = in.vector<T>(ldb * (k.row_major() ? columns : n));
-    const auto old = is_zero(beta) ? std::vector<T>(ldc * (k.row_major() ? order : n), not_a_number<T>())
-                                   : in.vector<T>(ldc * (k.row_major() ? order : n));
+    const auto b = in.vector<T>(ldb * (k.row_major ? columns : n));
+    const auto old = is_zero(beta) ? std::vector<T>(ldc * (k.row_major ? order : n), not_a_number<T>())
+                                   : in.vector<T>(ldc * (k.row_major ? order : n));
     const auto product = [&](bool refused) {               // is memory?
       auto c = old;
       for (const auto& [first, last] : {std::pair(one, cut), std::pair(next, n)}) {
@@ -93,7 +93,7 @@ template<class T, class Int> void check_dense(const char* name, void (*run)(COO_
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < order; ++i)
         ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, columns, alpha, b.data() + at(0, j, ldb),
-            k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
+            k.row_major ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
             << name << " element " << i << ", " << j;
   }
 }
@@ -104,7 +104,7 @@ template<class T, class Int> void check_packed(const char* name, void (*run)(COO
   for (const Int n : {1, 9, 13}) {
     const Int columns = wide_columns, m = order, one = 1, ldb = order + 1;
     const entries<T, Int> e(in, columns, 1);
-    const auto op = e.a.meant(named<Int>(name));
+    const auto op = e.a.meant(parse<Int>(name));
     const T alpha = in.next<T>();
     const auto b = in.vector<T>(ldb * n), old = in.vector<T>(order * n);
     std::vector<T> work(order * n), sum = old;
@@ -117,22 +117,20 @@ template<class T, class Int> void check_packed(const char* name, void (*run)(COO
   }
 }
 
-#define BOTH(check, T, name) \
-  check<T, int64_t>(#name, qor_spblas_ry4_##name), check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name);
-
-TEST(SparseCoordinates, TimesVector){
-#define RUN(T, name) BOTH(check_piece, T, name)
-    COO_VECTOR_PIECES(RUN)
+TEST(SparseCoordinates, TimesVector) {
+#define RUN(T, name) BOTH_WIDTHS(check_piece, T, name)
+  COO_VECTOR_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH(check_whole, T, name)
-        COO_VECTOR_WHOLE(RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_whole, T, name)
+  COO_VECTOR_WHOLE(RUN);
 #undef RUN
-} TEST(SparseCoordinates, TimesDenseColumns) {
-#define RUN(T, name) BOTH(check_dense, T, name)
-  COO_DENSE_PIECES(RUN)
+}
+TEST(SparseCoordinates, TimesDenseColumns) {
+#define RUN(T, name) BOTH_WIDTHS(check_dense, T, name)
+  COO_DENSE_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH(check_packed, T, name)
-  COO_PACKED_PIECES(RUN)
+#define RUN(T, name) BOTH_WIDTHS(check_packed, T, name)
+  COO_PACKED_PIECES(RUN);
 #undef RUN
 }
 
@@ -155,10 +153,9 @@ template<class T, class Int> void check_pairs(const char* name, void (*run)(COO_
   }
 }
 TEST(SparseCoordinates, NeighboursInARowAreJoined) {
-  // clang-format off
-  BOTH(check_pairs, float, scoo1ng__f__mmout_par) BOTH(check_pairs, double, dcoo1ng__f__mmout_par)
-  BOTH(check_pairs, cfloat, ccoo1ng__f__mmout_par) BOTH(check_pairs, cdouble, zcoo1ng__f__mmout_par)
-  // clang-format on
+#define RUN(p, T) BOTH_WIDTHS(check_pairs, T, p##coo1ng__f__mmout_par)
+  FOR_ALL(RUN);
+#undef RUN
 }
 
 }  // namespace

@@ -50,30 +50,31 @@ T in_order(const kernel& k, bool dense, const diagonals<T, Int>& a, int64_t row,
   };
   const int64_t n = a.rows;
   const auto block = [n](int64_t i, int64_t size) { return std::min(i / size, std::max<int64_t>(n / size, 1) - 1); };
-  const bool skew = k.kind == 'a', hermitian = k.kind == 'h', mirrors = skew || hermitian || k.kind == 's';
-  const bool transposes = mirrors ? skew && k.operation == 't' : k.transposes();
+  const bool skew = k.kind == kind::skew, hermitian = k.kind == kind::hermitian;
   std::vector<term> terms;
   for (int64_t d = 0; d < std::ssize(a.distances); ++d) {
-    const int64_t distance = a.distances[d], offset = transposes ? -distance : distance;
-    if (k.kind == 'd' ? distance != 0
-                      : k.kind != 'g' &&
-                            (distance == 0 ? k.diagonal != 'n' : ((skew ? offset : distance) < 0) != (k.fill == 'l')))
+    const int64_t distance = a.distances[d], offset = k.transposed ? -distance : distance;
+    if (k.kind == kind::diagonal ? distance != 0
+                                 : k.kind != kind::general && (distance == 0 ? !k.counts_diagonal()
+                                                                             : ((skew ? offset : distance) < 0) !=
+                                                                                   (k.triangle == triangle::lower)))
       continue;
     const auto add = [&](int64_t i, bool mirrored) {             // the entry in row i of op(A)
       const int64_t j = i + offset;
       if (i < 0 || i >= n || j < 0 || j >= n) return;
-      T v = a.value(d, transposes ? j : i);
-      if (hermitian ? distance != 0 && (k.operation == 'n') == mirrored : k.conjugates()) v = conj(v);
-      const T from = x[mirrored ? i : j], product = k.kind == 'd' && !dense ? v * (from * alpha) : (v * alpha) * from;
+      T v = a.value(d, k.transposed ? j : i);
+      if (hermitian ? distance != 0 && k.plain() == mirrored : k.conjugated) v = conj(v);
+      const T from = x[mirrored ? i : j],
+              product = k.kind == kind::diagonal && !dense ? v * (from * alpha) : (v * alpha) * from;
       terms.push_back(
           {{block(i, 20000), block(j, 5000), d, dense ? i : mirrored}, mirrored && skew ? -product : product});
     };
     add(row, false);
-    if (mirrors && distance != 0) add(row - offset, true);
+    if (k.mirrors() && distance != 0) add(row - offset, true);
   }
-  if (k.kind != 'd')
+  if (k.kind != kind::diagonal)
     std::stable_sort(terms.begin(), terms.end(), [](const term& a, const term& b) { return a.place < b.place; });
-  if (k.unit()) y = y + alpha * x[row];
+  if (k.unit) y = y + alpha * x[row];
   for (const term& t : terms) y = y + t.value;
   return y;
 }
@@ -83,16 +84,15 @@ using product_call = void(
     Int first, Int last, Int m, Int k, T alpha, const diagonals<T, Int>&, const T* b, Int ldb, T* c, Int ldc);
 
 template<class T, class Int> void check_product(const char* name, product_call<T, Int>* call, bool dense) {
-  const kernel k = named<Int>(name);
-  inputs in(k.kind + k.operation);
+  const kernel k = parse<Int>(name);
+  inputs in(int(k.kind));
   const T alpha = in.next<T>();
   const Int columns = dense ? 7 : 1;
   {
     const int64_t rows = 37;
-    const diagonals<T, Int> a(
-        in, rows, k.kind == 'g' ? 23 : rows, {5, -3, 0, 36, -1, 5, 50, 0, 2, -37, -30}, k.kind == 'h');
-    const int64_t m = k.transposes() ? a.columns : rows, n = k.transposes() ? rows : a.columns, ldb = n + 2,
-                  ldc = m + 1;
+    const diagonals<T, Int> a(in, rows, k.kind == kind::general ? 23 : rows, {5, -3, 0, 36, -1, 5, 50, 0, 2, -37, -30},
+        k.kind == kind::hermitian);
+    const int64_t m = k.transposed ? a.columns : rows, n = k.transposed ? rows : a.columns, ldb = n + 2, ldc = m + 1;
     const auto op = a.meant(k, in);
     const auto b = in.vector<T>(ldb * columns), old = in.vector<T>(ldc * columns);
     auto c = old;
@@ -117,7 +117,7 @@ template<class T, class Int> void check_product(const char* name, product_call<T
 }
 
 #define MATRIX a.values.data(), &ld, a.distances.data(), &count
-TEST(SparseDiagonals, TimesVector){
+TEST(SparseDiagonals, TimesVector) {
 #define CALL(T, Int, kernel)                                                                    \
   [](Int, Int, Int m, Int k, T alpha, const diagonals<T, Int>& a, const T* x, Int, T* y, Int) { \
     const Int ld = a.ld, count = a.distances.size();                                            \
@@ -125,7 +125,7 @@ TEST(SparseDiagonals, TimesVector){
   },                                                                                            \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_product, T, name, CALL)
-    DIA_VECTOR_PRODUCTS(RUN)
+  DIA_VECTOR_PRODUCTS(RUN);
 #undef CALL
 }
 
@@ -136,7 +136,7 @@ TEST(SparseDiagonals, TimesDenseColumns) {
     kernel(&first, &last, &m, &k, &alpha, MATRIX, b, &ldb, nullptr, c, &ldc);                                      \
   },                                                                                                               \
       true
-  DIA_DENSE_PRODUCTS(RUN)
+  DIA_DENSE_PRODUCTS(RUN);
 #undef CALL
 #undef RUN
 }
@@ -145,7 +145,7 @@ TEST(SparseDiagonals, TimesDenseColumns) {
 // goes by their blocks, then by diagonals, the nearest first for a transposed lower triangle.
 template<class T, class Int>
 std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std::vector<T> x) {
-  const bool lower = k.fill == 'l', forward = lower != k.transposes();
+  const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
   const int64_t m = a.rows;
   const auto used = [&](int64_t d) { return lower ? a.distances[d] < 0 : a.distances[d] > 0; };
   int64_t height = m, count = std::ssize(a.distances);
@@ -154,14 +154,14 @@ std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std:
   for (int64_t step = 0; step < m; ++step) {
     const int64_t r = forward ? step : m - 1 - step;
     std::vector<std::array<int64_t, 3>> terms;  // block of the solved row, place of the diagonal, diagonal
-    const auto source = [&](int64_t d) { return k.transposes() ? r - a.distances[d] : r + a.distances[d]; };
+    const auto source = [&](int64_t d) { return k.transposed ? r - a.distances[d] : r + a.distances[d]; };
     for (int64_t d = 0; d < count; ++d)
       if (const int64_t j = source(d); used(d) && j >= 0 && j < m)
-        terms.push_back({(forward ? j : m - 1 - j) / height, lower && k.transposes() ? -d : d, d});
+        terms.push_back({(forward ? j : m - 1 - j) / height, lower && k.transposed ? -d : d, d});
     std::sort(terms.begin(), terms.end());
-    const auto value = [&](int64_t d, int64_t row) { return k.conjugates() ? conj(a.value(d, row)) : a.value(d, row); };
-    for (const auto& [block, place, d] : terms) x[r] = x[r] - value(d, k.transposes() ? source(d) : r) * x[source(d)];
-    if (!k.unit())
+    const auto value = [&](int64_t d, int64_t row) { return k.conjugated ? conj(a.value(d, row)) : a.value(d, row); };
+    for (const auto& [block, place, d] : terms) x[r] = x[r] - value(d, k.transposed ? source(d) : r) * x[source(d)];
+    if (!k.unit)
       x[r] =
           sparse::divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
   }
@@ -172,11 +172,11 @@ template<class T, class Int>
 using solve_call = void(Int first, Int last, Int m, const diagonals<T, Int>&, T* b, Int ldb, const Int* positions);
 
 template<class T, class Int> void check_solve(const char* name, solve_call<T, Int>* call, Int columns) {
-  const kernel k = named<Int>(name);
+  const kernel k = parse<Int>(name);
   const std::pair<int64_t, std::vector<Int>> matrices[] = {
       {53, {-60, -20, -9, -4, 0, 3, 5, 31, 53}}, {53, {-2, -1, 0, 1, 2}}, {53, {-70, 0}}, {1, {0}}};
   for (const auto& [m, distances] : matrices) {
-    inputs in(k.fill);
+    inputs in(int(k.triangle));
     diagonals<T, Int> a(in, m, m, distances, false);
     for (int64_t d = 0; d < std::ssize(distances); ++d)
       for (int64_t r = 0; r < m; ++r)
@@ -190,8 +190,8 @@ template<class T, class Int> void check_solve(const char* name, solve_call<T, In
       else run(narrow);
     };
 #define SEARCH(triangle) search(qor_spblas_ry4_find_diag_par_##triangle, qor_spblas_lp64_ry4_find_diag_par_##triangle)
-    if (k.fill == 'l') k.unit() ? SEARCH(lu) : SEARCH(ln);
-    else k.unit() ? SEARCH(uu) : SEARCH(un);
+    if (k.triangle == triangle::lower) k.unit ? SEARCH(lu) : SEARCH(ln);
+    else k.unit ? SEARCH(uu) : SEARCH(un);
 #undef SEARCH
     const Int ldb = m + 2;
     const auto b = in.vector<T>(ldb * columns);
@@ -201,7 +201,7 @@ template<class T, class Int> void check_solve(const char* name, solve_call<T, In
     const auto op = a.meant(k, in);
     for (int64_t j = 0; j < columns; ++j) {
       const T *got = x.data() + j * ldb, *right = b.data() + j * ldb;
-      if (k.kind == 't') {
+      if (k.kind == kind::triangular) {
         ASSERT_TRUE(same({got, got + ldb}, solved_in_order<T, Int>(k, a, {right, right + ldb}))) << name;
       }
       for (int64_t r = 0; r < m; ++r) {
@@ -213,7 +213,7 @@ template<class T, class Int> void check_solve(const char* name, solve_call<T, In
   }
 }
 
-TEST(SparseDiagonals, Solves){
+TEST(SparseDiagonals, Solves) {
 #define CALL(T, Int, kernel)                                                                         \
   [](Int, Int, Int m, const diagonals<T, Int>& a, T* x, Int, const Int* found) {                     \
     const Int ld = a.ld;                                                                             \
@@ -221,7 +221,7 @@ TEST(SparseDiagonals, Solves){
   },                                                                                                 \
       1
 #define RUN(T, name) IN_BOTH_WIDTHS(check_solve, T, name, CALL)
-    DIA_VECTOR_SOLVES(RUN)
+  DIA_VECTOR_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                                                                           \
   [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int* found) {                        \
@@ -230,7 +230,7 @@ TEST(SparseDiagonals, Solves){
         found + 3);                                                                                                    \
   },                                                                                                                   \
       7
-        DIA_DENSE_SOLVES(RUN)
+  DIA_DENSE_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                               \
   [](Int, Int, Int m, const diagonals<T, Int>& a, T* x, Int, const Int*) { \
@@ -238,7 +238,7 @@ TEST(SparseDiagonals, Solves){
     kernel(&m, MATRIX, x);                                                 \
   },                                                                       \
       1
-            DIA_DIAGONAL_VECTOR_SOLVES(RUN)
+  DIA_DIAGONAL_VECTOR_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                                              \
   [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int*) { \
@@ -246,7 +246,7 @@ TEST(SparseDiagonals, Solves){
     kernel(&m, &n, MATRIX, b + (first - 1) * ldb, &ldb);                                  \
   },                                                                                      \
       7
-                DIA_DIAGONAL_DENSE_SOLVES(RUN)
+  DIA_DIAGONAL_DENSE_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }

@@ -48,17 +48,17 @@ const rule& rule_for(std::span<const rule> rules, const std::string& letters) {
       [&](const rule& r) { return std::regex_search(letters, std::regex(std::string("^") + r.letters)); });
 }
 
-std::string letters_of(const kernel& k) {
-  return {k.wide ? 'I' : 'L', k.type, char('0' + k.base), k.operation, k.kind, k.diagonal, k.layout};
+std::string letters_of(const kernel& k, const char* name) {
+  return {k.wide ? 'I' : 'L', name[0], name[4], name[5], name[6], name[8], name[9]};
 }
 
 struct orders {
   rule own;
   sum_order taken_back;
 };
-orders orders_of(const kernel& k, bool vector) {
-  const std::string letters = letters_of(k);
-  const bool one_sum = vector || k.kind != 't' || k.transposes();
+orders orders_of(const kernel& k, const char* name, bool vector) {
+  const std::string letters = letters_of(k, name);
+  const bool one_sum = vector || k.kind != kind::triangular || k.transposed;
   return {rule_for(vector ? std::span<const rule>(vector_sums) : dense_sums, letters),
       one_sum ? one_by_one : rule_for(dense_taken_back, letters).order};
 }
@@ -72,7 +72,7 @@ template<class T> struct one_row {
   std::vector<T> product(const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x) const {
     std::vector<T> y(x.size());
     const auto other_rows = [&](int64_t from, int64_t to) {  // they hold nothing but a unit diagonal
-      for (int64_t i = from; i < to && k.unit(); ++i) y[i] = y[i] + alpha * x[i];
+      for (int64_t i = from; i < to && k.unit; ++i) y[i] = y[i] + alpha * x[i];
     };
     other_rows(0, at);
     multiply(k, o, vector, alpha, x, y);
@@ -81,28 +81,29 @@ template<class T> struct one_row {
   }
   void multiply(
       const kernel& k, const orders& o, bool vector, T alpha, const std::vector<T>& x, std::vector<T>& y) const {
-    const bool mirrors = k.mirrors(), transposes = k.transposes() && !mirrors, skew = k.kind == 'a';
-    const bool conjugate = k.kind == 'h' ? k.operation == 't' : k.conjugates();
+    const bool mirrors = k.mirrors(), skew = k.kind == kind::skew;
     const int64_t n = std::ssize(values);
-    const auto own = [&](int64_t i) { return conjugate ? conj(values[i]) : values[i]; };
-    const auto mirrored = [&](int64_t i) { return k.kind == 'h' ? conj(own(i)) : own(i); };
-    const auto side = [&](int64_t i) { return k.kind == 'g' ? 1 : k.fill == 'l' ? at - columns[i] : columns[i] - at; };
-    const auto counts = [&](int64_t i) { return side(i) > 0 || (side(i) == 0 && !k.unit() && !skew); };
+    const auto own = [&](int64_t i) { return k.conjugated ? conj(values[i]) : values[i]; };
+    const auto mirrored = [&](int64_t i) { return k.kind == kind::hermitian ? conj(own(i)) : own(i); };
+    const auto side = [&](int64_t i) {
+      return k.kind == kind::general ? 1 : k.triangle == triangle::lower ? at - columns[i] : columns[i] - at;
+    };
+    const auto counts = [&](int64_t i) { return side(i) > 0 || (side(i) == 0 && !k.unit && !skew); };
     const auto plain = [&](int64_t i) { return own(i) * x[columns[i]]; };
     const auto scaled = [&](int64_t i) { return (alpha * own(i)) * x[columns[i]]; };
     const T t = alpha * x[at];
     T& mine = y[at];
 
-    if (transposes) {
+    if (k.transposed) {
       const bool value_first =
-          k.kind == 't' && (vector ? k.unit() && k.wide : !k.wide);  // (alpha v) x instead of v (alpha x)
+          k.kind == kind::triangular && (vector ? k.unit && k.wide : !k.wide);  // (alpha v) x instead of v (alpha x)
       for (int64_t i = 0; i < n; ++i) {
         T& to = y[columns[i]];
         if (vector && counts(i)) to = to + (value_first ? (alpha * own(i)) * x[at] : own(i) * t);
         if (!vector) to = to + own(i) * t;
         if (!vector && !counts(i)) to = to - (value_first ? (alpha * own(i)) * x[at] : own(i) * t);
       }
-      if (k.unit()) mine = mine + t;
+      if (k.unit) mine = mine + t;
       return;
     }
     if (mirrors)
@@ -114,24 +115,24 @@ template<class T> struct one_row {
         }
 
     const sum_order order = o.own.order;
-    const bool filters =
-        vector ? k.kind == 't' || (!skew && (k.base == 1 || (k.kind == 's' && k.operation == 'n' && !k.unit())))
-               : mirrors && !skew;
-    if (k.kind == 'g')
-      mine = vector || !k.row_major() ? alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
+    const bool filters = vector ? k.kind == kind::triangular ||
+                                      (!skew && (k.base == 1 || (k.kind == kind::symmetric && k.plain() && !k.unit)))
+                                : mirrors && !skew;
+    if (k.kind == kind::general)
+      mine = vector || !k.row_major ? alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
     else if (filters) {  // other entries are not read
-      const bool last = !vector && k.row_major();
+      const bool last = !vector && k.row_major;
       T sum{};
       if (order.lanes > 1)
-        sum = naive_sum<T>(order, n, [&](int64_t i) { return counts(i) ? plain(i) : T{}; }, k.unit() ? x[at] : T{});
+        sum = naive_sum<T>(order, n, [&](int64_t i) { return counts(i) ? plain(i) : T{}; }, k.unit ? x[at] : T{});
       else {
-        if (k.unit() && !last) sum = x[at];
+        if (k.unit && !last) sum = x[at];
         for (int64_t i = 0; i < n; ++i)
           if (counts(i)) sum = sum + plain(i);
-        if (k.unit() && last) sum = sum + x[at];
+        if (k.unit && last) sum = sum + x[at];
       }
       mine = mirrors ? T{} + alpha * sum : alpha * sum;
-    } else if (vector && !skew && !k.unit()) {  // the other triangle leaves a negated sum
+    } else if (vector && !skew && !k.unit) {  // the other triangle leaves a negated sum
       T rest = -naive_sum<T>(order, n, plain);
       for (int64_t i = 0; i < n; ++i)
         if (side(i) < 0) rest = rest + plain(i);
@@ -139,7 +140,7 @@ template<class T> struct one_row {
     } else {  // whole rows, then others are taken back
       const T whole = vector ? T{} + alpha * naive_sum<T>(order, n, plain) : naive_sum<T>(order, n, scaled);
       const T back = naive_sum<T>(o.taken_back, n, [&](int64_t i) { return counts(i) ? T{} : scaled(i); });
-      mine = !k.unit() ? whole - back : vector && k.wide ? (whole - back) + t : (whole + t) - back;
+      mine = !k.unit ? whole - back : vector && k.wide ? (whole - back) + t : (whole + t) - back;
     }
   }
 };
@@ -151,9 +152,8 @@ using run_kernel = void(const kernel&, Int n, T alpha, const T* values, const In
     const Int* end, const T* b, T* c);
 
 template<class T, class Int> void check(const char* name, bool vector, run_kernel<T, Int>* call) {
-  const kernel k = named<Int>(name);
-  const orders o = orders_of(k, vector);
-  const bool sums = !k.transposes() || k.kind == 'a';
+  const kernel k = parse<Int>(name);
+  const orders o = orders_of(k, name, vector);
   inputs in(7);
   std::vector<int64_t> shuffled(order);
   for (const int64_t size : {0, 1, 2, 3, 5, 7, 8, 11, 15, 16, 19, 37, 54}) {
@@ -165,7 +165,7 @@ template<class T, class Int> void check(const char* name, bool vector, run_kerne
     for (int64_t r = 0; r < order; ++r) begin[r] = r <= row.at ? 0 : Int(size), end[r] = r < row.at ? 0 : Int(size);
     const T alpha = in.next<T>();
     const int64_t n = vector ? 1 : widest;
-    const bool by_rows = !vector && k.row_major();
+    const bool by_rows = !vector && k.row_major;
     const auto b = in.vector<T>(order * n);
     std::vector<T> c(order * n, not_a_number<T>());
     call(k, Int(n), alpha, row.values.data(), columns.data(), begin.data(), end.data(), b.data(), c.data());
@@ -176,7 +176,7 @@ template<class T, class Int> void check(const char* name, bool vector, run_kerne
         x[i] = b[place], got[i] = c[place];
       }
       auto want = row.product(k, o, vector, alpha, x);
-      if (o.own.free && sums) want[row.at] = got[row.at];
+      if (o.own.free && !k.transposed) want[row.at] = got[row.at];
       for (int64_t i = 0; i < order; ++i)
         ASSERT_TRUE(got[i] == want[i]) << name << (k.wide ? "" : " (32-bit)") << ", " << size << " entries, row " << i
                                        << " column " << j << ": got " << written(got[i]) << ", want "
@@ -203,30 +203,33 @@ template<class T, class Int> void check(const char* name, bool vector, run_kerne
   check<T, Int>(name, false,                                                                                    \
       [](const kernel& k, Int n, T alpha, const T* v, const Int* c, const Int* from, const Int* to, const T* x, \
           T* y) {                                                                                               \
-        const Int first = 1, m = order, last = k.kind == 'g' && !k.transposes() && k.row_major() ? m : n,       \
-                  ld = k.row_major() ? n : m;                                                                   \
+        const Int first = 1, m = order, last = k.kind == kind::general && !k.transposed && k.row_major ? m : n, \
+                  ld = k.row_major ? n : m;                                                                     \
         const T beta{};                                                                                         \
         symbol(&first, &last, &m, &n, &m, &alpha, v, c, from, to, x, &ld, y, &ld, &beta);                       \
       });
 #define BOTH(run, T, name) \
   run(T, int64_t, qor_spblas_ry4_##name, #name) run(T, int32_t, qor_spblas_lp64_ry4_##name, #name)
 
-TEST(SparseOrders, TimesVector){
+TEST(SparseOrders, TimesVector) {
 #define RUN(T, name) BOTH(RUN_VECTOR, T, name)
-    CSR_VECTOR_PIECES(RUN)
+  CSR_VECTOR_PIECES(RUN);
 #undef RUN
-} TEST(SparseOrders, TransposedTriangleTimesVector) {
+}
+TEST(SparseOrders, TransposedTriangleTimesVector) {
 #define RUN(T, name) BOTH(RUN_WHOLE, T, name)
-    // clang-format off
-  CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq)
-  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq) CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq)
+  CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq);
+  CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq);
+  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq);
+  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq);
 #undef RUN
 }
 TEST(SparseOrders, TimesDenseColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE, T, name)
-  CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
-  // clang-format on
+  CSR_DENSE_PIECES_REAL(RUN, float, s);
+  CSR_DENSE_PIECES_REAL(RUN, double, d);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
 #undef RUN
 }
 
@@ -234,7 +237,7 @@ TEST(SparseOrders, TimesDenseColumns) {
 template<class T, class Int>
 void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const sample<T, Int>& a, std::vector<T>& y) {
   constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
-  const bool lower = k.fill == 'l', downwards = k.kind == 'd' || lower != k.transposes();
+  const bool lower = k.triangle == triangle::lower, downwards = k.kind == kind::diagonal || lower != k.transposed;
   for (int64_t done = 0; done < a.rows; ++done) {
     const int64_t r = downwards ? done : a.rows - 1 - done;
     std::vector<T> values;
@@ -242,26 +245,26 @@ void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const 
     T diagonal{};
     for (int64_t p = a.begin[r] - a.begin[0]; p < a.end[r] - a.begin[0]; ++p) {
       const int64_t c = a.column[p] - k.base;
-      const T v = k.conjugates() ? conj(a.values[p]) : a.values[p];
+      const T v = k.conjugated ? conj(a.values[p]) : a.values[p];
       if (c == r) diagonal = v;
       else if ((c < r) == lower) values.push_back(v), columns.push_back(c);
     }
-    if (k.kind == 'd') y[r] = quotient<by>(alpha, diagonal) * y[r];
-    else if (k.transposes()) {
-      const T x = y[r] = k.unit() ? y[r] : quotient<by>(y[r], diagonal);
+    if (k.kind == kind::diagonal) y[r] = quotient<by>(alpha, diagonal) * y[r];
+    else if (k.transposed) {
+      const T x = y[r] = k.unit ? y[r] : quotient<by>(y[r], diagonal);
       for (std::size_t i = 0; i < values.size(); ++i) y[columns[i]] = y[columns[i]] - values[i] * x;
     } else {
       const T rest = y[r] - naive_sum<T>(lower ? one_by_one : order, std::ssize(values),
                                 [&](int64_t i) { return values[i] * y[columns[i]]; });
-      y[r] = k.unit() ? rest : vector ? quotient<by>(rest, diagonal) : quotient<by>(T{1}, diagonal) * rest;
+      y[r] = k.unit ? rest : vector ? quotient<by>(rest, diagonal) : quotient<by>(T{1}, diagonal) * rest;
     }
   }
 }
 
 template<class T, class Int, class Call> void check_solve(const char* name, bool vector, const Call& call) {
-  const kernel k = named<Int>(name);
+  const kernel k = parse<Int>(name);
   const sum_order order =
-      rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k)).order;
+      rule_for(vector ? std::span<const rule>(upper_solves) : dense_upper_solves, letters_of(k, name)).order;
   inputs in(8);
   const int64_t m = 121, n = vector ? 1 : widest;
   for (const int64_t few : {3, 15}) {  // long rows and short ones
@@ -269,9 +272,9 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
     const T alpha = in.next<T>();
     const auto b = in.vector<T>(m * n);
     auto got = b;
-    call(Int(m), Int(n), k.row_major() ? Int(n) : Int(m), alpha, a, got.data());
+    call(Int(m), Int(n), k.row_major ? Int(n) : Int(m), alpha, a, got.data());
     for (int64_t j = 0; j < n; ++j) {
-      const auto place = [&](int64_t i) { return k.row_major() ? i * n + j : i + j * m; };
+      const auto place = [&](int64_t i) { return k.row_major ? i * n + j : i + j * m; };
       std::vector<T> y(m);
       for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
       solve(k, order, vector, alpha, a, y);
@@ -295,12 +298,12 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
 
 TEST(SparseOrders, SolveOneVector) {
 #define RUN(T, name) BOTH(RUN_SOLVE, T, name)
-  CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN);
 #undef RUN
 }
 TEST(SparseOrders, SolveManyColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE_SOLVE, T, name)
-  CSR_DENSE_SOLVES(RUN)
+  CSR_DENSE_SOLVES(RUN);
 #undef RUN
 }
 

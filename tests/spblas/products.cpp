@@ -27,14 +27,14 @@ using dense_call = void(Int first, Int last, Int m, Int n, Int k, T alpha, const
 
 // Pieces that reach beyond their rows have a result of their own; the sum of all is the product.
 template<class T, class Int> void check_vector(const char* name, vector_call<T, Int>* call, bool whole) {
-  const kernel k = named<Int>(name);
-  inputs in(k.kind + k.operation);
-  const int64_t columns = k.kind == 'g' ? wide_columns : order;
+  const kernel k = parse<Int>(name);
+  inputs in(int(k.kind));
+  const int64_t columns = k.kind == kind::general ? wide_columns : order;
   const sample<T, Int> a(in, order, columns, k.base, false);
   const auto op = a.meant(k);
-  const int64_t rows_out = k.transposes() ? columns : order, columns_in = k.transposes() ? order : columns;
-  const bool windowed = k.operation == 'n' && k.kind == 's' && k.fill == 'u' && !k.unit();
-  const bool owns_rows = !k.transposes() && (k.kind == 'g' || k.kind == 't');
+  const int64_t rows_out = k.transposed ? columns : order, columns_in = k.transposed ? order : columns;
+  const bool windowed = k.plain() && k.kind == kind::symmetric && k.triangle == triangle::upper && !k.unit;
+  const bool owns_rows = !k.transposed && (k.kind == kind::general || k.kind == kind::triangular);
   const T alpha = in.next<T>();
   for (const T beta : {T{}, in.next<T>()}) {
     const auto x = in.vector<T>(columns_in);
@@ -59,19 +59,19 @@ template<class T, class Int> void check_vector(const char* name, vector_call<T, 
 }
 
 template<class T, class Int> void check_dense(const char* name, dense_call<T, Int>* call, bool whole) {
-  const kernel k = named<Int>(name);
-  inputs in(k.kind + k.operation);
-  const int64_t columns = k.kind == 'g' ? wide_columns : order, n = 19;
-  const sample<T, Int> a(in, order, columns, k.base, k.transposes());
+  const kernel k = parse<Int>(name);
+  inputs in(int(k.kind));
+  const int64_t columns = k.kind == kind::general ? wide_columns : order, n = 19;
+  const sample<T, Int> a(in, order, columns, k.base, k.transposed);
   const auto op = a.meant(k);
-  const int64_t rows_out = k.transposes() ? columns : order, rows_in = k.transposes() ? order : columns;
-  const bool by_rows = k.kind == 'g' && !k.transposes() && k.row_major();
-  const Int ldb = k.row_major() ? n + 1 : rows_in + 1, ldc = k.row_major() ? n + 2 : rows_out + 2;
-  const auto at = [&](int64_t i, int64_t j, int64_t ld) { return k.row_major() ? i * ld + j : i + j * ld; };
+  const int64_t rows_out = k.transposed ? columns : order, rows_in = k.transposed ? order : columns;
+  const bool by_rows = k.kind == kind::general && !k.transposed && k.row_major;
+  const Int ldb = k.row_major ? n + 1 : rows_in + 1, ldc = k.row_major ? n + 2 : rows_out + 2;
+  const auto at = [&](int64_t i, int64_t j, int64_t ld) { return k.row_major ? i * ld + j : i + j * ld; };
   const T alpha = in.next<T>();
   for (const T beta : {T{}, in.next<T>()}) {
-    const auto b = in.vector<T>(ldb * (k.row_major() ? rows_in : n));
-    auto c = in.vector<T>(ldc * (k.row_major() ? rows_out : n));
+    const auto b = in.vector<T>(ldb * (k.row_major ? rows_in : n));
+    auto c = in.vector<T>(ldc * (k.row_major ? rows_out : n));
     if (is_zero(beta)) std::fill(c.begin(), c.end(), not_a_number<T>());
     const auto old = c;
     const int pieces = whole ? 1 : 1 + threads++ % 4;
@@ -91,14 +91,14 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < rows_out; ++i)
         ASSERT_TRUE(close(c[at(i, j, ldc)], op, i, rows_in, alpha, b.data() + at(0, j, ldb),
-            k.row_major() ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
+            k.row_major ? int64_t(ldb) : 1, beta, old[at(i, j, ldc)]))
             << name << " element " << i << ", " << j;
     for (int64_t i = 0; i < std::ssize(c); ++i)
-      if (i % ldc >= (k.row_major() ? n : rows_out)) { ASSERT_TRUE(same(c[i], old[i])) << name; }
+      if (i % ldc >= (k.row_major ? n : rows_out)) { ASSERT_TRUE(same(c[i], old[i])) << name; }
   }
 }
 
-TEST(SparseProducts, PiecesTimesVector){
+TEST(SparseProducts, PiecesTimesVector) {
 #define CALL(T, Int, kernel)                                                                                         \
   [](Int first, Int last, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {                \
     kernel(                                                                                                          \
@@ -106,17 +106,17 @@ TEST(SparseProducts, PiecesTimesVector){
   },                                                                                                                 \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-    CSR_VECTOR_PIECES(RUN)
+  CSR_VECTOR_PIECES(RUN);
 #undef CALL
 }
 
-TEST(SparseProducts, WholeMatrixTimesVector){
+TEST(SparseProducts, WholeMatrixTimesVector) {
 #define CALL(T, Int, kernel)                                                                             \
   [](Int, Int, Int m, Int k, T alpha, const sample<T, Int>& a, const T* x, T* y, T beta) {               \
     kernel(&m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta); \
   },                                                                                                     \
       true
-    CSR_VECTOR_WHOLE(RUN)
+  CSR_VECTOR_WHOLE(RUN);
 #undef CALL
 #undef RUN
 }
@@ -130,10 +130,10 @@ TEST(SparseProducts, PiecesTimesDenseColumns) {
   },                                                                                                                   \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
-  // clang-format off
-  CSR_DENSE_PIECES_REAL(RUN, float, s) CSR_DENSE_PIECES_REAL(RUN, double, d)
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c) CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z)
-  // clang-format on
+  CSR_DENSE_PIECES_REAL(RUN, float, s);
+  CSR_DENSE_PIECES_REAL(RUN, double, d);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
+  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
 #undef CALL
 }
 
@@ -145,7 +145,7 @@ TEST(SparseProducts, DiagonalTimesDenseColumns) {
         &beta);                                                                                                       \
   },                                                                                                                  \
       true
-  CSR_DENSE_WHOLE(RUN)
+  CSR_DENSE_WHOLE(RUN);
 #undef CALL
 #undef RUN
 }
@@ -154,7 +154,7 @@ TEST(SparseProducts, DiagonalTimesDenseColumns) {
 TEST(SparseProducts, ManyIrregularRows) {
   constexpr int64_t rows = 17'000, piece = 9'000;
   const auto check = []<class T, class Int>(vector_call<T, Int>* call, const char* name, T) {
-    const kernel k = named<Int>(name);
+    const kernel k = parse<Int>(name);
     const int base = k.base;
     inputs in(1);
     sample<T, Int> a(in, 0, 0, 0, false);
@@ -178,7 +178,7 @@ TEST(SparseProducts, ManyIrregularRows) {
       call(1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), whole.data(), beta);
       call(1, piece, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(), beta);
       call(piece + 1, rows, rows, rows, T{real_of<T>(1.5)}, a, x.data(), pieces.data(),
-          k.transposes() || k.mirrors() ? T{1} : beta);
+          k.transposed || k.mirrors() ? T{1} : beta);
       EXPECT_EQ(0, std::memcmp(whole.data(), pieces.data(), rows * sizeof(T)));
     }
   };
@@ -199,7 +199,7 @@ TEST(SparseProducts, ManyIrregularRows) {
   CHECK_BOTH(T, p##csr1ntunf__mvout_par) \
   CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
   CHECK_BOTH(T, p##csr0nslnc__mvout_par) CHECK_BOTH(T, p##csr1nsluf__mvout_par) CHECK_BOTH(T, p##csr1nsuuf__mvout_par)
-  FOR_ALL(CHECK_KERNELS)
+  FOR_ALL(CHECK_KERNELS);
 #undef CHECK_KERNELS
 #undef CHECK
 }
@@ -209,7 +209,7 @@ TEST(SparseProducts, ManyIrregularRows) {
 TEST(SparseProducts, LongBandsTimesDenseColumns) {
   constexpr int64_t rows = 27'000, n = 15;
   const auto check = []<class T, class Int>(dense_call<T, Int>* call, const char* name, T) {
-    const int base = named<Int>(name).base;
+    const int base = parse<Int>(name).base;
     inputs in(1);
     sample<T, Int> a(in, 0, 0, 0, false);
     a.begin = {Int(base)};
@@ -239,7 +239,7 @@ TEST(SparseProducts, LongBandsTimesDenseColumns) {
       },                                                                                                         \
       #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__f__mmout_par) CHECK_BOTH(T, p##csr1ng__f__mmout_par)
-  FOR_ALL(CHECK_KERNELS)
+  FOR_ALL(CHECK_KERNELS);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 namespace qor::test {
 
-using sparse::kernel;
+using sparse::kernel, sparse::kind, sparse::parse, sparse::triangle;
 
 // A matrix with empty rows, repeated and unsorted entries in both triangles, positions that start at 7.
 template<class T, class Int> struct sample {
@@ -47,40 +47,39 @@ template<class T, class Int> struct sample {
   std::vector<wider<T>> meant(const kernel& k) const {
     std::vector<wider<T>> d(rows * columns);  // the kind's matrix, row-major
     const auto conj_wide = [](wider<T> v) { return conj(v); };
-    const bool lower =
-        (k.fill == 'l') != (k.kind == 'a' && k.operation == 't');  // a skew kind names the triangle of op(A)
+    const bool lower = (k.triangle == triangle::lower) !=
+                       (k.kind == kind::skew && k.transposed);  // a skew kind names the triangle of op(A)
     for (std::size_t i = 0; i < values.size(); ++i) {
       const int64_t r = row_of[i], c = column[i] - k.base, side = lower ? r - c : c - r;
       const wider<T> v = widen(values[i]);
-      if (k.kind == 'd' ? r != c || k.unit()
-                        : k.kind != 'g' && (side < 0 || (side == 0 && (k.unit() || k.kind == 'a'))))
+      if (k.kind == kind::diagonal
+              ? r != c || k.unit
+              : k.kind != kind::general && (side < 0 || (side == 0 && (k.unit || k.kind == kind::skew))))
         continue;
       d[r * columns + c] += v;
-      if (side > 0 && k.kind == 's') d[c * columns + r] += v;
-      if (side > 0 && k.kind == 'h') d[c * columns + r] += conj_wide(v);
-      if (side > 0 && k.kind == 'a') d[c * columns + r] += -v;
+      if (side > 0 && k.kind == kind::symmetric) d[c * columns + r] += v;
+      if (side > 0 && k.kind == kind::hermitian) d[c * columns + r] += conj_wide(v);
+      if (side > 0 && k.kind == kind::skew) d[c * columns + r] += -v;
     }
-    if (k.unit())
+    if (k.unit)
       for (int64_t r = 0; r < rows; ++r) d[r * columns + r] += wider<T>{1};
     // Where a triangle is mirrored, c of a symmetric or skew matrix and t of a Hermitian one conjugate it.
-    const bool mirrored = k.mirrors(), transposes = mirrored ? k.kind == 'a' && k.operation == 't' : k.transposes();
     std::vector<wider<T>> op(rows * columns);
     for (int64_t r = 0; r < rows; ++r)
       for (int64_t c = 0; c < columns; ++c) {
         wider<T> v = d[r * columns + c];
-        if (k.conjugates() || (k.kind == 'h' && k.operation == 't')) v = conj_wide(v);
-        op[transposes ? c * rows + r : r * columns + c] = v;
+        if (k.conjugated) v = conj_wide(v);
+        op[k.transposed ? c * rows + r : r * columns + c] = v;
       }
     return op;
   }
 };
 
-template<class Int> kernel named(const char* name) {
-  const std::string_view n(name);
-  return {n[0], n[4] - '0', n[5], n[6], n[7], n[8], n[9], sizeof(Int) == 8};
-}
-
-// Checks a name in both widths; call(T, Int, kernel) makes one signature of them all.
+// check(name, kernel, ...) in both widths of integers.
+#define BOTH_WIDTHS(check, T, name, ...)                                      \
+  check<T, int64_t>(#name, qor_spblas_ry4_##name __VA_OPT__(, ) __VA_ARGS__); \
+  check<T, int32_t>(#name, qor_spblas_lp64_ry4_##name __VA_OPT__(, ) __VA_ARGS__);
+// The same, where call(T, Int, kernel) makes one signature of them all.
 #define IN_BOTH_WIDTHS(check, T, name, call)                                \
   {                                                                         \
     check<T, int64_t>(#name, call(T, int64_t, qor_spblas_ry4_##name));      \

@@ -82,7 +82,7 @@ TEST(SparseSkyline, ProductsAndSolves) {
       qor_spblas_ry4_##p##skysvk);                                                                         \
   check<T, int32_t>(qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmkk,                    \
       qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
-  FOR_ALL(RUN)
+  FOR_ALL(RUN);
 }
 
 }  // namespace

@@ -26,21 +26,21 @@ template<class T>
 }
 
 template<class T, class Int, class Solve> void check_vector(const char* name, const Solve& solve) {
-  const kernel k = named<Int>(name);
+  const kernel k = parse<Int>(name);
   inputs in(5);
   const sample<T, Int> a(in, order, k.base);
   const auto b = in.vector<T>(order);
   auto x = b;
   const T alpha = in.next<T>();
   solve(Int(order), alpha, a, x.data());
-  EXPECT_TRUE(solves(a.meant(k), x.data(), 1, b.data(), alpha, k.kind == 'd')) << name;
+  EXPECT_TRUE(solves(a.meant(k), x.data(), 1, b.data(), alpha, k.kind == kind::diagonal)) << name;
 }
 
 template<class T, class Int, class Solve> void check_dense(const char* name, const Solve& solve) {
-  const kernel k = named<Int>(name);
+  const kernel k = parse<Int>(name);
   inputs in(6);
   const sample<T, Int> a(in, order, k.base);
-  const bool rows = k.row_major();
+  const bool rows = k.row_major;
   const Int ld = (rows ? sides : order) + 2, step = rows ? ld : 1;
   const auto b = in.vector<T>(ld * (rows ? order : sides));
   auto x = b;
@@ -49,8 +49,8 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
     solve(first, Int(first == 1 ? 4 : sides), Int(order), Int(sides), alpha, a, x.data(), ld, Int(0));
   const auto op = a.meant(k);
   for (int64_t j = 0; j < sides; ++j)
-    ASSERT_TRUE(
-        solves(op, x.data() + (rows ? j : j * ld), int64_t(step), b.data() + (rows ? j : j * ld), alpha, k.kind == 'd'))
+    ASSERT_TRUE(solves(op, x.data() + (rows ? j : j * ld), int64_t(step), b.data() + (rows ? j : j * ld), alpha,
+        k.kind == kind::diagonal))
         << name << " column " << j;
 
   auto shifted = b;                                       // the other base, read with a shift
@@ -67,7 +67,7 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
 TEST(SparseSolves, OneVector) {
 #define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }
@@ -78,15 +78,15 @@ TEST(SparseSolves, ManyColumns) {
     kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                   \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
-  CSR_DENSE_SOLVES(RUN)
+  CSR_DENSE_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }
 
 // Upper triangles with rows of many lengths, few and many of them: bit for bit, also where a diagonal is missing.
 template<class T, class Int, class Solve> void check_irregular(const char* name, const Solve& solve) {
-  const kernel k = named<Int>(name);
-  if (k.is_complex() || k.transposes() || k.fill != 'u') return;
+  const kernel k = parse<Int>(name);
+  if (k.is_complex() || k.transposed || k.triangle != triangle::upper) return;
   for (const int64_t rows : {300, 17'000}) {
     inputs in(9);
     sample<T, Int> a(in, 0, 0, 0, false);
@@ -104,8 +104,8 @@ template<class T, class Int, class Solve> void check_irregular(const char* name,
       int64_t p = a.begin[r];
       const int64_t end = a.begin[r + 1];
       while (p < end && a.column[p] - k.base < r) ++p;
-      const T diagonal = p < end && !k.unit() ? a.values[p] : T{1};
-      if (!k.unit() || (p < end && a.column[p] - k.base == r)) ++p;
+      const T diagonal = p < end && !k.unit ? a.values[p] : T{1};
+      if (!k.unit || (p < end && a.column[p] - k.base == r)) ++p;
       const auto term = [&](int64_t i) { return a.values[p + i] * want[a.column[p + i] - k.base]; };
       want[r] = quotient(
           want[r] - naive_sum<T>(order_of(k, sparse::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
@@ -120,7 +120,7 @@ TEST(SparseSolves, RowsOfManyLengths) {
     kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_irregular, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN)
+  CSR_VECTOR_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }
