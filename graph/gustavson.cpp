@@ -72,7 +72,10 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
         const I column = b_columns[from + t];
         if (i64& mark = marker[column]; mark >= floor) {
           if constexpr (P != pairing::none) sums[mark - floor] = plus(product(t), sums[mark - floor]);
-        } else if (size < room) columns[size] = column, sums[size] = product(t), mark = floor + size++;
+        } else if (size < room) {
+          columns[size] = column, sums[size] = product(t), mark = floor + size++;
+          if (P == pairing::none && size == room) break;
+        }
       }
     }
     sort_row(room, columns, sums, distinct);

@@ -5,6 +5,12 @@
 
 namespace qor {
 
+template<class T> using wide = std::conditional_t<is_complex<T>, cdouble, double>;
+template<class T> constexpr wide<T> to_double(const T& x) {
+  if constexpr (is_complex<T>) return {x.re, x.im};
+  else return x;
+}
+
 template<class T> struct in_double;
 
 template<> struct in_double<float> {

@@ -16,8 +16,7 @@ using joined_by = std::conditional_t<Conjugated && sizeof(real_of<T>) == 4, in_d
 
 template<class Sum, class T> inline auto widened(const T& x) {
   if constexpr (std::is_same_v<Sum, T>) return x;
-  else if constexpr (is_complex<T>) return cdouble{x.re, x.im};
-  else return double(x);
+  else return to_double(x);
 }
 
 // The order of a line's own sum. Real types keep one for the entries that count and one for conjugated ones; single

@@ -1,6 +1,7 @@
 // Matrix times vector on slices. A row adds up its entries, part after part, then its diagonal term; dot products run
 // over the finished rows of a slice.
 #pragma once
+#include "numeric/in_double.h"
 #include "row_sum.h"
 #include "slices.h"
 #include "sparse_matrix.h"
@@ -155,19 +156,14 @@ void multiply_gauss_seidel(const sparse_index_data<Int>* index_data, const spars
 
 // Single precision sums its rounded products in double.
 template<class T> struct dense_products {
-  using sum =
-      std::conditional_t<std::is_same_v<T, float>, double, std::conditional_t<std::is_same_v<T, cfloat>, cdouble, T>>;
+  using sum = wide<T>;
   const T *values, *x;
   int64_t step = 1;
 
   int64_t terms_to_alignment() const { return lead_of(x); }
-  sum one(int64_t k) const { return widened(values[k * step] * x[k]); }
+  sum one(int64_t k) const { return to_double(values[k * step] * x[k]); }
   f64x2 in_register(int64_t k) const requires std::is_same_v<T, cdouble> {
     return multiply<T>(load<f64x2>(values + k * step), load<f64x2>(x + k));
-  }
-  static sum widened(const T& v) {
-    if constexpr (is_complex<T>) return {v.re, v.im};
-    else return v;
   }
   static T rounded(const sum& v) {
     if constexpr (is_complex<T>) return {real_of<T>(v.re), real_of<T>(v.im)};
@@ -193,7 +189,7 @@ void multiply_dense_triangle(
       y[i] = terms::rounded(sum_of<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
   if (n == 64 && descr.mode == sparse_lower)
     for (int64_t i = 0; i < n; ++i)
-      y[i] = terms::rounded(terms::widened(y[i]) + sum_of<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
+      y[i] = terms::rounded(to_double(y[i]) + sum_of<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
 }
 
 }  // namespace qor::executor

@@ -127,14 +127,9 @@ template<class T, bool ByRows> struct dense_matrix {
 };
 
 // Sums that single precision forms in double and rounds once.
-template<class T> using wide = std::conditional_t<is_complex<T>, cdouble, double>;
-template<class T> constexpr wide<T> widened(T x) {
-  if constexpr (is_complex<T>) return {x.re, x.im};
-  else return x;
-}
 template<class T> constexpr T sum_in_double(T sum, wide<T> term) {
   if constexpr (std::is_same_v<T, wide<T>>) return sum + term;
-  else return in_double<T>(widened(sum)) + in_double<T>(term);
+  else return in_double<T>(to_double(sum)) + in_double<T>(term);
 }
 
 // C := beta C + alpha A B A' (A' conjugated), with B symmetric (Hermitian); `work` holds a row of alpha A B.
@@ -146,8 +141,8 @@ void dense_triple_product(int64_t start, int64_t end, int64_t n, int64_t m, cons
     for (int64_t p = a.begin(r); p < a.end(r); ++p) {
       const int64_t k = a.column(p);
       const T v = a.values[p] * alpha;
-      const auto mirrored = widened(v);
-      for (int64_t l = 0; l < k; ++l) work[l] = sum_in_double(work[l], widened(conj(b(l, k))) * mirrored);
+      const auto mirrored = to_double(v);
+      for (int64_t l = 0; l < k; ++l) work[l] = sum_in_double(work[l], to_double(conj(b(l, k))) * mirrored);
       for (int64_t l = k; l < m; ++l) work[l] = work[l] + b(k, l) * v;
     }
     for (int64_t j = r; j < n; ++j) {
@@ -187,10 +182,10 @@ void dense_rank_k_transposed(int64_t start, int64_t end, int64_t n, const stored
   for (int64_t r = start; r < end; ++r)
     for (int64_t p = a.begin(r); p < a.end(r); ++p) {
       const int64_t i = a.column(p);
-      const auto own = widened(conj(a.values[p])), v = Scaled ? widened(alpha) * own : own;
+      const auto own = to_double(conj(a.values[p])), v = Scaled ? to_double(alpha) * own : own;
       for (int64_t q = a.begin(r); q < a.end(r); ++q) {
         T& sum = c(i, a.column(q));
-        sum = sum_in_double(sum, widened(a.values[q]) * v);
+        sum = sum_in_double(sum, to_double(a.values[q]) * v);
       }
     }
 }
