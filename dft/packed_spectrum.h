@@ -9,6 +9,8 @@
 
 namespace qor {
 
+constexpr int64_t bins_of(int64_t n) { return n / 2 + 1; }  // of a half spectrum of complex values
+
 struct packed_places {
   int64_t length, pairs, middle;  // reals in all; where X_1 and X_(n/2) stand
 };

@@ -12,8 +12,6 @@ namespace {
 
 template<class R> using complex_of = complex_value<R>;
 
-constexpr int64_t half_length(int64_t n) { return n / 2 + 1; }
-
 // Complex columns of an array whose rows lie `row` apart: the parts of a value are neighbours along the first axis.
 template<class R> lines<parted<R>> columns_of(R* at, int64_t length, int64_t stride, int64_t row) {
   return {at, stride, length, row, 2 * stride};
@@ -43,8 +41,8 @@ struct plane_strides {
 
 // Rows for both passes over a plane: the first axis, the real columns of the second one, and its complex ones.
 template<class R> int64_t plane_bytes(int64_t n0, int64_t n1, const plane_strides& s) {
-  return std::max({s.in_a == 1 && s.out_a == 1 ? 0 : rows_bytes<R>(2 * half_length(n0), n1),
-      rows_bytes<R>(2 * half_length(n1), 1), rows_bytes<complex_of<R>>(n1, half_length(n0))});
+  return std::max({s.in_a == 1 && s.out_a == 1 ? 0 : rows_bytes<R>(2 * bins_of(n0), n1),
+      rows_bytes<R>(2 * bins_of(n1), 1), rows_bytes<complex_of<R>>(n1, bins_of(n0))});
 }
 
 template<class R>
@@ -71,7 +69,7 @@ int32_t forward_complex(
     R* in, complex_of<R>* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
   using T = complex_of<R>;
   dft_descriptor* const next = root->next_node;
-  const int64_t half = half_length(root->length), n1 = next->length;
+  const int64_t half = bins_of(root->length), n1 = next->length;
   const int32_t status = run_lines<R, T>(
       {in, root->length, s.in_a, s.in_b}, {out, half, s.out_a, s.out_b}, n1, rows, real_call<R>(root, forward, work));
   if (status || n1 == 1) return status;
@@ -87,8 +85,7 @@ int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* r
   const int64_t n0 = root->length, n1 = next->length;
   const int32_t format = packed ? root->packed_format : int32_t(dft_ccs);
   const packed_places row = places_of(format, n0), column = places_of(format, n1);
-  const int64_t row_values = packed ? row.length : half_length(n0),
-                column_values = packed ? column.length : half_length(n1);
+  const int64_t row_values = packed ? row.length : bins_of(n0), column_values = packed ? column.length : bins_of(n1);
   const bool as_perm = format_read_by(root) != format;
   const work_area scratch(as_perm ? std::max(n0, n1) * int64_t(sizeof(R)) : 0);
   if (scratch.missing) return dft_no_memory;
@@ -121,7 +118,7 @@ int32_t backward_plane(In* in, R* out, const plane_strides& s, dft_descriptor* r
 // ---- whole transforms with a complex half, of any rank
 
 axes with_half(axes a, const dft_descriptor* root) {
-  a.at[0].length = half_length(root->length);
+  a.at[0].length = bins_of(root->length);
   return a;
 }
 // Strides of an array without gaps.
@@ -196,8 +193,7 @@ int32_t forward_batch(
     dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
   if (a.rank == 1)
     return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance},
-        {out, half_length(root->length), a.at[0].out, root->output_distance}, howmany,
-        real_call<R>(root, forward, work));
+        {out, bins_of(root->length), a.at[0].out, root->output_distance}, howmany, real_call<R>(root, forward, work));
   const work_area buffer(any_bytes<R>(a, root));
   if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; ++t)
@@ -211,7 +207,7 @@ template<class R>
 int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare,
     int64_t howmany, void* work) {
   if (a.rank == 1)
-    return run_lines<complex_of<R>, R>({in, half_length(root->length), a.at[0].in, in_distance},
+    return run_lines<complex_of<R>, R>({in, bins_of(root->length), a.at[0].in, in_distance},
         {out, root->length, a.at[0].out, root->output_distance}, howmany, real_call<R>(root, backward, work));
   const work_area buffer(any_bytes<R>(a, root));
   if (buffer.missing) return dft_no_memory;
@@ -377,7 +373,7 @@ int32_t share_of_axis(
       const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,             \
       dft_descriptor* root, int32_t* status, void* work) {                                                              \
     *status = run_lines<R, T>({static_cast<R*>(in), root->length, *in_stride, *in_distance},                            \
-        {static_cast<T*>(out), half_length(root->length), *out_stride, *out_distance}, *count, kernel_call(kernel, root, work)); \
+        {static_cast<T*>(out), bins_of(root->length), *out_stride, *out_distance}, *count, kernel_call(kernel, root, work)); \
   }
 #define COLUMNS(name, R)                                                                                                \
   void qor_dft_ry4_##name(void* data, const int64_t* a, const int64_t* b, const int64_t* count, dft_node_kernel kernel, \

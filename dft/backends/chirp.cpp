@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "dft/fft/roots.h"
+#include "dft/packed_spectrum.h"
 #include "lists.h"
 #include "numeric/complex.h"
 #include "threads.h"
@@ -70,7 +71,7 @@ private:
     if (area.missing) return dft_no_memory;
 
     T* const work = area.get<T>();
-    const int64_t n = desc->internal_dims.items[0].length, half = n / 2 + 1;
+    const int64_t n = desc->internal_dims.items[0].length, half = bins_of(n);
     const T* const filter = c + n;
     const auto chirp_at = [&](int64_t k) { return conj_if < Way == backward > (c[k]); };
     const R scale = R(Way == forward ? desc->user_forward_scale : desc->user_backward_scale);

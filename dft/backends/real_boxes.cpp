@@ -3,6 +3,7 @@
 // the other way round. There a half spectrum waits in the rows of the output, which have no room for the Nyquist
 // column: it waits in a buffer, and its real parts join the rows in PERM order.
 #include "boxes.h"
+#include "dft/packed_spectrum.h"
 #include "lists.h"
 
 namespace qor {
@@ -74,7 +75,7 @@ template<class R, int Rank> struct real_box {
   }
 
 private:
-  static int64_t half_row(const dft_descriptor* desc) { return desc->internal_dims.items[0].length / 2 + 1; }
+  static int64_t half_row(const dft_descriptor* desc) { return bins_of(desc->internal_dims.items[0].length); }
 
   // Whether neither rows nor planes overlap, and in place those of both sides begin together.
   static bool has_room(const dft_descriptor* desc, direction way) {

@@ -2,6 +2,7 @@
 // in an area of their own, so that every layout in place is safe.
 #include <cstring>
 
+#include "dft/packed_spectrum.h"
 #include "dft/small/strided.h"
 #include "lists.h"
 #include "numeric/axes.h"
@@ -66,7 +67,7 @@ template<class R> void spread_row(R* row, int64_t n) {
 
 template<int Rank, class R> void transform_grid(const R* in, complex_value<R>* out, const axis* a, direction way) {
   using T = complex_value<R>;
-  const int64_t n = a[0].length, half = n / 2 + 1;
+  const int64_t n = a[0].length, half = bins_of(n);
   const auto transform_row = codelet_for<R>(n, codelet_real, way);
   const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
   alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
@@ -86,7 +87,7 @@ template<int Rank, class R> void transform_grid(const R* in, complex_value<R>* o
 
 template<int Rank, class R> void transform_grid(const complex_value<R>* in, R* out, const axis* a, direction way) {
   using T = complex_value<R>;
-  const int64_t n = a[0].length, half = n / 2 + 1;
+  const int64_t n = a[0].length, half = bins_of(n);
   const auto transform_row = codelet_for<R>(n, codelet_real, way);
   const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
   alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];

@@ -144,6 +144,10 @@ TEST(PlanMemory, NodesAreDestroyedInOrderAndGiveTheirPlaceBack) {
   EXPECT_EQ(cursor, memory);
   EXPECT_EQ(dft_mul_pow_mod(3, 5, 2, 7), 5);
   EXPECT_EQ(dft_mul_pow_mod(-3, 5, 0, 7), -3);
+  EXPECT_NEAR(dft_d_cospi(0.5), 6.1e-17, 1e-18);  // the product is rounded first
+  EXPECT_EQ(dft_d_sinpi(0.5), 1);
+  EXPECT_NEAR(dft_s_cospi(1.f / 3), 0.5, 1e-7);
+  EXPECT_NEAR(dft_s_sinpi(0.25f), std::sqrt(0.5), 1e-7);
 }
 
 TEST(Copy, WalksFromTheFirstElementAndStopsAtZeroIncrements) {
