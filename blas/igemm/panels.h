@@ -88,15 +88,16 @@ void pack(int64_t depth, int64_t lines, const Element* from, int64_t down, int64
     if (width == 1) panel.template operator()<1>();
   }
   if (!sums) return;
-  std::fill_n(sums, lines, 0);
+  auto* const wrapping = reinterpret_cast<uint32_t*>(sums);
+  std::fill_n(wrapping, lines, 0);
   if (across == 1)
     for (int64_t l = 0; l < depth; ++l)
-      for (int64_t r = 0; r < lines; ++r) sums[r] += from[l * down + r];
+      for (int64_t r = 0; r < lines; ++r) wrapping[r] += from[l * down + r];
   else
     for (int64_t r = 0; r < lines; ++r) {
-      int32_t sum = 0;
+      uint32_t sum = 0;
       for (int64_t l = 0; l < depth; ++l) sum += from[l * down + r * across];
-      sums[r] = sum;
+      wrapping[r] = sum;
     }
 }
 

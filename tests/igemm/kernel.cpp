@@ -62,6 +62,17 @@ TYPED_TEST(IntegerKernel, PanelsHoldGroupsLineByLine) {
   check_panels<16, typename TypeParam::a>(in), check_panels<2, typename TypeParam::b>(in);
 }
 
+TEST(IntegerPanels, SumsOfLongLinesWrap) {
+  const int64_t depth = 70000;
+  const std::vector<int16_t> from(depth, INT16_MIN);
+  std::vector<int16_t> panel(depth);
+  for (const int64_t down : {1, 0}) {
+    int32_t sum;
+    pack<16>(depth, 1, from.data(), down, 1 - down, panel.data(), &sum);
+    EXPECT_EQ(sum, int32_t(uint32_t(depth * INT16_MIN)));
+  }
+}
+
 TYPED_TEST(IntegerKernel, AddsProductsAndTerms) {
   using Kind = TypeParam;
   using A = typename Kind::a;
