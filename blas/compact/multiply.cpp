@@ -116,11 +116,11 @@ template<class T, class R> void multiply(QOR_GEMM_COMPACT(T, R)) {
     std::swap(a, b), std::swap(lda, ldb);
   }
   const bool turn_a = (transa & ~1) == 112, turn_b = (transb & ~1) == 112;
+  const T by = value_of<T>(alpha), keep = value_of<T>(beta);  // which may lie in C
   for_each_strip<T>(packs::whole, format, nm, [&]<class E>(const strip<E>& at) {
     const auto with = [&]<bool ConjugateX, bool ConjugateY>() {
-      multiply_matrices<ConjugateX, ConjugateY>(m, n, k, value_of<T>(alpha),
-          at.of(a, lda, turn_a ? m : k).transposed_if(turn_a), at.of(b, ldb, turn_b ? k : n).transposed_if(turn_b),
-          value_of<T>(beta), at.of(c, ldc, n));
+      multiply_matrices<ConjugateX, ConjugateY>(m, n, k, by, at.of(a, lda, turn_a ? m : k).transposed_if(turn_a),
+          at.of(b, ldb, turn_b ? k : n).transposed_if(turn_b), keep, at.of(c, ldc, n));
     };
     if constexpr (is_complex<T>) {
       if (transa == 113)

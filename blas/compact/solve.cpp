@@ -68,9 +68,10 @@ template<class T, class R> void solve(QOR_TRSM_COMPACT(T, R)) {
       .forward = lower == (left != transposed),
       .ascending = !left && !transposed,
       .unit = diag == 132};
+  const T by = value_of<T>(alpha);  // which may lie in B
   for_each_strip<T>(packs::whole, format, nm, [&]<class E>(const strip<E>& at) {
     const auto x = at.of(b, ldb, n);
-    if (!scale(m, n, value_of<T>(alpha), x) || !solves) return;
+    if (!scale(m, n, by, x) || !solves) return;
     const auto with = [&]<bool Conjugate>() {
       const auto t = at.of(a, lda, what.order).transposed_if(left == transposed);
       if (left) solve_triangle<side::left, Conjugate>(what, t, x);

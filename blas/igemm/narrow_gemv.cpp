@@ -97,12 +97,13 @@ void qor_blas_ry4_xgemv_bf16bf16f32(const char* trans, const int64_t* m, const i
     const int64_t* incy) {
   const bool plain = same_letter(*trans, 'N');
   const int64_t results = plain ? *m : *n, terms = plain ? *n : *m;
+  const float by = *alpha, keep = *beta;  // which may lie in y
   const strided<float> to = standard_walk(y, results, *incy);
-  if (*beta != 1)
-    for (int64_t i = 0; i < results; ++i) to[i] = *beta == 0 ? 0 : to[i] * *beta;
-  if (terms <= 0 || *alpha == 0) return;
+  if (keep != 1)
+    for (int64_t i = 0; i < results; ++i) to[i] = keep == 0 ? 0 : to[i] * keep;
+  if (terms <= 0 || by == 0) return;
   igemm::add_bf16_products(
-      results, terms, *alpha, a, plain ? 1 : *lda, plain ? *lda : 1, standard_walk(x, terms, *incx), to);
+      results, terms, by, a, plain ? 1 : *lda, plain ? *lda : 1, standard_walk(x, terms, *incx), to);
 }
 
 void qor_blas_ry4_xgemv_s8u8s32(const void*, const void*, const int64_t* m, const int64_t* n, const float* alpha,

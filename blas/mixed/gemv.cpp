@@ -43,9 +43,8 @@ void add_by_parts(bool plain, int64_t m, int64_t n, const R* a, int64_t lda, con
 }
 
 template<class R>
-void multiply(const char* name, char trans, int64_t m, int64_t n, const complex_value<R>& alpha, const R* a,
-    int64_t lda, const complex_value<R>* x, int64_t incx, const complex_value<R>& beta, complex_value<R>* y,
-    int64_t incy) {
+void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<R> alpha, const R* a, int64_t lda,
+    const complex_value<R>* x, int64_t incx, complex_value<R> beta, complex_value<R>* y, int64_t incy) {
   using T = complex_value<R>;
   if (m == 0 || n == 0) return;
   const bool plain = same_letter(trans, 'N');

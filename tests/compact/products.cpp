@@ -79,6 +79,17 @@ TYPED_TEST(Compact, FormsProductsWithZeroToo) {
   for (int64_t t = 0; t < 4; ++t) EXPECT_EQ(std::isnan(real(c(t, 0, 0))), t == 1);
 }
 
+// They come by address, and may lie in what the call changes.
+TEST(CompactProducts, ReadTheirScalarsOnce) {
+  const cdouble one{1}, two{2}, x[] = {one, one};
+  cdouble c[] = {two, {3}}, b[] = {two, {3}};
+  const auto parts = [](auto* numbers) { return &numbers->re; };
+  qor_blas_ry4_xzgemm_compact(102, 111, 111, 1, 1, 1, &one, parts(x), 1, parts(x), 1, c, parts(c), 1, 0, 2);
+  EXPECT_TRUE(same(c, std::array{cdouble{5}, cdouble{7}}.data(), 2));
+  qor_blas_ry4_xztrsm_compact(102, 141, 121, 111, 131, 1, 1, b, parts(x), 1, parts(b), 1, 0, 2);
+  EXPECT_TRUE(same(b, std::array{cdouble{4}, cdouble{6}}.data(), 2));
+}
+
 // Sums of nothing but -0: only those that have parts of their own begin somewhere at +0.
 TEST(CompactProducts, KeepTheSignOfZero) {
   for (const int64_t k : {7, 8}) {

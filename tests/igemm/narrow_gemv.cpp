@@ -51,6 +51,14 @@ TEST(Bf16Gemv, AddsEvenAndOddTermsApart) {
             }
 }
 
+TEST(Bf16Gemv, ReadsItsScalarsOnce) {
+  const int64_t n = 2, inc = 1;
+  const float zero = 0;
+  float y[] = {2, 3};                                    // its first number is beta, too
+  qor_blas_ry4_xgemv_bf16bf16f32("N", &n, &n, &zero, nullptr, &n, nullptr, &inc, y, y, &inc);
+  EXPECT_EQ(y[1], 6);
+}
+
 TEST(ByteGemv, SaturatesPairsAndRoundsWhatIsScaled) {
   inputs in(4);
   for (const bool matrix_unsigned : {false, true})

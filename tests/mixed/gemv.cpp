@@ -82,5 +82,16 @@ TYPED_TEST(MixedGemv, CopiesXForProductsByOne) {
   EXPECT_EQ(y[0].re, 4);
 }
 
+TYPED_TEST(MixedGemv, ReadsItsScalarsOnce) {
+  using R = TypeParam;
+  using T = complex_value<R>;
+  const int64_t n = 2, inc = 1;
+  const R a[] = {1, 0, 0, 1};
+  const T x[] = {{1}, {1}}, zero{};
+  T y[] = {{3}, {4}};                                    // its first number is alpha, too
+  interface<R>::gemv("N", &n, &n, y, a, &n, x, &inc, &zero, y, &inc);
+  EXPECT_EQ(y[1].re, 3);
+}
+
 }  // namespace
 }  // namespace qor
