@@ -108,18 +108,18 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
         multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
       return;
     }
-    struct {
+    struct {  // as a leaf's triangle, with alpha in it
       packed_columns<const T> column;
       int64_t order;
       bool transposes, lower, ones, unit;  // never unit: alpha stands where the ones were
       T alpha;
-      T operator()(int64_t i, int64_t k) const {
-        return i == k && ones ? alpha : alpha * (transposes ? column(k)[i] : column(i)[k]);
+      T operator()(int64_t s, int64_t q) const {
+        if (s == q && ones) return alpha;
+        const int64_t i = lower ? s : order - 1 - s, k = lower ? q : order - 1 - q;
+        return alpha * (transposes ? column(k)[i] : column(i)[k]);
       }
     } const e{columns, order, !plain, upper == plain, unit, false, alpha};
-    for (int64_t i = 0; i < m; ++i)
-      if (upper || plain) multiply_strips<multiply_rule{}, 1>(e, b + i, ldb, 1);
-      else multiply_strips<multiply_rule{.away = true}, 1>(e, b + i, ldb, 1);
+    for (int64_t i = 0; i < m; ++i) multiply_rows<1>(e, b + i, ldb, 1, own_first{.outwards = !upper && !plain});
     return;
   }
 

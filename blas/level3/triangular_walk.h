@@ -47,14 +47,11 @@ template<task What, class T, class Body> void for_each_block(const triangular<T>
   }
 }
 
-// blocks: sizes of the diagonal blocks from coarse to fine, then 0. What is left of a block goes to the leaf;
-// everything beside the diagonal is a general product.
-template<task What, class T, class Leaf>
-void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter, const int* blocks, const Leaf& leaf) {
-  while (blocks[1] && blocks[0] >= e.order) ++blocks;
-  if (!blocks[1] && e.order <= blocks[0]) return leaf(e, b, alpha);
-  const auto beside = [&](range rest, range r) {  // B(rest) += f E(rest, r) B(r)
-    if (rest.size() <= 0) return;
+// What lies beside the diagonal: B(rest) += f E(rest, r) B(r) by general products.
+template<task What, class T> struct general_products {
+  T alpha;
+  char letter;  // E's transposition
+  void operator()(const triangular<T>& e, const panel<T>& b, range rest, range r) const {
     const range rows = e.as_stored ? rest : r, columns = e.as_stored ? r : rest;
     const T* a = e.a + rows.begin + columns.begin * e.ld;
     const T f = What == task::solve ? T{-1} : alpha, one{1};
@@ -66,11 +63,19 @@ void walk(const triangular<T>& e, const panel<T>& b, const T& alpha, char letter
     };
     if (b.right) product("N", &letter, b.free, rest.size(), r.size(), from, b.ld, a, e.ld);
     else product(&letter, "N", rest.size(), b.free, r.size(), a, e.ld, from, b.ld);
-  };
+  }
+};
+
+// blocks: sizes of the diagonal blocks from coarse to fine, then 0. What is left of a block goes to leaf(e, b);
+// give(e, b, rest, r) does everything beside the diagonal.
+template<task What, class T, class Leaf, class Give>
+void walk(const triangular<T>& e, const panel<T>& b, const int* blocks, const Leaf& leaf, const Give& give) {
+  while (blocks[1] && blocks[0] >= e.order) ++blocks;
+  if (!blocks[1] && e.order <= blocks[0]) return leaf(e, b);
   for_each_block<What>(e, blocks[0], [&](range r, range rest) {
-    if (What == task::solve) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
-    beside(rest, r);
-    if (What == task::multiply) walk<What>(e.block(r), b.rows(r), alpha, letter, blocks, leaf);
+    if (What == task::solve) walk<What>(e.block(r), b.rows(r), blocks, leaf, give);
+    if (rest.size() > 0) give(e, b, rest, r);
+    if (What == task::multiply) walk<What>(e.block(r), b.rows(r), blocks, leaf, give);
   });
 }
 
