@@ -187,40 +187,6 @@ void multiply_narrow(int64_t m, int64_t depth, const T* a, int64_t a_stride, con
   }
 }
 
-// So few steps that the numbers of some columns stay in registers while the strips of A pass.
-template<class T, bool Add, int Depth, int Columns, class Numbers>
-void multiply_shallow(int64_t m, const T* a, int64_t a_stride, const Numbers& b, int first, T* c, int64_t ldc) {
-  using V = raw<T>;
-  constexpr int mr = precision<T>.mr, parts = detail::parts<T>;
-  V number[Columns * parts][Depth];
-  for (int q = 0; q < Columns * parts; ++q)
-    for (int l = 0; l < Depth; ++l) number[q][l] = spread_number(b, l, first * parts + q);
-  const prefetcher<T, Columns> ahead(0, m, ldc);
-  const auto strip = [&](T* to) __attribute__((always_inline)) {
-    const V* const x = reinterpret_cast<const V*>(a);
-#pragma GCC unroll 2
-    for (int j = 0; j < Columns; ++j) {
-      V sum[parts];
-#pragma GCC unroll 2
-      for (int p = 0; p < parts; ++p) {
-        sum[p] = V{};
-#pragma GCC unroll 8
-        for (int l = 0; l < Depth; ++l) sum[p] += number[j * parts + p][l] * x[l];
-      }
-      put_column<T, Add>(column_of<T>(sum[0], sum[parts - 1]), to + j * ldc);
-    }
-    a += a_stride;
-  };
-  c += first * ldc;
-  int64_t i = 0;
-  for (; i + ahead.line <= m; i += ahead.line) {
-    for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + ahead.of(i) + j * ldc, 1);
-#pragma GCC unroll 4
-    for (int q = 0; q < ahead.line; q += mr) strip(c + i + q);
-  }
-  for (; i < m; i += mr) strip(c + i);
-}
-
 // All whole strips of A times a tile's columns.
 template<class T, bool Add, class Numbers>
 void multiply_columns(
@@ -231,38 +197,30 @@ void multiply_columns(
   if constexpr (by_pairs<T, Numbers>) return multiply_narrow<T, Add, 4>(m, depth, a, a_stride, b, c, ldc);
   if constexpr (!is_complex<T>)
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
-  if (constexpr int full = 4 / parts<T>; columns == full) {
-    const auto shallow = [&]<int Depth>() {
-      constexpr int some = Depth <= 6 ? full / 2 : 1;
-      for (int j = 0; j < full; j += some) multiply_shallow<T, Add, Depth, some>(m, a, a_stride, b, j, c, ldc);
-    };
-    if (depth == 4) return shallow.template operator()<4>();
-    if (depth == 5) return shallow.template operator()<5>();
-    if (depth == 6) return shallow.template operator()<6>();
-    if constexpr (!is_complex<T>) {
-      if (depth == 7) return shallow.template operator()<7>();
-      if (depth == 8) return shallow.template operator()<8>();
-    }
-  }
-  const auto strip = [=](int64_t row) { return reinterpret_cast<const V*>(a + row / mr * a_stride); };
   // A shallow product waits for C: it comes from memory where columns are long.
   const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
-  for (int64_t i = 0; i + mr <= m; i += 2 * mr) {
-    const int strips = i + 2 * mr <= m ? 2 : 1;  // a single one is taken twice
+  const auto tile = [&](int columns, int strips) __attribute__((always_inline)) {  // a single one is taken twice
     if (ahead > 0)
-      for (int j = 0; j < columns; ++j) __builtin_prefetch(c + i + ahead + j * ldc, 1);
-    const V *first = strip(i), *next = strip(i + (strips - 1) * mr);
-    tile_sums<V> tile;
+#pragma GCC unroll 4
+      for (int j = 0; j < columns; ++j) __builtin_prefetch(c + ahead + j * ldc, 1);
+    const V *first = reinterpret_cast<const V*>(a), *next = reinterpret_cast<const V*>(a + (strips - 1) * a_stride);
+    tile_sums<V> sums;
     int64_t l = 0;
-    for (; l + 8 <= depth; l += 8) fetch(b, l), tile_steps<8>(l, first, next, b, tile);
-    if (l + 4 <= depth) tile_steps<4>(l, first, next, b, tile), l += 4;
-    for (; l < depth; ++l) tile_steps<1>(l, first, next, b, tile);
-    const V sum[2][4] = {{tile.s0, tile.s1, tile.s2, tile.s3}, {tile.t0, tile.t1, tile.t2, tile.t3}};
+    for (; l + 8 <= depth; l += 8) fetch(b, l), tile_steps<8>(l, first, next, b, sums);
+    if (l + 4 <= depth) tile_steps<4>(l, first, next, b, sums), l += 4;
+    for (; l < depth; ++l) tile_steps<1>(l, first, next, b, sums);
+    const V sum[2][4] = {{sums.s0, sums.s1, sums.s2, sums.s3}, {sums.t0, sums.t1, sums.t2, sums.t3}};
+#pragma GCC unroll 4
     for (int j = 0; j < columns; ++j)
+#pragma GCC unroll 2
       for (int s = 0; s < strips; ++s)
-        put_column<T, Add>(
-            column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + i + s * mr + j * ldc);
-  }
+        put_column<T, Add>(column_of<T>(sum[s][j * parts<T>], sum[s][(j + 1) * parts<T> - 1]), c + s * mr + j * ldc);
+    a += strips * a_stride, c += strips * mr;
+  };
+  int64_t strips = m / mr;
+  if (constexpr int full = 4 / parts<T>; columns == full)
+    for (; strips >= 2; strips -= 2) tile(full, 2);  // written out: no sum passes through memory
+  for (; strips > 0; strips -= 2) tile(columns, std::min<int>(strips, 2));
 }
 
 }  // namespace detail
