@@ -131,18 +131,16 @@ __attribute__((noinline)) void multiply_few_columns(
     }
 }
 
-// The same with a transposed A, whose columns come fastest from memory as long pieces: some of them at a time.
+// The same with a transposed A, whose columns come fastest as long pieces: some of them at a time.
 template<class T> bool few_transposed_columns(const gemm_problem<T>& p) {
-  constexpr int width = deep_products<T>::width,
-                most = std::is_same_v<T, cfloat> ? deep_products<T>::most : width;  // others gain nothing
-  return p.n * parts<T> >= width && p.n * parts<T> <= most && p.m >= 64 && p.k >= 32;
+  return p.n * parts<T> == deep_products<T>::width && p.m >= 64 && p.k >= 32;
 }
 template<class T>
 __attribute__((noinline)) void multiply_few_transposed_columns(
     const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
   constexpr int64_t group = 256;
   std::conditional_t<std::is_same_v<T, float>, eight_single_columns, deep_products<T>> products(
-      *p.alpha, ta == transposition::conjugated, int(p.n) * parts<T>);
+      *p.alpha, ta == transposition::conjugated);
   for (int64_t i = 0; i < rows; i += group)
     for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
       products.set(std::min(k_blk, p.k - l0), [&](int64_t l, int v) {

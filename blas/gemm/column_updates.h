@@ -58,13 +58,14 @@ void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T
   one_by_one(r, rows, 0, columns);
 }
 
-// Room for a piece of op(A), transposed so that lanes can run along its rows.
+// Room for a piece of op(A), transposed so that lanes can run along its rows. A line lies between its columns, or all
+// would compete for the same ones of the cache.
 template<class T, class A> struct transposed_piece {
   static constexpr int64_t room = 131072 / sizeof(T), most_steps = 64;
   alignas(16) A at[room];
   int64_t steps, rows;
   explicit transposed_piece(int64_t k)
-      : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4) {}
+      : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4 - per_cache_line<T>) {}
 };
 
 enum class joining {
@@ -216,7 +217,7 @@ template<class T, joining J, class X, class Change, class Factors>
 void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Change& change, const Factors& factors,
     T* c, int64_t ldc) {
   using Factor = decltype(factors(0, 0));
-  const int64_t piece = n <= 2 ? m : (k < 4 ? 256 * 1024 : 8192) / sizeof(T);
+  constexpr int64_t piece = in_second_cache / 2 / sizeof(T);
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(piece, m - i);
     const auto columns = [&]<int Steps, int Columns>(int64_t l, int64_t j) {
@@ -247,23 +248,8 @@ void update(int64_t m, int64_t n, int64_t k, const X* x, int64_t ldx, const Chan
 
 constexpr auto unchanged = [](auto v) { return v; };
 
-// C += A t for three to seven columns of real values.
-template<class R, class Value>
-void update_few_columns(
-    int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, const Value& value, R* c, int64_t ldc) {
-  column_products<R> products;
-  const int64_t piece = in_second_cache / sizeof(R) / 8;  // of C, which stays in the second cache
-  for (int64_t i = 0; i < m; i += piece)
-    for (int64_t l = 0; l < k; l += products.steps) {
-      const int steps = std::min<int64_t>(products.steps, k - l);
-      for (int s = 0; s < steps; ++s)
-        for (int j = 0; j < n; ++j) products.set(s, j, value(l + s, j));
-      products.add(std::min(piece, m - i), steps, n, a + i + l * lda, lda, c + i, ldc);
-    }
-}
-
 // C += A' t, a piece of A transposed at a time.
-template<class T, class A, class Factors>
+template<class T, joining J, class A, class Factors>
 void update_transposed(
     int64_t m, int64_t n, int64_t k, const A* a, int64_t lda, const Factors& factors, T* c, int64_t ldc) {
   transposed_piece<T, A> x(k);
@@ -271,7 +257,7 @@ void update_transposed(
     for (int64_t l0 = 0; l0 < k; l0 += x.steps) {
       const int64_t rows = std::min(x.rows, m - i), steps = std::min(x.steps, k - l0);
       copy_transposed<transposition::transposed>(rows, steps, a + l0 + i * lda, lda, x.at, x.rows);
-      update<T, joining::straight>(
+      update<T, J>(
           rows, n, steps, x.at, x.rows, unchanged, [&](int64_t l, int64_t j) { return factors(l0 + l, j); }, c + i,
           ldc);
     }
@@ -279,7 +265,7 @@ void update_transposed(
 
 // Room for up to four rows of C, or partial sums of one, on which lanes run along the columns of C.
 template<class T> struct long_rows {
-  static constexpr int64_t count = 4, width = in_first_cache / sizeof(T);
+  static constexpr int64_t count = 4, width = 2 * in_first_cache / sizeof(T);
   alignas(16) T at[count][width];
 };
 

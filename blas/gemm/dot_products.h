@@ -2,6 +2,7 @@
 // part of the result, and it differs by operation, precision and place in C. Sums go four abreast.
 #pragma once
 #include "column_updates.h"
+#include "gemm.h"
 #include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
@@ -67,7 +68,6 @@ template<class T, class A, transposition FormA, int N> struct products_abreast {
   int64_t next = 0;                                            // from these columns of A to those that follow
 
   sum one(int64_t k) const {
-    if constexpr (sizeof(T) == 16 && N == 2) __builtin_prefetch(b[k % 2] + k + 64);  // one row: B comes from memory
     sum p;
     for (int r = 0; r < N; ++r)
       if constexpr (sizeof(T) == 16) p.each[r] = product(a[r] + k, b[r] + k);
@@ -92,30 +92,6 @@ private:
   }
 };
 
-// A single column of C += A' (alpha conj(B')): terms join one by one here too, but run down the columns of A.
-template<class T, class A>
-void update_column(int64_t m, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c) {
-  constexpr int64_t piece = 1024;
-  T scaled[piece];
-  for (int64_t l = 0; l < k; l += piece, a += piece) {
-    const int64_t steps = std::min(piece, k - l);
-    for (int64_t s = 0; s < steps; ++s) scaled[s] = alpha * conj(b[(l + s) * ldb]);
-    const auto rows = [&]<int N>(int64_t i) {
-      products_abreast<T, A, transposition::transposed, N> terms;
-      abreast<summand<T>, N> sum;
-      for (int r = 0; r < N; ++r) {
-        terms.a[r] = a + (i + r) * lda, terms.b[r] = scaled;
-        sum.each[r] = load<summand<T>>(c + i + r);
-      }
-      sum = ordered_sum<sum_order{}, decltype(sum)>(steps, terms, sum);
-      for (int r = 0; r < N; ++r) c[i + r] = value_of(sum.each[r]);
-    };
-    int64_t i = 0;
-    for (; i + 4 <= m; i += 4) rows.template operator()<4>(i);
-    for (; i < m; ++i) rows.template operator()<1>(i);
-  }
-}
-
 template<class T, class A, transposition FormA, transposition FormB> struct dot_products {
   int64_t m, n, k;
   T alpha;
@@ -138,8 +114,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
       int64_t done = 0;
       if (m < 4 && n >= 16) done = by_rows();
       else if constexpr (fours)
-        if (m >= 4 && (std::is_same_v<T, float> || (n >= 4 && n % 2 == 0)))
-          done = by_fours();  // a last odd column wants A at the same time
+        if (m >= 4) done = by_fours();
       if (done < n) by_copied_rows(done);
     }
   }
@@ -228,21 +203,22 @@ private:
   }
 
   // Terms that join in fours: lanes run along the rows, squares of A's registers are transposed on their way, and the
-  // numbers of some columns of op(B) stand ready to be spread. Returns the number of columns that are done.
+  // numbers of some columns of op(B) stand ready to be spread. Returns the number of columns that are done: the last of
+  // an odd number of double precision adds in an order of its own.
   int64_t by_fours() const {
     constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
-    constexpr int64_t most_steps = 256, most_rows = 256;
-    const int64_t whole = k / 4 * 4;
-    alignas(16) T number[most_steps][width * twice], sums[most_rows / L][width * L];
-    for (int64_t j = 0; j < n; j += width)
+    constexpr int64_t most_steps = 1024, most_rows = 256;
+    const int64_t whole = k / 4 * 4, end = std::is_same_v<T, double> ? n / 2 * 2 : n;
+    alignas(16) T number[most_steps * width * twice], sums[most_rows / L][width * L];
+    for (int64_t j = 0; j < end; j += width)
       for (int64_t i = 0; i < m; i += most_rows) {
-        const int count = std::min<int64_t>(width, n - j);
+        const int count = std::min<int64_t>(width, end - j);
         const int64_t rows = std::min(most_rows, m - i);
         std::fill_n(sums[0], (rows + L - 1) / L * width * L, T{});
         for (int64_t l = 0; l < whole; l += most_steps) {
           const int64_t steps = std::min(most_steps, whole - l);
           for (int64_t s = 0; s < steps; ++s)
-            for (int q = 0; q < count * twice; ++q) number[s][q] = b[j + q / twice + (l + s) * ldb];
+            for (int q = 0; q < count * twice; ++q) number[s * count * twice + q] = b[j + q / twice + (l + s) * ldb];
           for (int64_t r = 0; r < rows; r += L) {
             const auto add = [&]<int Count>() {
               add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]);
@@ -266,18 +242,18 @@ private:
             finish(i + r, j + q, total);
           }
       }
-    return n;
+    return end;
   }
   // last: of the rows that there are; it takes the place of others.
-  template<int Count, int Width>
+  template<int Count>
   __attribute__((noinline)) void add_fours(
-      int64_t steps, const T* x, int64_t last, const T (*number)[Width], T* sums) const {
+      int64_t steps, const T* x, int64_t last, const T* number, T* sums) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const T* row[L];
     for (int r = 0; r < L; ++r) row[r] = x + std::min<int64_t>(r, last) * lda;
     const prefetcher<T, L> ahead(0, steps, lda);
-    const int64_t further = Count <= 2 ? 2 * L * lda : 0;  // rows that are done sooner than memory answers
+    const int64_t further = Count <= 2 ? 8 * lda : 0;  // rows that are done sooner than memory answers
     detail::tile_sums<V> all;
     all.template each<Count>([&](V& sum, int q) { sum = load<V>(sums + q * L); });
     for (int64_t l = 0; l < steps; l += 4) {
@@ -292,45 +268,12 @@ private:
       }
       all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
         sum = join_terms<in_fours<T>, 4>(sum, [&](int s) {
-          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number[l + s] + q * (8 / sizeof(T))))) * v[s];
+          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + ((l + s) * Count + q) * (8 / sizeof(T))))) * v[s];
         });
         keep_in_register(sum);
       });
     }
     all.template each<Count>([&](const V& sum, int q) { store(sums + q * L, sum); });
-  }
-
-  // Four rows of one or two double-precision columns, where the last one adds in an order of its own.
-  template<int Columns> __attribute__((noinline)) void four_rows(int64_t i, int64_t j, const T* y, int64_t ldy) const {
-    using V = register_of<T>;
-    const T* x = a + i * lda;
-    V sum[Columns][2] = {};
-    int64_t l = 0;
-    for (; l + 4 <= k; l += 4) {
-      prefetch_next(x, lda, l);
-      V v[2][4];
-#pragma GCC unroll 2
-      for (int g = 0; g < 2; ++g)
-#pragma GCC unroll 2
-        for (int s = 0; s < 4; s += 2) {
-          v[g][s] = load_whole<V>(x + l + s + 2 * g * lda), v[g][s + 1] = load_whole<V>(x + l + s + (2 * g + 1) * lda);
-          transpose_square<2>(v[g] + s);
-        }
-#pragma GCC unroll 2
-      for (int q = 0; q < Columns; ++q) {
-        V number[4];
-        for (int s = 0; s < 4; ++s) number[s] = broadcast(y[l + s + q * ldy]);
-#pragma GCC unroll 2
-        for (int g = 0; g < 2; ++g)
-          sum[q][g] = join_terms<in_fours<T>, 4>(sum[q][g], [&](int s) { return number[s] * v[g][s]; });
-      }
-    }
-    for (int q = 0; q < Columns; ++q)
-      for (int r = 0; r < 4; ++r) {
-        T total = sum[q][r / 2][r % 2];
-        for (int64_t s = l; s < k; ++s) total = total + x[s + r * lda] * y[s + q * ldy];
-        finish(i + r, j + q, total);
-      }
   }
 
   // Two rows of the last of an odd number of double-precision columns, whose fours are dealt to several sums.
@@ -456,12 +399,9 @@ private:
     int64_t i = 0, j = 0;
     for (; i + 4 <= m; i += 4) {
       int64_t q = 0;
-      if constexpr (fours && std::is_same_v<T, double>) {
-        const int64_t end = n % 2 == 1 ? std::min(count, n - 1 - first) : count;
-        for (; q + 2 <= end; q += 2) four_rows<2>(i, first + q, y + q * ldy, ldy);
-        for (; q < end; ++q) four_rows<1>(i, first + q, y + q * ldy, ldy);
-        if (q < count) two_last_rows(i, first + q, y + q * ldy), two_last_rows(i + 2, first + q, y + q * ldy), ++q;
-      }
+      if constexpr (fours && std::is_same_v<T, double>)
+        if (n % 2 == 1 && first + count == n)
+          two_last_rows(i, n - 1, y + (count - 1) * ldy), two_last_rows(i + 2, n - 1, y + (count - 1) * ldy), q = count;
       if constexpr (!fours && !is_complex<T>)
         for (; q + 2 <= count; q += 2) two_by_four<false>(i, first + q, y + q * ldy, ldy);
       if constexpr (is_complex<T> && std::is_same_v<A, T>) {
@@ -476,13 +416,7 @@ private:
         if (r + 2 <= m)
           two_by_four<true>(r, first + j, y + j * ldy, ldy),
               two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
-      // Four double complex sums for each element fill all registers with two columns.
-      constexpr bool four_sums =
-          std::is_same_v<T, cdouble> && std::is_same_v<A, T> && FormA == transposition::transposed;
-      for (; r < m; ++r)
-        if (four_sums && r == m - 1 && m % 2 == 1)
-          for (int q = 0; q < 8; q += 2) put.template operator()<2>(r, j + q, 0, 1);
-        else put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
+      for (; r < m; ++r) put.template operator()<4>(r, j, 0, 2), put.template operator()<4>(r, j + 1, 0, 2);
     }
     for (; j < count; ++j)
       for (int64_t r = i; r < m; ++r) put.template operator()<1>(r, j, 0, 0);

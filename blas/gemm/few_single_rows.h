@@ -85,7 +85,7 @@ class eight_single_columns {
   static constexpr int64_t width = 8, most_steps = few_single_rows::most_steps;
 
 public:
-  eight_single_columns(float alpha, bool, int) : alpha(alpha) {}
+  eight_single_columns(float alpha, bool) : alpha(alpha) {}
   template<class Value> void set(int64_t steps, const Value& value) {
     alignas(16) float panel[2][4 * most_steps];
     for (int64_t l = 0; l < steps; ++l)

@@ -20,14 +20,8 @@ static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, cons
     const auto factors = [&](int64_t l, int64_t j) {
       return factor_of<A, T>(alpha * conj_if<(FormB == conjugated)>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
     };
-    if constexpr (plain && !is_complex<T>)
-      if (m >= 64 && n >= 3 && n < 8 && k >= 4)
-        return update_few_columns(
-            m, n, k, a, lda,
-            [&](int64_t l, int64_t j) { return alpha * (FormB == none ? b[l + j * ldb] : b[j + l * ldb]); }, c, ldc);
     if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
-    else if (!plain && m >= 4 && n == 1) update_column(m, k, alpha, a, lda, b, ldb, c);
-    else if (!plain && m >= 4) update_transposed<T>(m, n, k, a, lda, factors, c, ldc);
+    else if (!plain && m >= 4) update_transposed<T, J>(m, n, k, a, lda, factors, c, ldc);
     else if constexpr (FormB == none) {
       const auto rows = [&]<int Rows>() {
         const auto add = [&](int64_t j, int64_t columns, T* to, int64_t ldto, auto scaled) {
@@ -43,12 +37,6 @@ static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, cons
     } else {  // B's columns lie as those of C
       constexpr int64_t width = long_rows<T>::width;
       const factor<T> by(alpha);
-      if constexpr (plain && !is_complex<T>)
-        if (m == 3 && n >= 64 && k >= 4 && is_one(alpha))
-          return update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto) {
-            update_few_columns(
-                columns, m, k, b + j, ldb, [&](int64_t l, int64_t i) { return a[i + l * lda]; }, rows, width);
-          });
       update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
         const scaled_form<FormB, T, decltype(scaled)::value> change{by};
         update<T, J>(
