@@ -5,7 +5,7 @@
 namespace qor::sparse {
 
 struct conjugated {
-  bool direct, mirrored, diagonal;
+  bool direct = false, mirrored = false, diagonal = false;
 };
 
 // One column of B and C, or one at a time of several.

@@ -116,7 +116,8 @@ void spread_lines(const T* a, Size n, const T& alpha, const T* x, T* y) {
   });
 }
 
-enum class term_order { rising, falling, pairs };            // pairs: (0+1)+(2+3), then one by one
+// pairs: (0+1)+(2+3), then one by one; none: no sum, each term is scaled and joins by itself
+enum class term_order { rising, falling, pairs, none };
 
 // A short sum of entries times x, `step` apart.
 template<term_order O, bool Conjugate = false, class T>

@@ -47,7 +47,7 @@ template<class T, int W> struct block_strip {
       for (int64_t s = lower ? 0 : r + 1; s < (lower ? r : size); ++s) {
         const T entry = a[r * size + s];
         add_to(at + r, alpha * conj_if<C.direct>(entry), at + s);
-        add_to<entry_use{false, Skew}>(at + s, alpha * conj_if<C.mirrored>(entry), at + r);
+        add_to<entry_use{.subtracted = Skew}>(at + s, alpha * conj_if<C.mirrored>(entry), at + r);
       }
       if (diagonal) add_to(at + r, alpha * conj_if<C.diagonal>(a[r * (size + 1)]), at + r);
     }
@@ -191,10 +191,11 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
   const auto run = [&]<conjugated C>() {
     bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d);
   };
-  if (code == 0) run.template operator()<conjugated{false, true, false}>();
-  else if (code == 1) run.template operator()<conjugated{true, false, false}>();
+  if (code == 0) run.template operator()<conjugated{.mirrored = true}>();
+  else if (code == 1) run.template operator()<conjugated{.direct = true}>();
   else if (code == 2)
-    run.template operator()<Base == 0 ? conjugated{true, true, true} : conjugated{false, true, true}>();
+    run.template
+    operator()<Base == 0 ? conjugated{true, true, true} : conjugated{.mirrored = true, .diagonal = true}>();
 }
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.

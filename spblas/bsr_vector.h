@@ -82,10 +82,24 @@ template<class T, int N> constexpr row_orders<N> orders_within_block(bool diagon
   }
 }
 
+// How blocks of 2 to 6 rows beside the diagonal join y: directly, and mirrored.
+struct orders_beside_diagonal {
+  std::array<term_order, 5> direct, mirrored;
+};
+template<class T, int Base> constexpr orders_beside_diagonal orders_beside() {
+  using enum term_order;
+  constexpr bool single = std::is_same_v<T, float>;
+  if (Base == 0)
+    return {single ? std::array{rising, rising, pairs, pairs, pairs} : std::array{rising, rising, rising, none, none},
+        {rising, rising, rising, none, none}};
+  if (single) return {{rising, rising, rising, pairs, pairs}, {rising, rising, pairs, pairs, pairs}};
+  return {{rising, rising, std::is_same_v<T, double> ? falling : rising, none, none},
+      {rising, rising, rising, rising, rising}};
+}
+
 // Symmetric blocks of 2 to 6 rows sum some products before alpha meets them.
 template<int Base, class T, int N> struct short_symmetric {
   static constexpr std::integral_constant<int64_t, N> size{};
-  static constexpr term_order in_four = single_pairs<T>;
   T alpha;
   const T* x;
   T* y;
@@ -95,15 +109,13 @@ template<int Base, class T, int N> struct short_symmetric {
   }
   void off_diagonal(const T* a, int64_t i, int64_t j) const {
     constexpr int64_t row = Base == 0 ? N : 1, column = Base == 0 ? 1 : N;
-    constexpr bool single = std::is_same_v<T, float>;
+    constexpr auto orders = orders_beside<T, Base>();
+    constexpr term_order direct = orders.direct[N - 2], mirrored = orders.mirrored[N - 2];
     const block_column<T, Base, true, std::integral_constant<int64_t, N>> one_by_one{size, x, y};
-    if constexpr (N > 4 && !single) one_by_one.direct(a, i, j, alpha);
-    else if constexpr (Base == 1 && N == 4)
-      add<std::is_same_v<T, double> ? term_order::falling : term_order::rising>(a, row, column, j, i);
-    else add<in_four>(a, row, column, j, i);
-    if constexpr (Base == 1) add<in_four>(a, column, row, i, j);
-    else if constexpr (N > 4) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
-    else add<term_order::rising>(a, column, row, i, j);
+    if constexpr (direct == term_order::none) one_by_one.direct(a, i, j, alpha);
+    else add<direct>(a, row, column, j, i);
+    if constexpr (mirrored == term_order::none) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
+    else add<mirrored>(a, column, row, i, j);
   }
 
   // A line holds its part of the triangle before its diagonal, or behind it.
@@ -138,7 +150,7 @@ template<int Base, class T, int N> struct short_symmetric {
         else {
           T entries[count], elements[count];
           for (std::size_t q = 0; q < count; ++q) entries[q] = entry(k[q] - '0'), elements[q] = x[k[q] - '0'];
-          sum = alpha * short_sum<in_four>(entries, 1, elements, count);
+          sum = alpha * short_sum<single_pairs<T>>(entries, 1, elements, count);
         }
         return add_named<At + count + 2>(y + sum);
       }

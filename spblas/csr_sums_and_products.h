@@ -246,7 +246,7 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
         const int64_t j = other.column(q) - 1;
         sums[j] = sums[j] + alpha * other.value(q);
         uint64_t& word = reached[j / 64];
-        *met_end = j / 64, met_end += word == 0;  // no branch: none could be foretold
+        *met_end = j / 64, met_end += word == 0;  // no branch: none could be predicted
         word |= uint64_t(1) << j % 64;
       }
     }

@@ -91,7 +91,7 @@ template<class T, class Int> struct dia_product {
 
   template<int W> void add_diagonal(int64_t d, int64_t from, int64_t to, int64_t offset, const T* x, T* y) const {
     const bool main = offset == 0;
-    const entry_use own{k.conjugated && !(main && k.kind == kind::hermitian), false};
+    const entry_use own{k.conjugated && !(main && k.kind == kind::hermitian)};
     const entry_use mirrored{k.conjugates_mirrored(), k.kind == kind::skew};
     const factor<T> scale(alpha);
     const auto add = [&] {
@@ -120,7 +120,7 @@ template<class T, class Int> struct dia_product {
     const auto v = [&](int i) { return entries(r[i].diagonal, from, r[i].offset); };
     const auto at = [&](int i) { return x + from + r[i].offset; };
     if (from < to)
-      add_runs<W, 4>({k.conjugated, false}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
+      add_runs<W, 4>({.conjugated = k.conjugated}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
           {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
     for (const stretch& one : r) add_alone<W>(one, std::max(to, one.from), one.to, x, y);
   }

@@ -29,7 +29,8 @@ template<class T, class Int> struct dia_solve {
     const int64_t begin = std::max(from, -offset), end = std::min(to, m - offset);
     const T* v = a.diagonal(position - 1) + begin + (k.transposed ? 0 : offset);
     if (begin < end)
-      add_runs<W, 1>({k.conjugated, true}, end - begin, {v}, unscaled(), {x + begin}, ld, x + begin + offset, ld);
+      add_runs<W, 1>({.conjugated = k.conjugated, .subtracted = true}, end - begin, {v}, unscaled(), {x + begin}, ld,
+          x + begin + offset, ld);
   }
 
   int64_t block_height(const dia_triangle& t) const {

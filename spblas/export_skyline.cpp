@@ -13,19 +13,19 @@ template<class Int> static bool by_rows(const Int* notrans, const Int* lower) {
 
 #define DEFINE(T, name)                                                                                                \
   SPARSE_DEFINE(SKYLINE_GENERAL_PRODUCT, T, name, const bool rows = by_rows(notrans, lower), diagonal = *nonunit != 0; \
-      skyline_product<T, Int>(                                                                                         \
-          {*alpha, rows, diagonal}, {*alpha, !rows, diagonal}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
+      skyline_product<T, Int>({.scale = *alpha, .used = rows, .diagonal = diagonal},                                   \
+          {.scale = *alpha, .used = !rows, .diagonal = diagonal}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
 SPARSE_TYPES(SKYLINE_GENERAL, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                                                                                    \
   SPARSE_DEFINE(SKYLINE_SKEW_PRODUCT, T, name, const T scale = by_rows(notrans, lower) ? *alpha : -*alpha; \
-      skyline_product<T, Int>({scale, true, false}, {-scale, true, false}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
+      skyline_product<T, Int>({scale}, {-scale}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
 SPARSE_TYPES(SKYLINE_SKEW, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                             \
   SPARSE_DEFINE(SKYLINE_SYMMETRIC_PRODUCT, T, name, \
       skyline_product<T, Int>(                      \
-          {*alpha, true, *nonunit != 0}, {*alpha, true, false}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
+          {.scale = *alpha, .diagonal = *nonunit != 0}, {*alpha}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
 SPARSE_TYPES(SKYLINE_SYMMETRIC, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name) \

@@ -43,10 +43,10 @@ template<class T> inline void add_multiple(int64_t n, const T& scale, const T* v
   for (; k < n; ++k) y[k] = y[k] + scale * v[k];
 }
 
-// C := C + (by_rows L + by_columns L^T) B. Each may leave the diagonal out, or be left out itself.
+// C := C + (by_rows L + by_columns L^T) B. Each may be left out, or leave out the diagonal.
 template<class T> struct skyline_part {
-  T scale{};
-  bool used = false, diagonal = false;
+  T scale;
+  bool used = true, diagonal = false;
 };
 template<class T, class Int>
 void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n,
