@@ -1,4 +1,4 @@
-// Triangles of small blocks, alone and mirrored, beside the loops that anybody would write.
+// Small blocks, all of them or triangles, alone and mirrored, beside the loops that anybody would write.
 #include "bench.h"
 
 #include "numeric/complex.h"
@@ -8,28 +8,29 @@ using namespace qor;
 
 namespace {
 
-enum class kind { triangular, symmetric, skew };
+enum class kind { general, triangular, symmetric, skew };
 
-// C := C + alpha op(L) B for blocks in the lower triangle; op mirrors, or does nothing.
+// C := C + alpha op(A) B, where op mirrors blocks of the lower triangle, or does nothing.
 template<kind K, int Base, class T>
 __attribute__((noipa)) void plain(int64_t m, int64_t n, int64_t size, T alpha, const std::vector<T>& values,
     const std::vector<int64_t>& columns, const std::vector<int64_t>& begin, const T* b, T* c) {
-  const int64_t row = Base == 0 ? n : 1, step = Base == 0 ? 1 : m * size;
-  for (int64_t j = 0; j < n; ++j)
+  const int64_t row = Base == 0 ? n : 1, step = Base == 0 ? 1 : m * size, side_by_side = Base == 0 ? n : 1;
+  const auto add = [&](T v, int64_t from, int64_t to) {
+    for (int64_t j = 0; j < side_by_side; ++j) c[to + j] = c[to + j] + v * b[from + j];
+  };
+  for (int64_t j = 0; j < n; j += side_by_side, b += step, c += step)
     for (int64_t i = 0; i < m; ++i)
       for (int64_t p = begin[i] - Base; p < begin[i + 1] - Base; ++p) {
         const int64_t at = columns[p] - Base;
-        if (at > i) continue;
-        const T *const block = &values[p * size * size], *const x = b + j * step;
-        T* const y = c + j * step;
+        if (K != kind::general && at > i) continue;
+        const T* const block = &values[p * size * size];
         for (int64_t r = 0; r < size; ++r)
-          for (int64_t s = 0; s < (at < i ? size : r + 1); ++s) {
-            if (K == kind::skew && at == i && r == s) continue;
+          for (int64_t s = 0; s < (K == kind::general || at < i ? size : r + 1); ++s) {
             const T v = alpha * block[Base == 0 ? r * size + s : s * size + r];
             const int64_t own = (i * size + r) * row, other = (at * size + s) * row;
-            y[own] = y[own] + v * x[other];
-            if (K != kind::triangular && own != other)
-              y[other] = K == kind::skew ? y[other] - v * x[own] : y[other] + v * x[own];
+            if (K == kind::skew && own == other) continue;
+            add(v, other, own);
+            if ((K == kind::symmetric || K == kind::skew) && own != other) add(K == kind::skew ? -v : v, own, other);
           }
       }
 }
@@ -59,12 +60,12 @@ template<kind K, int Base, class T, class Call> void measure(const std::string& 
 
 template<kind K, int Base, class T, class Call> void dense(const std::string& name, const Call& call) {
   measure<K, Base, T>(name, 1, call);
-  // One-based blocks know several columns only where they are symmetric.
-  if (Base == 0 || K == kind::symmetric) measure<K, Base, T>(name + " x 8", 8, call);
+  // One-based triangular and skew blocks know a single column.
+  if (Base == 0 || K == kind::general || K == kind::symmetric) measure<K, Base, T>(name + " x 8", 8, call);
 }
-template<int Base, class T, class Piece, class Symmetric, class Triangular, class Skew>
-void all_kinds(const std::string& type, const Piece& piece, const Symmetric& symmetric, const Triangular& triangular,
-    const Skew& skew) {
+template<int Base, class T, class Piece, class General, class Symmetric, class Triangular, class Skew>
+void all_kinds(const std::string& type, const Piece& piece, const General& general, const Symmetric& symmetric,
+    const Triangular& triangular, const Skew& skew) {
   static const int64_t one = 1, shift = 0;
   measure<kind::symmetric, Base, T>(type + " symmetric piece", 1,
       [&](int64_t m, int64_t, int64_t size, T alpha, const T* values, const int64_t* columns, const int64_t* begin,
@@ -76,6 +77,7 @@ void all_kinds(const std::string& type, const Piece& piece, const Symmetric& sym
       kernel(codes..., &m, &n, &size, &alpha, values, columns, begin, begin + 1, x, &ld, y, &ld, &shift);
     };
   };
+  dense<kind::general, Base, T>(type + " general", called_with(general, &one));
   dense<kind::symmetric, Base, T>(type + " symmetric", called_with(symmetric, &one, &one, &one));
   dense<kind::triangular, Base, T>(type + " triangular", called_with(triangular, &one, &one, &one));
   dense<kind::skew, Base, T>(type + " skew", called_with(skew, &one));
@@ -84,8 +86,9 @@ void all_kinds(const std::string& type, const Piece& piece, const Symmetric& sym
 }  // namespace
 
 #define EACH(p, T)                                                                                    \
-  all_kinds<0, T>(#p, qor_spblas_ry4_##p##bsr0nslnc__mvout_par, qor_spblas_ry4_cspblas_##p##bsrmmsym, \
-      qor_spblas_ry4_cspblas_##p##bsrmmtr, qor_spblas_ry4_cspblas_##p##bsrmmskew);                    \
-  all_kinds<1, T>(#p, qor_spblas_ry4_##p##bsr1nslnf__mvout_par, qor_spblas_ry4_##p##bsrmmsym,         \
-      qor_spblas_ry4_##p##bsrmmtr, qor_spblas_ry4_##p##bsrmmskew);
+  all_kinds<0, T>(#p, qor_spblas_ry4_##p##bsr0nslnc__mvout_par, qor_spblas_ry4_cspblas_##p##bsrmmgen, \
+      qor_spblas_ry4_cspblas_##p##bsrmmsym, qor_spblas_ry4_cspblas_##p##bsrmmtr,                      \
+      qor_spblas_ry4_cspblas_##p##bsrmmskew);                                                         \
+  all_kinds<1, T>(#p, qor_spblas_ry4_##p##bsr1nslnf__mvout_par, qor_spblas_ry4_##p##bsrmmgen,         \
+      qor_spblas_ry4_##p##bsrmmsym, qor_spblas_ry4_##p##bsrmmtr, qor_spblas_ry4_##p##bsrmmskew);
 BENCH(sparse_small_blocks) { FOR_ALL(EACH) }

@@ -71,8 +71,10 @@ template<class T, int Base, bool Single, class Size = int64_t> struct block_colu
         for (int64_t e = from; e < from + count; ++e) yi[e] = yi[e] + line[e] * t;
       }
     }
-    if (unit)
-      for (int64_t r = 0; r < size; ++r) yi[r] = yi[r] + alpha * xi[r];
+    if (unit) add_ones(i * size, size, alpha);
+  }
+  void add_ones(int64_t first, int64_t count, const T& alpha) const {
+    for (int64_t r = first; r < first + count; ++r) y[r] = y[r] + alpha * x[r];
   }
 };
 
@@ -82,9 +84,10 @@ void add_short_sums(const T* a, Size size, int64_t step, int64_t along, const T&
   for (int64_t r = 0; r < size; ++r) y[r] = y[r] + alpha * short_sum<O, Conjugate>(a + r * step, along, x, size);
 }
 
-// off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones.
+// off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones. Inline, since what they know
+// would be read again after each store.
 template<class T, class Int, class Off, class On>
-void each_of_triangle(
+inline __attribute__((always_inline)) void each_of_triangle(
     int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
   for (int64_t i = first; i < last; ++i)
     a.each(i, [&](const T* block, int64_t j) {

@@ -14,13 +14,16 @@ template<class T, int W> struct block_strip {
   dense_view<const T, W, true> x;
   dense_view<T, W, true> y;
 
+  template<entry_use Use> auto term(const T& alpha, const T* entry, int64_t from) const {
+    if constexpr (W == 1) return joining<Use>((alpha * conj_if<Use.conjugated>(*entry)) * x(from));
+    else return entry_times_row<T, Use>(factor<T>(alpha), entry, x.place(from));
+  }
   // out row r += sum over k of (alpha entry(r, k)) in row k
   template<entry_use Use>
   void add(const T* a, int64_t step, int64_t along, int64_t out, int64_t in, const T& alpha) const {
     for (int64_t r = 0; r < size; ++r) {
       auto sum = y(out * size + r);
-      for (int64_t k = 0; k < size; ++k)
-        sum = sum + joining<Use>((alpha * conj_if<Use.conjugated>(a[r * step + k * along])) * x(in * size + k));
+      for (int64_t k = 0; k < size; ++k) sum = sum + term<Use>(alpha, a + r * step + k * along, in * size + k);
       y.put(out * size + r, sum);
     }
   }
@@ -32,12 +35,13 @@ template<class T, int W> struct block_strip {
   void mirrored(const T* a, int64_t i, int64_t j, const T& alpha) const {
     add<Use>(a, 1, size, j, i, alpha);
   }
-  template<entry_use Use = entry_use{}> void add_to(int64_t row, const T& factor, int64_t from) const {
-    y.put(row, y(row) + joining<Use>(factor * x(from)));
+  template<entry_use Use = entry_use{}> void add_to(int64_t row, const T& alpha, const T* entry, int64_t from) const {
+    y.put(row, y(row) + term<Use>(alpha, entry, from));
   }
+  void add_ones(int64_t first, int64_t count, const T& alpha) const { add_rows(y, x, first, count, alpha); }
   void add_diagonal(const T* a, int64_t i, const T& alpha, auto conjugate) const {
     for (int64_t r = i * size, k = 0; k < size; ++k)
-      add_to(r + k, alpha * conj_if<conjugate>(a[k * (size + 1)]), r + k);
+      add_to<entry_use{conjugate}>(r + k, alpha, a + k * (size + 1), r + k);
   }
 
   template<conjugated C, bool Skew>
@@ -45,20 +49,19 @@ template<class T, int W> struct block_strip {
     const int64_t at = i * size;
     for (int64_t r = 0; r < size; ++r) {
       for (int64_t s = lower ? 0 : r + 1; s < (lower ? r : size); ++s) {
-        const T entry = a[r * size + s];
-        add_to(at + r, alpha * conj_if<C.direct>(entry), at + s);
-        add_to<entry_use{.subtracted = Skew}>(at + s, alpha * conj_if<C.mirrored>(entry), at + r);
+        const T* const entry = a + r * size + s;
+        add_to<entry_use{C.direct}>(at + r, alpha, entry, at + s);
+        add_to<entry_use{C.mirrored, Skew}>(at + s, alpha, entry, at + r);
       }
-      if (diagonal) add_to(at + r, alpha * conj_if<C.diagonal>(a[r * (size + 1)]), at + r);
+      if (diagonal) add_to<entry_use{C.diagonal}>(at + r, alpha, a + r * (size + 1), at + r);
     }
   }
   void triangle(const T* a, int64_t i, bool lower, bool unit, auto plain, const T& alpha) const {
     const int64_t at = i * size;
     for (int64_t r = 0; r < size; ++r)
       for (int64_t s = lower ? 0 : r + unit; s < (lower ? r + !unit : size); ++s)
-        plain ? add_to(at + r, alpha * a[r * size + s], at + s) : add_to(at + s, alpha * a[r * size + s], at + r);
-    if (unit)
-      for (int64_t r = at; r < at + size; ++r) add_to(r, alpha, r);
+        plain ? add_to(at + r, alpha, a + r * size + s, at + s) : add_to(at + s, alpha, a + r * size + s, at + r);
+    if (unit) add_ones(at, size, alpha);
   }
 };
 
@@ -67,7 +70,7 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
   if (d.columns == 1)
     for_size(size, [&](auto size) { body(block_column<T, Base, true, decltype(size)>{size, d.b, d.c}); });
   else if constexpr (Base == 0)
-    by_strips<T, 4>(d.columns,
+    by_strips<T, std::is_same_v<T, cdouble> ? 8 : 4>(d.columns,
         [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
   else
     for_size(size, [&](auto size) {
@@ -89,76 +92,68 @@ void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alph
 }
 
 template<int Base, class T, class Int>
-void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
   if (Base == 0 && (code < 0 || code > 2)) return;
-  const int64_t size = a.size;
+  // One-based blocks treat every column as if it came alone.
+  const auto columns = [&](const auto& body) {
+    if constexpr (Base == 0) over_columns<0>(d, a.size, body);
+    else
+      for_size(a.size, [&](auto size) {
+        for (int64_t j = 0; j < d.columns; ++j)
+          body(block_column<T, 1, true, decltype(size)>{size, d.b + j * d.ldb, d.c + j * d.ldc});
+      });
+  };
   const auto each = [&](const auto& use) {
     for (int64_t i = 0; i < m; ++i) a.each(i, [&](const T* block, int64_t j) { use(block, i, j); });
   };
-  // One-based blocks treat every column as if it came alone.
-  const auto columns = [&](const auto& body) {
-    if constexpr (Base == 0) over_columns<0>(d, size, body);
-    else
-      for (int64_t j = 0; j < d.columns; ++j) body(block_column<T, 1, true>{size, d.b + j * d.ldb, d.c + j * d.ldc});
-  };
   const auto transposed = [&](auto conjugate) {
-    columns([&](const auto& out) {
+    columns([&]<class Out>(const Out& out) {
+      constexpr int64_t N = constant_size<decltype(Out::size)>;
       each([&](const T* block, int64_t i, int64_t j) {
         if constexpr (Base == 0) out.template mirrored<entry_use{conjugate}, sum_order{}>(block, i, j, alpha);
-        else if (size == 2 || size == 3)
-          add_short_sums<conjugate, term_order::rising>(
-              block, size, size, 1, alpha, out.x + i * size, out.y + j * size);
+        else if constexpr (N == 2 || N == 3)
+          add_short_sums<conjugate, term_order::rising>(block, out.size, N, 1, alpha, out.x + i * N, out.y + j * N);
         else out.template mirrored<entry_use{conjugate}>(block, i, j, alpha);
       });
     });
   };
   if (code != 1) return is_complex<T> && code != 0 ? transposed(std::true_type()) : transposed(std::false_type());
 
-  columns([&](const auto& out) {
-    constexpr bool vector = requires { out.x + 0; };
-    if constexpr (Base == 1) {
-      constexpr term_order three = !is_complex<T> && sizeof(Int) == 4 ? term_order::falling : term_order::rising;
-      if (size == 2 || size == 3) {
-        for (int64_t i = 0; i < m; ++i)
-          size == 2 ? add_row_of_short_sums<2, term_order::rising>(a, i, alpha, out.x, out.y)
-                    : add_row_of_short_sums<3, three>(a, i, alpha, out.x, out.y);
-        return;
-      }
-    }
-    each([&](const T* block, int64_t i, int64_t j) {
-      if constexpr (vector && Base == 0) {
-        const T* x = out.x + j * size;
-        T* y = out.y + i * size;
-        if (size >= 2 && size <= (std::is_same_v<T, cfloat> ? 3 : 4))
-          add_short_sums<false, single_pairs<T>>(block, size, size, 1, alpha, x, y);
-        else if (size == 4)
-          for (int64_t r = 0; r < 4; ++r)
-            y[r] = y[r] + ordered_sum<in_pairs<T>, T>(4, scaled_products<T>{alpha, block + 4 * r, x});
+  columns([&]<class Out>(const Out& out) {
+    constexpr int64_t N = constant_size<decltype(Out::size)>;
+    if constexpr (Base == 1 && (N == 2 || N == 3)) {
+      constexpr bool falls = N == 3 && !is_complex<T> && sizeof(Int) == 4;
+      for (int64_t i = 0; i < m; ++i)
+        add_row_of_short_sums<N, falls ? term_order::falling : term_order::rising>(a, i, alpha, out.x, out.y);
+    } else
+      each([&](const T* block, int64_t i, int64_t j) {
+        if constexpr (Base == 1) out.direct(block, i, j, alpha);
+        else if constexpr (N >= 2 && N <= (std::is_same_v<T, cfloat> ? 3 : 4))
+          add_short_sums<false, single_pairs<T>>(block, out.size, N, 1, alpha, out.x + j * N, out.y + i * N);
+        else if constexpr (N == 4)  // a sum of its own, which then joins
+          for (int64_t r = i * N; r < i * N + N; ++r, block += N)
+            out.y[r] = out.y[r] + ordered_sum<in_pairs<T>, T>(N, scaled_products<T>{alpha, block, out.x + j * N});
         else out.template direct<entry_use{}, in_pairs<T>>(block, i, j, alpha);
-      } else out.direct(block, i, j, alpha);
-    });
+      });
   });
 }
 
 // One for a stored diagonal; any other code adds alpha B.
 template<int Base, class T, class Int>
-void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     if (code == 1)
       for (int64_t i = 0; i < m; ++i)
         a.each(i, [&](const T* block, int64_t j) {
           if (i == j) out.add_diagonal(block, i, alpha, std::false_type());
         });
-    else if constexpr (requires { out.add_to(0, alpha, 0); })
-      for (int64_t r = 0; r < m * a.size; ++r) out.add_to(r, alpha, r);
-    else
-      for (int64_t r = 0; r < m * a.size; ++r) out.y[r] = out.y[r] + alpha * out.x[r];
+    else out.add_ones(0, m * a.size, alpha);
   });
 }
 
 template<int Base, conjugated C, bool Skew, class T, class Int>
 void bsr_mirrored_kind(
-    bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+    bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     const auto both = [&](const T* block, int64_t i, int64_t j) {
       out.template direct<entry_use{C.direct}>(block, i, j, alpha);
@@ -170,13 +165,13 @@ void bsr_mirrored_kind(
 }
 
 template<int Base, class T, class Int>
-void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d) {
+void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
   bsr_mirrored_kind<Base, conjugated{}, true>(lower == 1, false, m, a, alpha, d);
 }
 
 template<int Base, class T, class Int>
-void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a,
-    const T& alpha, const dense_operands<T>& d) {
+void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
+    const dense_operands<T>& d) {
   if (code < 0 || code > 2) return;
   constexpr conjugated all{is_complex<T>, is_complex<T>, is_complex<T>};
   if (code == 2) bsr_mirrored_kind<Base, all, false>(lower == 1, diagonal != 0, m, a, alpha, d);
@@ -186,8 +181,8 @@ void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 // H, its transpose, and with code 2: conj(H) transposed for one-based blocks, for zero-based ones the conjugate of
 // the matrix that both triangles take from the stored one unchanged.
 template<int Base, class T, class Int>
-void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a,
-    const T& alpha, const dense_operands<T>& d) {
+void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
+    const dense_operands<T>& d) {
   const auto run = [&]<conjugated C>() {
     bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d);
   };
@@ -200,7 +195,7 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.
 template<int Base, class T, class Int>
-void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, const T& alpha,
+void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
   const auto run = [&](auto plain) {
     over_columns<Base>(d, a.size, [&](const auto& out) {
@@ -221,7 +216,7 @@ constexpr bool knows_one_column(const kernel& k) {
 }
 
 template<kernel K, class T, class Int>
-void bsr_dense(int64_t m, const bsr_matrix<T, Int>& a, const T& alpha, const dense_operands<T>& d, auto... codes) {
+void bsr_dense(int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
   if constexpr (K.kind == kind::general) bsr_general<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::diagonal) bsr_diagonal<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::skew) bsr_skew<K.base>(codes..., m, a, alpha, d);

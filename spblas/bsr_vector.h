@@ -165,7 +165,7 @@ void bsr_symmetric_times_vector(
   const int64_t window = lower ? 0 : first * a.size;
   const T* xs = x - window;
   T* ys = y - window;
-  for_size(a.size, [&](auto size) {
+  for_size(a.size, [&](auto size) __attribute__((noinline)) {  // limits of inlining hold for each size
     if constexpr (constant_size<decltype(size)> >= 2) {
       const short_symmetric<Base, T, size> out{alpha, xs, ys};
       const auto off = [&](const T* block, int64_t i, int64_t j) { out.off_diagonal(block, i, j); };

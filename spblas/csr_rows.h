@@ -281,7 +281,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       E total = scaled(y, r + K.base, beta);
       const auto entry = [&](int64_t k) {
         if constexpr (one_column) return (alpha * own(entries.values[k])) * x(entries.columns[k]);
-        else return entry_times_row<T, K.conjugated>(by, entries.values + k, x.place(entries.columns[k]));
+        else return entry_times_row<T, entry_use{K.conjugated}>(by, entries.values + k, x.place(entries.columns[k]));
       };
       if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
         each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });

@@ -88,9 +88,9 @@ template<entry_use Use, class V> inline V joining(V product) {
 }
 
 // alpha v times the values of a row, formed register by register where they join a sum.
-template<class T, bool Conjugate> struct entry_times_row {
+template<class T, entry_use Use> struct entry_times_row {
   using V = register_of<T>;
-  static constexpr bool subtracted = false;
+  static constexpr bool subtracted = Use.subtracted;
   V v, other{};  // complex: what the two products of each part take
   const T* row;
 
@@ -99,7 +99,7 @@ template<class T, bool Conjugate> struct entry_times_row {
     else {
       if constexpr (sizeof(T) == 16) v = load<V>(value);
       else v = V(broadcast(load<double>(value)));
-      v = alpha * (Conjugate ? conj_parts(v) : v);
+      v = alpha * (Use.conjugated ? conj_parts(v) : v);
       other = sizeof(T) == 16 ? swap_parts(v) : imag_twice(v);
       if constexpr (sizeof(T) == 8) v = real_twice(v);
     }
