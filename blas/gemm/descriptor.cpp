@@ -76,15 +76,26 @@ int32_t pack_parts(int32_t format, const char* trans, const void*, const void*, 
   return 0;
 }
 
+// For op N, T and C: the copies of A, then those of B. Exported ones go by their exported addresses.
+template<class T>
+constexpr transposition adjoint = is_complex<T> ? transposition::conjugated : transposition::transposed;
+template<class T>
+constexpr copy_fn* copies[] = {copy_a<T, transposition::none>, copy_a<T, transposition::transposed>,
+    copy_a<T, adjoint<T>>, copy_b<T, transposition::none>, copy_b<T, transposition::transposed>, copy_b<T, adjoint<T>>};
+template<>
+constexpr copy_fn* copies<double>[] = {qor_blas_ry4_dgemm_copyan, qor_blas_ry4_dgemm_copyat, qor_blas_ry4_dgemm_copyat,
+    qor_blas_ry4_dgemm_copybn, qor_blas_ry4_dgemm_copybt, qor_blas_ry4_dgemm_copybt};
+template<>
+constexpr copy_fn* copies<cdouble>[] = {qor_blas_ry4_zgemm_copyan, qor_blas_ry4_zgemm_copyat, qor_blas_ry4_zgemm_copyac,
+    qor_blas_ry4_zgemm_copybn, qor_blas_ry4_zgemm_copybt, qor_blas_ry4_zgemm_copybc};
+
 template<class T> void fill(int32_t index, gemm_kernel_desc* d) {
   constexpr auto& p = precision<T>;
-  using enum transposition;
-  constexpr transposition c = is_complex<T> ? conjugated : transposed;
   d->kernel_index = index, d->flags = p.flags;
   d->mr = p.mr, d->nr = p.nr, d->kr = depth_step;
   d->m_min = p.m_min, d->n_min = 4, d->k_min = 4;
-  d->copyan = copy_a<T, none>, d->copyat = copy_a<T, transposed>, d->copyac = copy_a<T, c>;
-  d->copybn = copy_b<T, none>, d->copybt = copy_b<T, transposed>, d->copybc = copy_b<T, c>;
+  d->copyan = copies<T>[0], d->copyat = copies<T>[1], d->copyac = copies<T>[2];
+  d->copybn = copies<T>[3], d->copybt = copies<T>[4], d->copybc = copies<T>[5];
   if constexpr (is_complex<T>) d->pack_a = d->pack_b = nullptr;
   else d->pack_a = pack_real<T>, d->pack_b = pack_parts<T>;
   d->scratch_mult = p.scratch_mult, d->kernel = kernel<T>;

@@ -55,8 +55,8 @@ template<class T, bool Hermitian> struct update {
       if (rows && adds_by_blocks(m, columns, k, scale))
         return small_part_of<Hermitian>(false, elements_of::rectangle, m, columns, k, scaled + i, rows + j, at(i, j),
             ldc, small_ending<T>(scale, is_one(scale), Hermitian && !plain()));
-    const char other = !plain() ? 'N' : Hermitian || !is_complex<T> ? 'C' : 'T';
-    gemm<T>(&trans, &other, m, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
+    const char turned = Hermitian ? 'C' : 'T', first = plain() ? 'N' : turned, second = plain() ? turned : 'N';
+    gemm<T>(&first, &second, m, columns, k, widen(alpha), row(i), lda, row(j), lda, scale, at(i, j), ldc);
   }
   bool changes_nothing() const { return n <= 0 || ((is_zero(alpha) || k == 0) && is_one(beta)); }
 };

@@ -106,6 +106,18 @@ TEST(GemmInterface, RealProductsNeedNoConjugatingCopy) {
   EXPECT_TRUE(same(p.c, want));
 }
 
+// The core may tell a copy by its address.
+TEST(GemmInterface, DescriptorsNameExportedCopies) {
+  const gemm_kernel_desc d = filled<double>(), z = filled<cdouble>();
+  EXPECT_EQ(d.copyan, qor_blas_ry4_dgemm_copyan);
+  EXPECT_EQ(d.copyac, qor_blas_ry4_dgemm_copyat);
+  EXPECT_EQ(d.copybn, qor_blas_ry4_dgemm_copybn);
+  EXPECT_EQ(d.copybc, qor_blas_ry4_dgemm_copybt);
+  EXPECT_EQ(z.copyat, qor_blas_ry4_zgemm_copyat);
+  EXPECT_EQ(z.copyac, qor_blas_ry4_zgemm_copyac);
+  EXPECT_EQ(z.copybc, qor_blas_ry4_zgemm_copybc);
+}
+
 TYPED_TEST(GemmInterface, BlocksFollowDepthColumnsAndCache) {
   using T = TypeParam;
   constexpr bool complex = is_complex<T>;

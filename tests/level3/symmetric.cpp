@@ -110,6 +110,30 @@ void check_rank_updates(const char* name, Syrk syrk, Syr2k syr2k) {
         }
 }
 
+// A symmetric update conjugates nothing, and a Hermitian one always does: T and C mean the same there.
+template<class T, class S, class Update> void check_letters(const char* name, Update update) {
+  const int64_t n = 41, k = 7;
+  const S alpha = some<S>(1.25), beta = some<S>(0.5);
+  test::inputs in;
+  const matrix<T> a(in, k, n), c(in, n, n);
+  for (const char* uplo : {"U", "L"}) {
+    matrix<T> t = c, other = c;
+    update(uplo, "T", &n, &k, &alpha, a.data.data(), &a.ld, &beta, t.data.data(), &t.ld);
+    update(uplo, "C", &n, &k, &alpha, a.data.data(), &a.ld, &beta, other.data.data(), &other.ld);
+    EXPECT_TRUE(test::same(t.data, other.data)) << name << uplo;
+  }
+}
+TEST(Symmetric, TAndCMeanTheSame) {
+#define LETTERS(p, T) \
+  check_letters<T, T>(#p "syrk", qor_blas_ry4_x##p##syrk), check_letters<T, T>(#p "block", qor_blas_ry4_##p##syrk_pst);
+#define HERMITIAN_LETTERS(p, T)                                     \
+  check_letters<T, real_of<T>>(#p "herk", qor_blas_ry4_x##p##herk), \
+      check_letters<T, real_of<T>>(#p "block", qor_blas_ry4_##p##herk_pst);
+  // clang-format off
+  FOR_ALL(LETTERS) FOR_COMPLEX(HERMITIAN_LETTERS)
+  // clang-format on
+}
+
 template<class T>
 void check_triangle_product(void (*gemmt)(const char*, const char*, const char*, const int64_t*, const int64_t*,
     const T*, const T*, const int64_t*, const T*, const int64_t*, const T*, T*, const int64_t*)) {
