@@ -24,14 +24,9 @@ inline f32x4 magnitudes_at(const cfloat* a) {
   return _mm_movelh_ps(two(load<f32x4>(a)), two(load<f32x4>(a + 2)));
 }
 inline f64x2 magnitudes_at(const cdouble* a) {
-  const f64x2 first = load<f64x2>(a), second = load<f64x2>(a + 1),
-              squares = _mm_hadd_pd(first * first, second * second);
-  if (_mm_movemask_pd((squares > broadcast(0x1p-960)) & (squares < broadcast(0x1p1000))) == 3) [[likely]]
-    return _mm_sqrt_pd(squares);
-  const auto wide = [](f64x2 x, double square) {
-    return x[0] == 0 && x[1] == 0 ? square : modulus(cdouble{x[0], x[1]});
-  };
-  return f64x2{wide(first, squares[0]), wide(second, squares[1])};
+  double first = modulus(a[0]), second = modulus(a[1]);
+  keep_in_register(first), keep_in_register(second);  // one load of both would wait for their two stores
+  return f64x2{first, second};
 }
 
 // The magnitudes of a column as the terms of a sum. `also` is given every one of them, by registers or singly.

@@ -222,13 +222,12 @@ template<class T> real_of<T> size_of(T x) {
     return real_of<T>(std::sqrt(re * re + im * im));
   }
 }
-template<class T>::testing::AssertionResult same_norm(T got, T want, bool exact, double factor) {
-  return exact ? same(got, want) : near(got, widen(want), factor * std::abs(want) * epsilon<T>);
+template<class R>::testing::AssertionResult near_norm(R got, R want) {
+  return want != want ? same(got, want) : near(got, widen(want), 30 * want * epsilon<R>);
 }
 
 template<class T, class Routine> void check_general_norms(const Routine& routine) {
   using R = real_of<T>;
-  constexpr bool exact = !std::is_same_v<T, cdouble>;
   constexpr int W = 16 / sizeof(R);
   const sum_order by_column{W, 8, 8 * W, join::pairs, join::halves, leftover::joined_register};
   inputs in(4);
@@ -259,6 +258,12 @@ template<class T, class Routine> void check_general_norms(const Routine& routine
             }
             sum = naive_sum(by_column, whole, [&](int64_t i) { return element(i, j); }, R{}) + float(last);
           }
+          if constexpr (std::is_same_v<T, cdouble>) {  // what no whole round takes is added in the wider format
+            const int64_t whole = m / 16 * 16;
+            long double all = naive_sum(by_column, whole, [&](int64_t i) { return element(i, j); }, R{});
+            for (int64_t i = whole; i < m; ++i) all += element(i, j);
+            sum = R(all);
+          }
           column = std::max(column, sum);
         }
         for (const R sum : rows) row = std::max(row, sum);
@@ -266,19 +271,15 @@ template<class T, class Routine> void check_general_norms(const Routine& routine
         const struct {
           const char* letters;
           R want;
-          double factor;
-        } norms[] = {
-            {"Mm", largest, 1}, {"Oo1", column, 40}, {"fFeE", R(std::sqrt(squares)), 20}, {"iI", row, 10}, {"x", 0, 0}};
+        } norms[] = {{"Mm", largest}, {"Oo1", column}, {"fFeE", R(std::sqrt(squares))}, {"iI", row}, {"x", 0}};
         for (const auto& each : norms)
           for (const char* letter = each.letters; *letter; ++letter) {
             const R got = norm(letter);
             const R want = with_nan && m > 0 && n > 0 && *letter != 'x' ? not_a_number<R>() : each.want;
-            EXPECT_TRUE(same_norm(got, want, (exact && each.factor != 20) || want != want, each.factor))
-                << *letter << m << ' ' << n;
+            EXPECT_TRUE(each.letters[0] == 'f' ? near_norm(got, want) : same(got, want)) << *letter << m << ' ' << n;
             EXPECT_EQ(work[0] != -1, m > 0 && n > 0 && (*letter == 'i' || *letter == 'I' || *letter == 'x')) << *letter;
           }
-        for (int64_t i = 0; n > 0 && i < m; ++i)
-          EXPECT_TRUE(same_norm(work[i], rows[i], exact || rows[i] != rows[i], 10)) << i;
+        for (int64_t i = 0; n > 0 && i < m; ++i) EXPECT_TRUE(same(work[i], rows[i])) << i;
         EXPECT_EQ(work[m], -1);
       }
 }
@@ -291,7 +292,6 @@ TEST(Norms, General) {
 
 template<class T, class Routine> void check_triangle_norms(const Routine& routine, bool hermitian) {
   using R = real_of<T>;
-  constexpr bool exact = !std::is_same_v<T, cdouble>;
   const sum_order by_column{16 / sizeof(R), 2, 8};
   inputs in(5);
   for (const bool upper : {true, false})
@@ -323,13 +323,13 @@ template<class T, class Routine> void check_triangle_norms(const Routine& routin
       const auto norm = [&](const char* letter) {
         return routine(letter, upper ? "u" : "N", &n, a.at, &lda, work.data());
       };
-      EXPECT_TRUE(same_norm(norm("m"), largest, exact, 1));
-      EXPECT_TRUE(same_norm(norm("E"), R(std::sqrt(squares)), false, 30));
+      EXPECT_TRUE(same(norm("m"), largest));
+      EXPECT_TRUE(near_norm(norm("E"), R(std::sqrt(squares))));
       EXPECT_EQ(norm("q"), 0);
       EXPECT_EQ(work[0], -1);
       for (const char* letter : {"1", "o", "I"}) {
-        EXPECT_TRUE(same_norm(norm(letter), most, exact, 30)) << letter << n << upper;
-        for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(same_norm(work[i], sums[i], exact, 30)) << i;
+        EXPECT_TRUE(same(norm(letter), most)) << letter << n << upper;
+        for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(same(work[i], sums[i])) << i;
       }
       if (n > 1) {
         a(upper ? 0 : n - 1, upper ? n - 1 : 0) = not_a_number<T>();
@@ -350,8 +350,8 @@ TEST(Norms, DoubleComplexLengthsAreRoundedOnce) {
   const int64_t one = 1, n = 6;
   for (int round = 0; round < 50; ++round) {
     cdouble row[n], square[n * n] = {};
-    double scale = 0, squares = 1;                             // rounded after each column ...
-    long double wide_scale = 0, wide_squares = 1;              // ... or never, on a diagonal
+    double scale = 0, squares = 1;  // rounded after each column ...
+    long double wide_scale = 0, wide_squares = 1;  // ... or never, on a diagonal
     for (int64_t j = 0; j < n; ++j) {
       const double size = in.next<double>();
       row[j] = square[j * (n + 1)] = {size, 0};
@@ -421,7 +421,7 @@ TEST(TriangleCopies, PackedSymmetricUpdate) {
     for (const int64_t n : {0, 1, 4, 9})
       for (const int64_t inc : {1, -1, 2, 0}) {
         stored_vector<cfloat> x(in, n, inc);
-        if (n == 9 && inc != 0) x[4] = {0, -0.f};            // its column stays as it is, a NaN in it too
+        if (n == 9 && inc != 0) x[4] = {0, -0.f};  // its column stays as it is, a NaN in it too
         const cfloat alpha = in.next<cfloat>(), none = {0, -0.f};
         auto ap = in.vector<cfloat>(n * (n + 1) / 2 + 1);
         int64_t k = 0;
