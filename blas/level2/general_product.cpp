@@ -50,7 +50,10 @@ void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t ld
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     open_sum<T> sum[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
+    for (int c = 0; c < k; ++c) {
+      columns[c] = a + (j + c) * lda;
+      if constexpr (is_wide<T>) sum[c].by_re = sum[c].by_im = -f64x2{};  // leaves the first product as it is, -0 too
+    }
     sums<How>(m, columns, contiguous<const T>{x}, sum);
     if constexpr (is_complex<T>)
       for (int c = 0; c < k; ++c) {
@@ -274,7 +277,7 @@ template<transposition Op, class T, bool FromMemory = false> void add_any_band(B
 // sign of a zero can tell.
 template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
-  if (*incx != 1 || *incy != 1 || *(transposed ? rows : columns) <= 0) return add_any_band<Op>(AS_GIVEN);
+  if (*incx != 1 || *incy != 1 || *rows <= 0 || *columns <= 0) return add_any_band<Op>(AS_GIVEN);
   scale(*(transposed ? columns : rows), *beta, contiguous<T>{y});
   if (is_zero(*alpha)) return;
   using V = std::conditional_t<is_complex<T>, register_of<T>, T>;

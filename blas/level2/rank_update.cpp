@@ -260,7 +260,7 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
     all.x[0] = x, all.x[1] = y;
     for (int c = 0; c < k; ++c) {
       const T x_c = x[own + c], y_c = y[own + c];
-      if (k > 1 && !is_certain(x_c) && !is_certain(y_c)) return false;
+      if (k > 1 && is_zero(x_c) && is_zero(y_c)) return false;
       if (k == 1 && is_zero(x_c) && is_zero(y_c)) {
         a.take(all.at);
         if constexpr (is_complex<T>) all.at[0][own].im = 0;

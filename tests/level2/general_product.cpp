@@ -313,6 +313,21 @@ TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
   for (const auto& y : all(m, zero, zero, untouched, untouched))
     EXPECT_TRUE(same(y, std::vector<T>{{}, {}, {}, nan, nan, nan, nan, nan, nan}));
   for (const auto& y : all(m, nan, one, ones, ones)) EXPECT_TRUE(y[0] != y[0] && y[2] != y[2]);
+  T* const nowhere = nullptr;
+  for (const char letter : {'N', 'T'})
+    for (const int64_t diagonals : {0, 1, 9})  // on either side: each width has a way of its own
+      for (const auto& [rows, columns] : {std::pair{none, m}, {m, none}})
+        gbmv_of(T{})(
+            &letter, &rows, &columns, &diagonals, &diagonals, &two, nowhere, &m, nowhere, &inc, &two, nowhere, &inc);
+}
+
+// Sums in double complex precision begin with the first product, so that a zero keeps its sign.
+TEST(TransposedProduct, BeginsWithItsFirstTerm) {
+  const int64_t one = 1;
+  const cdouble a{1, 0}, x{-0., -0.}, alpha{1, -0.}, beta{1, 0};
+  cdouble y = x;
+  qor_blas_ry4_xzgemv("T", &one, &one, &alpha, &a, &one, &x, &one, &beta, &y, &one);
+  EXPECT_TRUE(same(y, cdouble{0, -0.}));
 }
 
 TYPED_TEST(GeneralProduct, IsReachedThroughTheCore) {

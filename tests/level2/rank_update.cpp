@@ -168,6 +168,22 @@ TEST(RankUpdate, Triangles) {
   check_triangle<cdouble, double>(qor_blas_ry4_zher, qor_blas_ry4_zhpr, qor_blas_ry4_zher2, qor_blas_ry4_zhpr2);
 }
 
+// A column whose only number is a NaN counts as any other, so that its neighbour still takes its products as a sum.
+template<class T, class Two> void check_pair_with_nan(const Two& two) {
+  inputs in(4);
+  const int64_t n = 12, inc = 1;
+  const T alpha = in.next<T>();
+  auto x = in.vector<T>(n), y = in.vector<T>(n), a = in.vector<T>(n * n), want = a;
+  two("U", &n, &alpha, x.data(), &inc, y.data(), &inc, want.data(), &n);
+  x[n - 2] = not_a_number<T>(), y[n - 2] = 0;
+  two("U", &n, &alpha, x.data(), &inc, y.data(), &inc, a.data(), &n);
+  EXPECT_TRUE(same(&a[(n - 1) * n], &want[(n - 1) * n], n - 2));
+}
+TEST(RankUpdate, PairsHoldWithNaN) {
+  check_pair_with_nan<float>(qor_blas_ry4_xssyr2);
+  check_pair_with_nan<double>(qor_blas_ry4_xdsyr2);
+}
+
 // Pieces with an even number of columns give the bits of the whole update.
 TEST(RankUpdate, PiecesMakeTheWhole) {
   inputs in(3);
