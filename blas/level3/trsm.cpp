@@ -1,6 +1,6 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B with A triangular, and puts X where B was: leaves solve the blocks on
 // the diagonal, general products take what lies beside them.
-#include <cfloat>
+#include <bit>
 
 #include "column_leaf.h"
 #include "few_by_few.h"
@@ -31,13 +31,11 @@ void solve_plainly(const leaf_triangle<T, limit>& e, bool transposes, bool conju
   else solve(e, b, in_rounds{});
 }
 
-// A reciprocal of these would overflow, or vanish where the caller flushes subnormal numbers.
+// Subnormal numbers, also where the caller has them flushed: their reciprocals overflow.
 template<class R> bool troubles(R x) {
-  constexpr R least = std::numeric_limits<R>::min();
-  const R size = std::abs(x);
-  if (size >= least && size <= 1 / least) [[likely]]
-    return false;
-  return size > 0 && size <= std::numeric_limits<R>::max();
+  using bits = std::conditional_t<sizeof(R) == 8, uint64_t, uint32_t>;
+  constexpr bits least = std::bit_cast<bits>(std::numeric_limits<R>::min());
+  return std::bit_cast<bits>(std::abs(x)) - 1 < least - 1;
 }
 template<class T> bool troubles(const triangular<T>& e) {
   if (e.unit) return false;

@@ -345,6 +345,27 @@ TYPED_TEST(SmallTriangles, SubnormalDiagonalsAreDividedBy) {
       }
 }
 
+// The other rows are what they are beside a diagonal of one.
+TYPED_TEST(SmallTriangles, LargeDiagonalsAreAsAnyOther) {
+  using T = TypeParam;
+  const T one{1}, large{std::numeric_limits<real_of<T>>::max() / 2};
+  for (const char* side : {"L", "R"})
+    for_all_triangles<T>(side, {7, 12}, {4, 5, 12}, [&](const triangle<T>& e, int64_t free) {
+      const int64_t n = e.n, at = 3, next = *side == 'L' ? 1 : free, m = *side == 'L' ? n : free;
+      const int64_t columns = *side == 'L' ? free : n, across = *side == 'L' ? n : 1;
+      std::vector<T> a = e.a, b = inputs{unsigned(free)}.vector<T>(n * free);
+      for (int64_t i = 0; i < n; ++i) a[i + at * n] = a[at + i * n] = T{};
+      for (int64_t i = 0; i < free; ++i) b[at * next + i * across] = T{};
+      const auto solved = [&](const T& diagonal) {
+        std::vector<T> x = b;
+        a[at * (n + 1)] = diagonal;
+        routines<T>::trsm(side, &e.uplo, &e.trans, &e.diag, &m, &columns, &one, a.data(), &n, x.data(), &m);
+        return x;
+      };
+      ASSERT_TRUE(same(solved(large), solved(one))) << side << e.uplo << e.trans << e.diag << n << ' ' << free;
+    });
+}
+
 // On the right side blocks of eight rows meet in general products, which infinite values reach in both of their parts.
 // In single precision two solved blocks go on together.
 TYPED_TEST(SmallTriangles, ComplexBlocksMeetInGeneralProducts) {
