@@ -125,7 +125,7 @@ void add_products(const panel<Stored>& p, T alpha, const T* x, const T* y, T* a,
   for (int64_t turn = 0; turn < p.width; ++turn) {
     const int64_t j = p.column(turn), first = p.first(j);
     T* const column = a + j * lda;
-    update<manner{.twice = true}>(p.end(j) - first, {x + first, y + first}, {alpha * conj(y[j]), conj(alpha * x[j])},
+    update(p.end(j) - first, {x + first, y + first}, {alpha * conj(y[j]), conj(alpha * x[j])},
         contiguous<T>{column + first});
     if constexpr (is_complex<T>) column[j].im = 0;
   }

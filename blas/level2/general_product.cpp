@@ -206,7 +206,7 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
-      update<manner{.from_memory = Long, .twice = unit_stride}>(end - first, columns, t, from(y, first));
+      update<manner{.from_memory = Long}>(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };

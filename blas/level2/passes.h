@@ -7,7 +7,8 @@
 //
 // The columns are pointers to their first row, or strided<const T> walks (from the far end, say); x and y are
 // contiguous or strided walks from that row. One order serves all columns, or each is given its own:
-// sums<leading<T>, trailing<T>>. A sum starts from what s holds and so runs on over several passes.
+// sums<leading<T>, trailing<T>>; and so does x: std::array{x0, x1}. A sum starts from what s holds and so runs on over
+// several passes.
 // What else a pass may do differently stands in a `manner`, given first: update<manner{.minus = true}>(...).
 #pragma once
 #include <array>
@@ -28,8 +29,6 @@ struct manner {
   bool apart = false;  // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int from_memory = 0;  // the columns come from memory, see beyond_caches; the next pass takes those behind them (1) or
                         // before them (-1)
-  bool twice = false;  // two registers of rows at a time, see near_or_far
-  int shift = 0;  // each sum begins so many rows of x behind that of the column before it
   bool aligned = false;  // every column begins on 16 bytes, which single complex ones make use of
 };
 
@@ -200,7 +199,7 @@ template<class V> inline V loaded(V v) {
 template<class Factor> inline const Factor& of_column(const Factor& x, int) { return x; }
 template<class Factor, size_t K> inline const Factor& of_column(const std::array<Factor, K>& x, int c) { return x[c]; }
 
-struct nothing {};  // in place of y: a pass without an update; of x: one without sums
+struct nothing {};  // in place of y where a pass only sums
 struct no_factor {
   template<class T> explicit no_factor(T) {}
 };
@@ -251,102 +250,111 @@ template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
   else return join_lanes<O.across_lanes, T, O.lanes>(across);
 }
 
-template<manner M, sum_order... O, int K, int... C, class T, class A, class Y, class X, class Sum>
-inline __attribute__((always_inline)) void pass(
-    std::integer_sequence<int, C...>, int64_t rows, const A (&a)[K], const T* t, Y y, X x, Sum* sums) {
+// Columns C... side by side, and y, which takes each row of them times their factors. One of the three functions behind
+// rows_at goes down them. InParts: either part of a factor takes the column as it is.
+template<manner M, bool InParts, class T, class A, class Y, int... C> struct columns_abreast {
+  static constexpr int K = sizeof...(C), W = lanes_per_register<T>;
+  static constexpr bool updates = !std::is_same_v<Y, nothing>, prefetches = M.from_memory != 0 && K > 1;
+  // A loop over so few columns fills little more than one line of code or two, and takes up to half as long again where
+  // only its end stands on the next line. With two registers of rows at a time it runs alike everywhere.
+  static constexpr bool short_loop = K > 1 && K <= (is_complex<T> ? 2 : 4);
   using V = register_of<T>;
-  constexpr bool updates = !std::is_same_v<Y, nothing>, adds = !std::is_same_v<X, nothing>,
-                 open = std::is_same_v<Sum, open_sum<T>>;
-  constexpr int W = lanes_per_register<T>;
-  constexpr sum_order given[] = {O..., sum_order{W}};
-  constexpr sum_order order[K] = {given[sizeof...(O) == K ? C : 0]...};
-  constexpr int L = order[0].lanes, block = adds && !open ? order[0].block : L,
-                most = std::max({order[C].registers...});
-  static_assert(
-      (L == 1 || L == W) &&
-          ((order[C].lanes == L && order[C].block == order[0].block && order[C].rest == order[0].rest) && ...),
-      "the columns of a pass share its rounds");
-  static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
-
-  constexpr bool in_parts = M.apart || (open && is_complex<T>);  // either part of a factor takes the column as it is
+  using column_or_rows = std::conditional_t<InParts, V, column_register<T, M.aligned>>;
   using factor_or_none = std::conditional_t<!updates, no_factor,
       std::conditional_t<M.apart, factor<T>, column_factor<T, comes_in_parts<T, M.aligned>>>>;
-  using column_or_rows = std::conditional_t<in_parts, V, column_register<T, M.aligned>>;
-  const factor_or_none factors[K] = {factor_or_none(updates ? t[C] : T{})...};
-  const A columns[K] = {a[C]...};  // a copy that no store to y can change: it stays in registers
 
-  constexpr bool prefetches = M.from_memory != 0 && K > 1;
-  [[maybe_unused]] prefetcher<T, K> ahead;
-  if constexpr (prefetches) ahead = {0, rows, M.from_memory * std::abs(columns[1] - columns[0])};
-  const auto prefetch = [&](auto k) __attribute__((always_inline)) {
-    if (k % per_cache_line<T> == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
-  };
+  const factor_or_none factors[K];
+  const A columns[K];  // a copy that no store to y can change: it stays in registers
+  const Y y;
+  const int64_t rows;
+  prefetcher<T, K> ahead;
 
-  // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in
-  // the first lane of its register; what the other lanes hold never counts.
-  const auto rows_at = [&]<int Rows>(int64_t k, std::integral_constant<int, Rows>, auto&& collect)
-                           __attribute__((always_inline)) {
-                             if constexpr (prefetches) prefetch(k);
-                             const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
-                               if constexpr (in_parts) return loaded(load_rows<Rows>(a, k));
-                               else return load_column<Rows, M.aligned>(a, k);
-                             };
-                             const column_or_rows column[K] = {rows_of(columns[C])...};
-                             if constexpr (adds && open) collect(load_rows<Rows>(x, k), column);
-                             else if constexpr (adds) {
-                               using by = row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>;
-                               if constexpr (M.shift != 0)
-                                 collect(std::array{by(load_rows<Rows>(x, k + C * M.shift))...}, column);
-                               else collect(by(load_rows<Rows>(x, k)), column);
-                             }
-                             if constexpr (updates) {
-                               V row = load_rows<Rows>(y, k);
-                               update_row<M, T>(row, factors, column);
-                               store_rows<Rows>(y, k, row);
-                             }
-                           };
-  constexpr std::integral_constant<int, L> whole;
-  constexpr std::integral_constant<int, 1> single;
-  int64_t k = 0;
+  __attribute__((always_inline)) columns_abreast(int64_t rows, const A (&a)[K], const T* t, Y y)
+      : factors{factor_or_none(updates ? t[C] : T{})...}, columns{a[C]...}, y(y), rows(rows) {
+    if constexpr (prefetches) ahead = {0, rows, M.from_memory * std::abs(columns[1] - columns[0])};
+  }
 
-  if constexpr (!adds) {
-    const auto ignore = [](auto&&...) {};
-    const std::integral_constant<int, W> whole_register;
-    if constexpr (M.twice)
-      for (; k + 2 * W <= rows; k += 2 * W) rows_at(k, whole_register, ignore), rows_at(k + W, whole_register, ignore);
-    for (; k + W <= rows; k += W) rows_at(k, whole_register, ignore);
-    if constexpr (W > 1)
-      for (; k < rows; ++k) rows_at(k, single, ignore);
-  } else if constexpr (open) {
-    open_sum<T> total[K] = {sums[C]...};
-    const auto collect = [&](const V& x, const V(&column)[K]) __attribute__((always_inline)) {
-#pragma GCC unroll 8
-      for (int c = 0; c < K; ++c) {
-        if constexpr (is_complex<T>)
-          accumulate<M.minus>(total[c].by_re, real_twice(x) * column[c]),
-              accumulate<M.minus>(total[c].by_im, imag_twice(x) * column[c]);
-        else accumulate<M.minus>(total[c].lanes, x * column[c]);
-      }
+  // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in the
+  // first lane of its register; what the other lanes hold never counts.
+  template<int Rows, class Collect>
+  __attribute__((always_inline)) void rows_at(int64_t k, const Collect& collect) const {
+    if constexpr (prefetches)
+      if (k % per_cache_line<T> == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
+    const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
+      if constexpr (InParts) return loaded(load_rows<Rows>(a, k));
+      else return load_column<Rows, M.aligned>(a, k);
     };
-    for (; k + L <= rows; k += L) rows_at(k, whole, collect);
-    if constexpr (L > 1)
-      for (; k < rows; ++k) rows_at(k, single, collect);
+    const column_or_rows column[K] = {rows_of(columns[C])...};
+    collect(column);
+    if constexpr (updates) {
+      V row = load_rows<Rows>(y, k);
+      update_row<M, T>(row, factors, column);
+      store_rows<Rows>(y, k, row);
+    }
+  }
+
+  __attribute__((always_inline)) void update() const {
+    const auto no_sums = [](auto&&) {};
+    int64_t k = 0;
+    if constexpr (short_loop)
+      for (; k + 2 * W <= rows; k += 2 * W) rows_at<W>(k, no_sums), rows_at<W>(k + W, no_sums);
+    for (; k + W <= rows; k += W) rows_at<W>(k, no_sums);
+    if constexpr (W > 1)
+      for (; k < rows; ++k) rows_at<1>(k, no_sums);
+  }
+
+  template<class X> __attribute__((always_inline)) void sum_by_lanes(X x, open_sum<T>* sums) const {
+    open_sum<T> total[K] = {sums[C]...};
+    const auto add = [&](int64_t k, auto count) __attribute__((always_inline)) {
+      rows_at<count>(k, [&](const auto& column) __attribute__((always_inline)) {
+        const V x_k = load_rows<count>(x, k);
+#pragma GCC unroll 8
+        for (int c = 0; c < K; ++c) {
+          if constexpr (is_complex<T>)
+            accumulate<M.minus>(total[c].by_re, real_twice(x_k) * column[c]),
+                accumulate<M.minus>(total[c].by_im, imag_twice(x_k) * column[c]);
+          else accumulate<M.minus>(total[c].lanes, x_k * column[c]);
+        }
+      });
+    };
+    int64_t k = 0;
+    for (; k + W <= rows; k += W) add(k, std::integral_constant<int, W>{});
+    if constexpr (W > 1)
+      for (; k < rows; ++k) add(k, std::integral_constant<int, 1>{});
     ((sums[C] = total[C]), ...);
-  } else {
+  }
+
+  template<sum_order... O, class X> __attribute__((always_inline)) void sum_in_order(X x, T* sums) const {
+    constexpr sum_order given[] = {O...}, order[K] = {given[sizeof...(O) == K ? C : 0]...};
+    constexpr int L = order[0].lanes, block = order[0].block, most = std::max({O.registers...});
+    static_assert((L == 1 || L == W) && ((O.lanes == L && O.block == block && O.rest == order[0].rest) && ...),
+        "the columns of a pass share its rounds");
+    static_assert(order[0].rest == leftover::one_by_one || order[0].rest == leftover::second_round);
+    using by = row_factor<T, M.conjugate, comes_in_parts<T, M.aligned>>;
+
     V total[K] = {first_lane(sums[C])...};
+    // Calls add(x, column) with the factors that rows k .. k+count-1 of x are for each column.
+    const auto with_x = [&](int64_t k, auto count, const auto& add) __attribute__((always_inline)) {
+      rows_at<count>(k, [&](const auto& column) __attribute__((always_inline)) {
+        if constexpr (requires { x.size(); }) add(std::array{by(load_rows<count>(x[C], k))...}, column);
+        else add(by(load_rows<count>(x, k)), column);
+      });
+    };
+    constexpr std::integral_constant<int, L> whole;
+    int64_t k = 0;
     const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
       V part[K][most] = {};
       ((part[C][0] = total[C]), ...);
       const auto rounds_of = [&](auto rows) __attribute__((always_inline)) {
         for (; k + rows <= end; k += rows)
           repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
-            rows_at(
-                k + v * L, whole, [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
-                  (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
-                });
+            with_x(k + v * L, whole, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+              (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
+            });
           });
       };
-      if constexpr (M.twice && size == L) rounds_of(std::integral_constant<int, 2 * size>{});
+      if constexpr (short_loop && std::is_same_v<real_of<T>, double> && size == L)
+        rounds_of(std::integral_constant<int, 2 * size>{});
       rounds_of(size);
       ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
     };
@@ -357,18 +365,26 @@ inline __attribute__((always_inline)) void pass(
     // stored these rows as single values, for which a register would wait.
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
-        rows_at(k, std::integral_constant<int, W>{},
-            [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
+        with_x(
+            k, std::integral_constant<int, W>{}, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
               V products[K] = {of_column(x, C) * column[C]...};
               for (int i = 0; i < W; ++i)
                 ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
             });
     for (; k < rows; ++k)
-      rows_at(k, single, [&](const auto& x, const column_or_rows(&column)[K]) __attribute__((always_inline)) {
-        (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
-      });
+      with_x(k, std::integral_constant<int, 1>{},
+          [&](const auto& x, const auto& column)
+              __attribute__((always_inline)) { (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...); });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
+};
+
+template<manner M, bool Open = false, class T, int K, class A, class Y>
+inline __attribute__((always_inline)) auto abreast(int64_t rows, const A (&a)[K], const T* t, Y y) {
+  constexpr bool in_parts = M.apart || (Open && is_complex<T>);
+  return [&]<int... C>(std::integer_sequence<int, C...>) __attribute__((always_inline)) {
+    return columns_abreast<M, in_parts, T, A, Y, C...>(rows, a, t, y);
+  }(std::make_integer_sequence<int, K>{});
 }
 
 }  // namespace detail
@@ -387,13 +403,12 @@ template<class T> inline __attribute__((always_inline)) register_of<T> joined_ea
 
 template<manner M = manner{}, int K, class A, class T, class Y>
 inline void update(int64_t rows, const A (&a)[K], const T (&t)[K], Y y) {
-  detail::pass<M>(std::make_integer_sequence<int, K>{}, rows, a, t, y, detail::nothing{}, static_cast<T*>(nullptr));
+  detail::abreast<M>(rows, a, t, y).update();
 }
 
 template<manner M, sum_order... O, int K, class A, class X, class T>
 inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
-  detail::pass<M, O...>(
-      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+  detail::abreast<M, false, T>(rows, a, nullptr, detail::nothing{}).template sum_in_order<O...>(x, s);
 }
 template<sum_order... O, int K, class A, class X, class T>
 inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
@@ -402,22 +417,24 @@ inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
 // The same without a call, for few rows: sums would wait on their way through memory.
 template<manner M, sum_order... O, int K, class A, class X, class T>
 inline __attribute__((always_inline)) void sums_here(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
-  detail::pass<M, O...>(
-      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+  detail::abreast<M, false, T>(rows, a, nullptr, detail::nothing{}).template sum_in_order<O...>(x, s);
 }
 template<manner M = manner{}, int K, class A, class X, class T>
 inline void sums(int64_t rows, const A (&a)[K], X x, open_sum<T> (&s)[K]) {
-  detail::pass<M>(
-      std::make_integer_sequence<int, K>{}, rows, a, static_cast<const T*>(nullptr), detail::nothing{}, x, s);
+  detail::abreast<M, true, T>(rows, a, nullptr, detail::nothing{}).sum_by_lanes(x, s);
 }
 
-template<manner M, sum_order... O, int K, class A, class T, class Y, class X, class Sum>
-inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, Sum (&s)[K]) {
-  detail::pass<M, O...>(std::make_integer_sequence<int, K>{}, rows, a, t, y, x, s);
+template<manner M, sum_order... O, int K, class A, class T, class Y, class X>
+inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, T (&s)[K]) {
+  detail::abreast<M>(rows, a, t, y).template sum_in_order<O...>(x, s);
 }
-template<sum_order... O, int K, class A, class T, class Y, class X, class Sum>
-inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, Sum (&s)[K]) {
+template<sum_order... O, int K, class A, class T, class Y, class X>
+inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, T (&s)[K]) {
   update_and_sum<manner{}, O...>(rows, a, t, y, x, s);
+}
+template<manner M, int K, class A, class T, class Y, class X>
+inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, open_sum<T> (&s)[K]) {
+  detail::abreast<M, true>(rows, a, t, y).sum_by_lanes(x, s);
 }
 
 }  // namespace qor

@@ -116,7 +116,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     if (k == 0) return;
     const int64_t from_row = upper ? column.first(high) : high + 1, to_row = upper ? low : column.end(low);
     if (from_row < to_row)
-      update<manner{.minus = Solves, .twice = true}>(to_row - from_row,
+      update<manner{.minus = Solves}>(to_row - from_row,
           {prefetched(column(i) + from_row), prefetched(column(j) + from_row)}, t, from(x, from_row));
     const int64_t far = upper ? low - k : high + k;
     if (upper ? far >= 0 : far < n) reach(near, far, far + 1, t[near_second]);
@@ -179,8 +179,9 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
         T t[2] = {start(j), start(i)};
         if (k > 0)
-          sums_here<manner{.conjugate = conjugated, .shift = upper ? -1 : 1}, leading<T>, trailing<T>>(
-              k, {prefetched(column(j) + from_j), prefetched(column(i) + from_i)}, from(x, from_j), t);
+          sums_here<manner{.conjugate = conjugated}, leading<T>, trailing<T>>(k,
+              {prefetched(column(j) + from_j), prefetched(column(i) + from_i)},
+              std::array{from(x, from_j), from(x, from_i)}, t);
         x[j] = t[0], x[i] = t[1];
       }
     else {                                             // they come last, and the second of a pair needs the first

@@ -82,18 +82,14 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     for (; s < n; ++s) single(columns_from<1>(ascending ? s : n - 1 - s));
   }
 
-  // Runs pass<where>(). Full triangles are cut into rectangles before they get far, and into blocks
-  // before their columns get long. A loop over four columns fills little more than one or two cache
-  // lines, and took up to a third longer where only its last instructions stood on the next one: with two
-  // registers of rows at a time it runs alike everywhere.
+  // Full triangles are cut into blocks before their columns get long.
+  static constexpr bool long_columns = packed && std::is_same_v<X, contiguous<T>>;
+
+  // Runs pass<from_memory>(), see manner.
   template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
-    constexpr bool long_columns = packed && K == 4 && std::is_same_v<X, contiguous<T>>;
-    if constexpr (long_columns)
-      if (beyond_caches<T>(n * n / 2))
-        return pass.template operator()<manner{.from_memory = Solves == towards_end ? -1 : 1}>();
-    if constexpr (long_columns && !is_wide<T>)
-      if (n > 32) return pass.template operator()<manner{.twice = true}>();
-    pass.template operator()<manner{}>();
+    if constexpr (long_columns && K == 4)
+      if (beyond_caches<T>(n * n / 2)) return pass.template operator()<Solves == towards_end ? -1 : 1>();
+    pass.template operator()<0>();
   }
 
   // The columns give t to the rows outside, in the order of their numbers or from the last one back.
@@ -106,46 +102,38 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const int k = ascending ? c : K - 1 - c;
       columns[c] = g.outside(k), factors[c] = t[k];
     }
-    near_or_far<K, M.minus>([&]<manner Where>() __attribute__((always_inline)) {
-      if constexpr (K == 4 && M.minus && upper && !is_complex<T>)
-        if constexpr (Where.twice)
-          if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
-            const int64_t next = 4 + rows % 4;
-            rows -= next;
-            update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors,
-                from(x, rows));
-          }
-      update<manner{
-          .minus = M.minus, .terms_first = M.terms_first, .from_memory = Where.from_memory, .twice = Where.twice}>(
-          rows, columns, factors, from(x, first_outside(g)));
+    near_or_far<K, M.minus>([&]<int FromMemory>() __attribute__((always_inline)) {
+      constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .from_memory = FromMemory};
+      if constexpr (long_columns && K == 4 && M.minus && upper && !is_complex<T>)
+        if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
+          const int64_t next = 4 + rows % 4;
+          rows -= next;
+          update<M>(next, {columns[0] + rows, columns[1] + rows, columns[2] + rows, columns[3] + rows}, factors,
+              from(x, rows));
+        }
+      update<how>(rows, columns, factors, from(x, first_outside(g)));
     });
   }
 
   // The columns take their products with the rows outside, the last row first if they go back.
   template<bool Minus, bool Back, sum_order... O, int K> void collect(const group<K>& g, T (&sum)[K]) const {
-    constexpr bool conjugated = Op == transposition::conjugated;
-    constexpr manner how{.minus = Minus, .conjugate = conjugated};
     const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
-    if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...))
-      near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
-        collect_back<
-            manner{.minus = Minus, .conjugate = conjugated, .from_memory = Where.from_memory, .twice = Where.twice},
-            O...>(rows, g, from_x, sum);
-      });
-    else if constexpr (Back) {
-      strided<const T> columns[K];
-      for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1, -1};
-      sums<how, O...>(rows, columns, strided<T>{&from_x[rows - 1], -step(x)}, sum);
-    } else {
-      const T* columns[K];
-      for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
-      near_or_far<K, Minus>([&]<manner Where>() __attribute__((always_inline)) {
-        sums<manner{.minus = Minus, .conjugate = conjugated, .from_memory = Where.from_memory, .twice = Where.twice},
-            O...>(rows, columns, from_x, sum);
-      });
-    }
+    const auto pass = [&]<int FromMemory>() __attribute__((always_inline)) {
+      constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated, .from_memory = FromMemory};
+      if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...)) collect_back<how, O...>(rows, g, from_x, sum);
+      else if constexpr (Back) {
+        strided<const T> columns[K];
+        for (int c = 0; c < K; ++c) columns[c] = {g.outside(c) + rows - 1, -1};
+        sums<how, O...>(rows, columns, strided<T>{&from_x[rows - 1], -step(x)}, sum);
+      } else {
+        const T* columns[K];
+        for (int c = 0; c < K; ++c) columns[c] = g.outside(c);
+        sums<how, O...>(rows, columns, from_x, sum);
+      }
+    };
+    near_or_far<K, Minus>(pass);
   }
 
   // Sums whose rounds fill one register can load columns and x as they stand in memory: the first term of a sum then
@@ -170,8 +158,6 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         const row_factor<T, M.conjugate> factor(load_rows<L>(from_x, end - L));
         for (int c = 0; c < K; ++c) accumulate<M.minus>(total[c], factor * load_column<L>(g.outside(c), end - L));
       };
-      if constexpr (M.twice)
-        for (; rows >= 2 * L; rows -= 2 * L) register_before(rows), register_before(rows - L);
       for (; rows >= L; rows -= L) register_before(rows);
       for (int c = 0; c < K; ++c) sum[c] = join_lanes<O.across_lanes, T, L>(total[c]);
     }
@@ -299,7 +285,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<solution_order OfStored, solution_order OfUnit> void solve_by_columns() const {
     in_fours(
         !towards_end, false,
-        [&](const group<4>& g) {
+        [&](const group<4>& g) __attribute__((always_inline)) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           solve_own<OfStored, OfUnit>(g, t);
           store_group(g.j, t);
