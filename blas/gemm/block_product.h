@@ -15,6 +15,11 @@ inline constexpr int32_t panel_mode = 2, in_place_mode = 3, padded_in_place_mode
 template<class T> inline constexpr int64_t few_rows = std::max<int64_t>(8, 4 * precision<T>.mr);
 
 enum class b_operand { panel, plain, plain_transposed, plain_conjugated };
+template<class T> constexpr b_operand plain_form(transposition t) {
+  return t == transposition::none                          ? b_operand::plain
+         : t == transposition::conjugated && is_complex<T> ? b_operand::plain_conjugated
+                                                           : b_operand::plain_transposed;
+}
 
 template<class T> class block_product {
   using R = real_of<T>;
@@ -59,15 +64,15 @@ private:
           as_added([&](auto adds) {
             above.multiply<decltype(adds)::value>(s.columns, b + s.first * b_stride, b_stride, c + s.first * ldc, ldc);
           });
-          if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr);
+          if (whole < m) odd_rows(whole, s, by_depth ? &below : nullptr, nullptr);
         });
       }
     for (int64_t i = 0; i < m; i += piece) {
       const int64_t rows = std::min(piece, whole - i);
       for_each_strip<T>(n, b_stride, depth(), [&](const column_strip& s) {
-        if (rows > 0) whole_rows(i, rows, s);
+        const T* const strip = rows > 0 ? whole_rows(i, rows, s) : nullptr;
         if constexpr (mr > 1)
-          if (whole < m && i + piece >= m) odd_rows(whole, s, by_depth ? &below : nullptr);
+          if (whole < m && i + piece >= m) odd_rows(whole, s, by_depth ? &below : nullptr, strip);
       });
     }
   }
@@ -175,7 +180,7 @@ private:
     return reinterpret_cast<const T*>(scratch);
   }
 
-  void odd_rows(int64_t whole, const column_strip& s, const detail::contiguous_rows<T>* below) const {
+  void odd_rows(int64_t whole, const column_strip& s, const detail::contiguous_rows<T>* below, const T* strip) const {
     const detail::sums_in_c<T> to{s, add, c + whole + s.first * ldc, ldc};
     const auto multiply = [&](const auto& columns) {
       detail::odd_rows(int(m - whole), odd_steps(), a + whole / mr * a_stride, columns);
@@ -184,7 +189,7 @@ private:
       if (below) return multiply(detail::columns_by_depth<T>{to, *below, b + s.first * b_stride, b_stride});
     if (form == b_operand::plain_transposed && odd_steps() == k)
       multiply(detail::columns_by_register<T>{to, b + s.first, b_stride, s.columns});
-    else multiply(detail::columns_by_register<T>{to, packed(s), s.width, s.width});
+    else multiply(detail::columns_by_register<T>{to, strip ? strip : packed(s), s.width, s.width});
   }
 
   // numbers(v): those of the strip from the v-th on, for a tile of them. A strip of A that has no neighbour to share
@@ -207,7 +212,8 @@ private:
     });
   }
 
-  void whole_rows(int64_t i, int64_t rows, const column_strip& s) const {
+  // Returns the strip if that had to be packed, for the odd rows.
+  const T* whole_rows(int64_t i, int64_t rows, const column_strip& s) const {
     const auto straight_from = [&](auto transposed) {
       constexpr bool Transposed = decltype(transposed)::value;
       multiply(i, rows, s, [&](auto count, int v) {
@@ -221,13 +227,14 @@ private:
       multiply(i, rows, s,
           [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
     };
-    const bool unpacked = m <= few_rows<T> || s.columns * parts < 3;
-    if (unpacked && form == b_operand::plain) straight_from(std::false_type());
-    else if (unpacked && form == b_operand::plain_transposed) straight_from(std::true_type());
-    else if constexpr (std::is_same_v<R, float>)
-      spread(s), from_strip(std::integral_constant<int, 8>(), scratch, 8 * k);
+    if (const bool unpacked = m <= few_rows<T> || s.columns * parts < 3; unpacked && form == b_operand::plain)
+      return straight_from(std::false_type()), nullptr;
+    else if (unpacked && form == b_operand::plain_transposed) return straight_from(std::true_type()), nullptr;
+    if constexpr (std::is_same_v<R, float>)
+      return spread(s), from_strip(std::integral_constant<int, 8>(), scratch, 8 * k), nullptr;
     else {
-      const R* strip = reinterpret_cast<const R*>(packed(s));
+      const T* const panel = packed(s);
+      const R* strip = reinterpret_cast<const R*>(panel);
       switch (s.width * parts) {
         case 8: from_strip(std::integral_constant<int, 8>(), strip, 4); break;
         case 6:
@@ -236,6 +243,7 @@ private:
         case 4: from_strip(std::integral_constant<int, 4>(), strip, 4); break;
         default: from_strip(std::integral_constant<int, 2>(), strip, 4);
       }
+      return panel;
     }
   }
 

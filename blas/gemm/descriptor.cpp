@@ -27,11 +27,7 @@ template<class T>
 void kernel(const char*, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k, const void*,
     const void* a, const int64_t* a_stride, const void* b, const int64_t* b_stride, const void* beta, void* c,
     const int64_t* ldc, void* scratch, int32_t mode) {
-  const transposition t = mode == panel_mode ? transposition::none : transposition_of(*transb);
-  const b_operand form = mode == panel_mode                                ? b_operand::panel
-                         : t == transposition::none                        ? b_operand::plain
-                         : t == transposition::conjugated && is_complex<T> ? b_operand::plain_conjugated
-                                                                           : b_operand::plain_transposed;
+  const b_operand form = mode == panel_mode ? b_operand::panel : plain_form<T>(transposition_of(*transb));
   block_product<T>{*m, *n, *k, static_cast<const T*>(a), *a_stride, static_cast<const T*>(b), *b_stride, form,
       mode == padded_in_place_mode, !is_zero(*static_cast<const T*>(beta)), static_cast<T*>(c), *ldc,
       static_cast<real_of<T>*>(scratch)}

@@ -2,7 +2,8 @@
 
 #include "blocked.h"
 #include "rank_one.h"
-#include "small_operands.h"
+#include "small.h"
+#include "unpacked.h"
 #include "blas/scaled_copy.h"
 
 namespace qor {
@@ -22,39 +23,64 @@ template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t 
   }
 }
 
+// Products that are one block, and so small that a descriptor and buffers would take as long.
+template<class T> constexpr int64_t small_panel = 8 * 1024 / sizeof(T);
+constexpr int64_t small_depth = 128;
+template<class T> static bool is_one_small_block(int64_t m, int64_t n, int64_t k) {
+  constexpr int64_t parts = is_complex<T> ? 2 : 1;
+  return m * n * k * parts * parts <= 32 * 32 * 32 && k <= small_depth &&
+         round_up(m, precision<T>.mr) * round_up(k, depth_step) <= small_panel<T>;
+}
+template<class T>
+__attribute__((noinline))                                      // its frame would slow down the smallest products
+static void
+gemm_one_block(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc) {
+  using enum transposition;
+  constexpr int64_t mr = precision<T>.mr;
+  alignas(64) T panel[small_panel<T>];
+  alignas(64) real_of<T> scratch[small_depth * 64 / sizeof(real_of<T>)];
+  const int64_t stride = mr * round_up(k, depth_step);
+  const factor<T> by(alpha);
+  if (ta == none) pack_a<T, none>(m, k, a, lda, panel, stride, by);
+  else if (!is_complex<T> || ta == transposed) pack_a<T, transposed>(m, k, a, lda, panel, stride, by);
+  else pack_a<T, conjugated>(m, k, a, lda, panel, stride, by);
+  block_product<T>{m, n, k, panel, stride, b, ldb, plain_form<T>(tb), !std::is_same_v<T, float>, add, c, ldc, scratch}
+      .run();
+}
+
+template<class T>
+__attribute__((noinline))                                      // the same
+int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+                 const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
+  gemm_kernel_desc d = own_descriptor<T>();
+  stack_panels room;
+  return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
+}
+
+// Three ways, each with sums of its own.
 template<class T>
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha_at, const T* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta_at, T* c, int64_t ldc) {
   constexpr auto& p = precision<T>;
   if (m <= 0 || n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;                    // either may lie in C
+  // What is added to a small C is summed up in registers.
   if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from &&
       n >= p.small_from)
     return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
-  const bool by_blocks = m >= p.mr && n >= p.nr && k >= depth_step,
+  const bool by_blocks = m >= p.m_min && n >= p.nr && k >= depth_step,
              overwrites = by_blocks && is_zero(beta) && !is_zero(alpha);  // the first blocks of a sum do it themselves
   if (!is_one(beta) && !overwrites) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   const T one{1};
   const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
-  if (by_blocks) {
-    if (suits_small_product<T>(m, n, k))
-      return small_whole_product(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
-    gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
-    return;
-  }
-  if constexpr (is_complex<T>)
-    if (m <= 2 && n <= 2 && (k == 1 || k == 2)) return gemm_two_by_two(ta, tb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
-  gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
-}
-
-template<class T>
-__attribute__((noinline))                                      // its frame would slow down the smallest products
-int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-                 const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
-  gemm_kernel_desc d = own_descriptor<T>();
-  stack_panels room;
-  return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
+  // Thin operands would be packed for too few products: they are read where they lie.
+  if (!by_blocks) return gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
+  // All others go by blocks that stay in the caches.
+  if (is_one_small_block<T>(m, n, k))
+    return gemm_one_block(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
+  gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
 }
 
 #define INSTANTIATE(p, T)                                                                                        \

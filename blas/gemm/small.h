@@ -14,10 +14,4 @@ template<class T>
 void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
     const T* b, int64_t ldb, T* c, int64_t ldc);
 
-// The same for one or two rows, columns and terms of complex values, which add as all products that are too thin
-// for panels do.
-template<class T>
-void gemm_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc);
-
 }  // namespace qor

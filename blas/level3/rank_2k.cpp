@@ -1,8 +1,8 @@
 // C := alpha op(A) op(B)' + conj(alpha) op(B) op(A)' + beta C on one triangle: for each diagonal block one product W,
 // which enters the block as W + W', and two products for what lies beside it.
-#include "blas/gemm/small_operands.h"
 #include "qor_blas_symmetric.h"
-#include "part_of_product.h"
+#include "small_operands.h"
+#include "triangle_tools.h"
 #include "trans/tile.h"
 
 namespace qor {
@@ -75,33 +75,20 @@ __attribute__((noinline)) void many_rows(triangle half, bool plain, int64_t n, i
   constexpr bool on_stack = std::is_same_v<T, cdouble> || std::is_same_v<T, float>;
   const T second = conj_if<Hermitian>(alpha), one = widened<T>(1);
   const int64_t ld = std::min(n, order);
-  // A product that leaves its panel and its result on the stack needn't be a general one.
-  alignas(64) T near[on_stack ? order * order : 16 * 1024 / sizeof(T)];
-  const int64_t room = k < 256 ? room_for_part<T>(n, k) : order * order;
-  const bool small = n >= precision<T>.nr && k >= depth_step && room + n * n <= int64_t(std::size(near)),
-             fits = ld * ld <= int64_t(std::size(near));
-  const bool tall = !plain && k >= 256 && n >= precision<T>.nr && meets_in_place<T>(transposition::none, n);
-  const work_array<T> panel = tall ? take_work<T>(room_for_part<T>(n, k)) : nullptr;
-  const work_array<T> far = fits ? nullptr : take_work<T>(ld * ld);
-  if (!fits)
-    qor_serv_check_ptr_and_warn(far.get(), std::is_same_v<T, double> ? "DSYR2K" : Hermitian ? "CHER2K" : "CSYR2K");
-  T* const w = small ? near + room : fits ? near : far.get();
+  const work_tile<T, on_stack ? order * order * sizeof(T) : 16 * 1024> w(ld * ld, std::is_same_v<T, double> ? "DSYR2K"
+                                                                                  : Hermitian               ? "CHER2K"
+                                                                                                            : "CSYR2K");
   if (!w) {
-    const auto p = elements(a, lda,
-        plain       ? transposition::none
-        : Hermitian ? transposition::conjugated
-                    : transposition::transposed);
-    const auto q = elements(b, ldb,
-        plain       ? transposition::none
-        : Hermitian ? transposition::conjugated
-                    : transposition::transposed);
+    const transposition op = plain       ? transposition::none
+                             : Hermitian ? transposition::conjugated
+                                         : transposition::transposed;
+    const auto p = elements(a, lda, op), q = elements(b, ldb, op);
+    const auto turned = [](const auto& x) {
+      return [&x](int64_t l, int64_t column) { return conj_if<Hermitian>(x(column, l)); };
+    };
     for_each_column(half, n, [&](int64_t j, int64_t from, int64_t to) {
-      add_plain_product(
-          from, to, j, k, alpha, p, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(q(column, l)); }, c,
-          ldc);
-      add_plain_product(
-          from, to, j, k, second, q, [&](int64_t l, int64_t column) { return conj_if<Hermitian>(p(column, l)); }, c,
-          ldc);
+      add_plain_product(from, to, j, k, alpha, p, turned(q), c, ldc);
+      add_plain_product(from, to, j, k, second, q, turned(p), c, ldc);
       if constexpr (Hermitian) c[j + j * ldc].im = 0;
     });
     return;
@@ -115,10 +102,7 @@ __attribute__((noinline)) void many_rows(triangle half, bool plain, int64_t n, i
   };
   for (int64_t s = 0; s < n; s += order) {
     const int64_t nb = std::min(order, n - s), next = s + nb;
-    if ((small && !suits_small_product<T>(n, n, k)) || panel)
-      part_of_product(part::square, transposition_of(first_letter), transposition_of(second_letter), n, k, alpha, a,
-          lda, b, ldb, w, ld, panel ? panel.get() : near);
-    else product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
+    product(nb, nb, alpha, row(a, lda, s), lda, row(b, ldb, s), ldb, T{}, w, ld);
     for_each_column(half, nb, [&](int64_t j, int64_t from, int64_t to) {
       T* const column = c + s + (s + j) * ldc;
       for (int64_t i = from; i < to; ++i) {
@@ -127,10 +111,10 @@ __attribute__((noinline)) void many_rows(triangle half, bool plain, int64_t n, i
         else column[i] = (column[i] + there) + mirror;
       }
     });
+    if (next >= n) break;
     const bool upper = half == triangle::upper;
     const int64_t i = upper ? s : next, j = upper ? next : s, rows = upper ? nb : n - next,
                   columns = upper ? n - next : nb;
-    if (next >= n) break;
     product(rows, columns, alpha, row(a, lda, i), lda, row(b, ldb, j), ldb, one, c + i + j * ldc, ldc);
     product(rows, columns, second, row(b, ldb, i), ldb, row(a, lda, j), lda, one, c + i + j * ldc, ldc);
   }

@@ -4,11 +4,12 @@
 #include <limits>
 
 #include "blas/gemm/gemm.h"
-#include "blas/gemm/small_operands.h"
 #include "numeric/ordered_sum.h"
 #include "qor_blas_symmetric.h"
 #include "trans/tile.h"
-#include "part_of_product.h"
+#include "half_square.h"
+#include "small_operands.h"
+#include "triangle_tools.h"
 
 namespace qor {
 namespace {
@@ -229,15 +230,9 @@ constexpr int64_t tile_order = 128;
 
 // The triangle of a diagonal block.
 template<class T> void add_sums(const update<T, false>& u, T* tile, T* room) {
-  using enum transposition;
-  const bool upper = u.half() == triangle::upper;
-  if (u.n >= precision<T>.nr && u.k >= depth_step)
-    part_of_product(part::lower, u.plain() ? none : transposed, u.plain() ? transposed : none, u.n, u.k, u.alpha, u.a,
-        u.lda, u.a, u.lda, tile, u.n, room);
-  else {
-    const char *const first = u.plain() ? "N" : "T", *const second = u.plain() ? "T" : "N";
-    gemm<T>(first, second, u.n, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, T{}, tile, u.n);
-  }
+  const bool upper = u.half() == triangle::upper, plain = u.plain();
+  if (u.n >= precision<T>.nr && u.k >= depth_step) half_square(plain, u.n, u.k, u.alpha, u.a, u.lda, tile, room);
+  else gemm<T>(plain ? "N" : "T", plain ? "T" : "N", u.n, u.n, u.k, u.alpha, u.a, u.lda, u.a, u.lda, T{}, tile, u.n);
   for_each_column(u.half(), u.n, [&](int64_t j, int64_t from, int64_t to) {
     T* const column = u.at(0, j);
     for (int64_t i = from; i < to; ++i) column[i] += upper ? tile[j + i * u.n] : tile[i + j * u.n];
@@ -251,7 +246,7 @@ template<class T> void diagonal_block(const update<T, false>& u) requires is_com
         u.c, u.ldc, small_ending<T>(u.beta, is_one(u.beta) && u.plain(), false));
   if (is_zero(u.alpha)) return scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);
   const int64_t width = std::is_same_v<T, cdouble> && !u.plain() ? 32 : tile_order, order = std::min(width, u.n);
-  const int64_t room = room_for_part<T>(order, u.k);
+  const int64_t room = room_for_half_square<T>(order, u.k);
   const work_tile<T> work(room + order * order, std::is_same_v<T, cfloat> ? "CSYRK" : "ZSYRK");
   if (!work) return add_without_memory(u);
   if (!is_one(u.beta) || !u.plain()) scale_triangle<false>(u.half(), u.n, u.beta, u.c, u.ldc);

@@ -49,9 +49,9 @@ void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* t
   });
 }
 
-// A buffer of one call; a small one needs no memory but the stack's. Without memory the core has warned, if a routine's
-// name was given.
-template<class T> class work_tile {
+// A buffer of one call; up to Near bytes need no memory but the stack's. Without memory the core has warned, if a
+// routine's name was given.
+template<class T, int64_t Near = 16 * 1024> class work_tile {
 public:
   explicit work_tile(int64_t elements, const char* warn_as = nullptr) {
     if (elements <= int64_t(sizeof near / sizeof(T))) return;
@@ -62,7 +62,7 @@ public:
   operator T*() const { return at; }
 
 private:
-  alignas(64) char near[16 * 1024];
+  alignas(64) char near[Near];
   work_array<T> far;
   T* at = reinterpret_cast<T*>(near);
 };

@@ -2,9 +2,9 @@
 // are laid side by side once; then sums of some rows with two others at a time fill the registers and go straight into
 // C. Every sum is that of a product by blocks.
 #pragma once
-#include "block_product.h"
-#include "gemm.h"
-#include "small.h"
+#include "blas/gemm/block_product.h"
+#include "blas/gemm/gemm.h"
+#include "blas/gemm/small.h"
 #include "trans/tile.h"
 
 namespace qor {
@@ -302,30 +302,6 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
       store_one(to, ending(load_one(to), turned ? sum : conj_register<T, Conjugate>(sum)));
     }
   }
-}
-
-// Whether that is worthwhile for a whole product m x n. Of more rows packing repays, later where the last one is odd.
-// Single rows beside the fours of single precision would add up in another order.
-template<class T> bool suits_small_product(int64_t m, int64_t n, int64_t k) {
-  const int64_t most = std::max(m, n);
-  if (!small_operand<T>::fits(m, k) || n < precision<T>.nr) return false;
-  return std::is_same_v<T, float> ? most <= 12 && m % 4 == 0 : most < 12 || (most <= 19 && m % 2 == 1);
-}
-// C := alpha op(A) op(B), or what is added to it.
-template<class T>
-__attribute__((noinline)) void small_whole_product(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k,
-    const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc) {
-  using enum transposition;
-  using V = register_of<T>;
-  small_operand<T> x, y;
-  if (ta == conjugated)
-    x.lay_out(false, m, k, a, lda, [by = factor<T>(alpha)](const V& v) { return by * conj_register<T, true>(v); });
-  else x.lay_out(ta == none, m, k, a, lda, scaled<T>(alpha));
-  if (tb == conjugated) y.lay_out(true, n, k, b, ldb, [](const V& v) { return conj_register<T, true>(v); });
-  else y.lay_out(tb != none, n, k, b, ldb, unchanged<T>{});
-  if (m % 2 == 1) y.fill_depth(n, k);
-  small_part_of<false>(false, elements_of::rectangle, m, n, k, +x, +y, c, ldc,
-      [add](const V& old, const V& sum) { return add ? V(sum + old) : sum; });
 }
 
 }  // namespace qor
