@@ -187,13 +187,10 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
 }
 
 // y += alpha A x for a band: columns share a pass over the rows that all of them hold. From memory two at a time do
-// best, but four if they are long.
-template<bool FromMemory, bool Long = false, class T, class X, class Y>
+// best.
+template<bool FromMemory, class T, class X, class Y>
 void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
-  constexpr bool unit_stride = std::is_same_v<Y, contiguous<T>>;
-  if constexpr (FromMemory && !Long && unit_stride && !is_complex<T>)
-    if (a.lda >= int64_t(4096 / sizeof(T))) return add_band<FromMemory, true>(n, alpha, a, x, y);
-  const auto prefetched = prefetching < FromMemory && !Long > (a, 1);
+  const auto prefetched = prefetching<FromMemory>(a, 1);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const int64_t first = a.first(j + k - 1), end = a.end(j);
     decltype(prefetched(a(j))) columns[k];
@@ -206,11 +203,11 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
       for (int c = 0; c < k - 1; ++c) rows_of_one(c, a.first(j + c), first);
-      update<manner{.from_memory = Long}>(end - first, columns, t, from(y, first));
+      update(end - first, columns, t, from(y, first));
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };
-  if constexpr (is_complex<T> || (FromMemory && !Long)) in_groups<2, 1>(0, n, group);
+  if constexpr (is_complex<T> || FromMemory) in_groups<2, 1>(0, n, group);
   else in_groups<4, 1>(0, n, group);
 }
 

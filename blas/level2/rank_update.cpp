@@ -107,7 +107,7 @@ template<class T> inline bool is_certain(const T& t) {
 }
 
 // A column is left out whose factor of y is zero or, as in AXPY, whose product with alpha is.
-template<bool SkipZeros, bool Conjugate, int... Groups, class T, class X>
+template<bool SkipZeros, bool Conjugate, class T, class X>
 __attribute__((noinline)) void add_outer_product(
     int64_t m, int64_t n, const T& alpha_at, X x, const T* y, int64_t incy, T* a, int64_t lda) {
   constexpr bool like_axpy = SkipZeros && (!is_complex<T> || std::is_same_v<X, contiguous<const T>>);
@@ -128,8 +128,11 @@ __attribute__((noinline)) void add_outer_product(
     n -= k, y += k * incy, a += k * lda;
     return true;
   };
+  constexpr std::integral_constant<int, 4> four;
+  constexpr std::integral_constant<int, 2> two;
+  constexpr std::integral_constant<int, 1> one;
   while (n > 0)
-    if (!(next(std::integral_constant<int, Groups>{}) || ...)) --n, y += incy, a += lda;
+    if (!(next(four) || next(two) || next(one))) --n, y += incy, a += lda;
 }
 
 template<bool SkipZeros, bool Conjugate, class T>
@@ -137,14 +140,9 @@ void general(
     int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
-  if (incx != 1)
-    return add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(
-        m, n, alpha, standard_walk(x, m, incx), first, incy, a, lda);
-  if constexpr (std::is_same_v<T, float>)  // the others gain nothing by more than four columns
-    if (n >= 8)
-      return add_outer_product<SkipZeros, Conjugate, 8, 4, 2, 1>(
-          m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
-  add_outer_product<SkipZeros, Conjugate, 4, 2, 1>(m, n, alpha, contiguous<const T>{x}, first, incy, a, lda);
+  with_walk(m, x, incx, [=, &alpha](auto x) __attribute__((always_inline)) {
+    add_outer_product<SkipZeros, Conjugate>(m, n, alpha, x, first, incy, a, lda);
+  });
 }
 
 // Where the columns of a triangle begin: at[i] is an element of row i. Full ones stand lda apart, packed ones by a
