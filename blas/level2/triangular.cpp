@@ -73,14 +73,8 @@ void solve_block(const full_walk<Op, Stored, T, X>& walk) {
     const int64_t n = walk.n;
     const X x = walk.x;
     int64_t s = 0;
-    if constexpr (unit_stride && upper && !is_complex<T>) {
+    if constexpr (unit_stride && upper && !is_complex<T>)
       if (n >= leading<T>.block) s = solve_by_rounds(n, walk.a.a, walk.a.lda, x.at, walk.unit);
-      else if (n >= 4) {
-        T t[4] = {x[0], x[1], x[2], x[3]};
-        walk.template solve_own<as_solved, as_solved>(walk.template columns_from<4>(0), t);
-        walk.store_group(0, t), s = 4;
-      }
-    }
     if constexpr (unit_stride)                         // two results share a pass over what is solved
       for (; s + 2 <= n; s += 2) {
         constexpr int leader = upper ? 0 : 1, trailer = 1 - leader;
