@@ -1,6 +1,7 @@
 // Two products that stand outside the family of names.
+#include <algorithm>
+
 #include "kernel_name.h"
-#include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 #include "qor_spblas_csr.h"
 
@@ -13,7 +14,14 @@ static void plain_product(int64_t first, int64_t last, const double* values, con
   for (int64_t r = first - 1; r < last; ++r) {
     const auto row = a[r];
     const auto term = [&](int64_t k) { return row.values[k] * x[row.columns[k] - 1]; };
-    y[r] = ordered_sum<sum_order{2, 4, 8}, double>(row.size, term);
+    double sum = 0;
+    for (int64_t k = 0; k < row.size;) {  // groups of four terms, the last one shorter
+      const int64_t end = std::min(k + 4, row.size);
+      double group = term(k);
+      while (++k < end) group += term(k);
+      sum += group;
+    }
+    y[r] = sum;
   }
 }
 

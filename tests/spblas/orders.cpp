@@ -233,9 +233,11 @@ TEST(SparseOrders, TimesDenseColumns) {
 #undef RUN
 }
 
-// One right-hand side, solved by rows.
+// One right-hand side, solved by rows. Transposed solves of single values multiply fours of columns by an estimated
+// reciprocal.
 template<class T, class Int>
-void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const sample<T, Int>& a, std::vector<T>& y) {
+void solve(const kernel& k, const sum_order& order, bool vector, bool estimates, T alpha, const sample<T, Int>& a,
+    std::vector<T>& y) {
   constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
   const bool lower = k.triangle == triangle::lower, downwards = k.kind == kind::diagonal || lower != k.transposed;
   for (int64_t done = 0; done < a.rows; ++done) {
@@ -251,7 +253,12 @@ void solve(const kernel& k, const sum_order& order, bool vector, T alpha, const 
     }
     if (k.kind == kind::diagonal) y[r] = quotient<by>(alpha, diagonal) * y[r];
     else if (k.transposed) {
-      const T x = y[r] = k.unit ? y[r] : quotient<by>(y[r], diagonal);
+      T x = y[r];
+      if constexpr (std::is_same_v<T, float>) {
+        const float e = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(diagonal)));
+        if (!k.unit) x = estimates ? x * (2 * e - diagonal * e * e) : x / diagonal;
+      } else if (!k.unit) x = quotient<by>(x, diagonal);
+      y[r] = x;
       for (std::size_t i = 0; i < values.size(); ++i) y[columns[i]] = y[columns[i]] - values[i] * x;
     } else {
       const T rest = y[r] - naive_sum<T>(lower ? one_by_one : order, std::ssize(values),
@@ -277,7 +284,7 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
       const auto place = [&](int64_t i) { return k.row_major ? i * n + j : i + j * m; };
       std::vector<T> y(m);
       for (int64_t i = 0; i < m; ++i) y[i] = b[place(i)];
-      solve(k, order, vector, alpha, a, y);
+      solve(k, order, vector, j < n / 4 * 4, alpha, a, y);
       for (int64_t i = 0; i < m; ++i)
         ASSERT_TRUE(got[place(i)] == y[i])
             << name << (k.wide ? "" : " (32-bit)") << ", one place in " << few << ", row " << i << " column " << j

@@ -169,6 +169,11 @@ TEST(SparseProducts, OutsideTheFamily) {
   qor_spblas_ry4_dcsr1ng__f__gemvout_par(
       &first, &last, nullptr, nullptr, nullptr, value, columns, begin, nullptr, x, y);
   EXPECT_TRUE(same(std::vector<double>(y, y + 3), {2, 7, 23}));
+  const double big = 0x1p53, six[] = {big, 0, 0, 0, 1, 1}, one = 1;  // fours of terms are added by themselves
+  const int64_t ones[] = {1, 1, 1, 1, 1, 1}, bounds[] = {0, 6};
+  qor_spblas_ry4_dcsr1ng__f__gemvout_par(
+      &first, &first, nullptr, nullptr, nullptr, six, ones, bounds, nullptr, &one, y);
+  EXPECT_EQ(y[0], big + 2);
   const int32_t lower = 1, m = 3, base = 1, column32[] = {1, 1, 2, 2, 3}, begin32[] = {0, 1, 3, 5};
   double s[3] = {100, 0, 0};
   qor_spblas_lp64_ry4_dcsrsymmvs(&lower, &m, value, column32, begin32, x, s, nullptr, &base);
