@@ -51,7 +51,7 @@ template<class T>
 void gemmt(triangle half, const char* transa, const char* transb, int64_t n, int64_t k, const T& alpha, const T* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   if (n <= 0) return;
-  if (!is_one(beta)) scale_triangle<false>(half, n, beta, c, ldc);
+  if (!is_one(beta) && k >= 0) scale_triangle<false>(half, n, beta, c, ldc);
   if (k == 0 || is_zero(alpha)) return;
   T work[leaf_order * leaf_order];  // 16 KB at most
   triangle_product<T>{half, transa, transb, k, alpha, lda, ldb, ldc}.add(n, a, b, c, work);

@@ -365,10 +365,13 @@ template<class T, bool Hermitian> void small_rank_k(update<T, Hermitian>& u) {
 
 template<class T, bool Hermitian, class S> __attribute__((noinline)) void many_rows(ARGUMENTS(T, S)) {
   update<T, Hermitian> u{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc};
-  if (u.k == 0 || is_zero(u.alpha)) return diagonal_block(u);  // A isn't read
-  if constexpr (is_complex<T>)
+  if (u.k < 0) return;
+  const bool scales = is_zero(u.alpha);  // then A isn't read and may be missing
+  if (u.k == 0 || (scales && !Hermitian)) return diagonal_block(u);
+  if (scales) u.a = c, u.lda = *ldc;  // beside the blocks a general product scales, by a complex beta
+  else if constexpr (is_complex<T>)
     if (small_operand<T>::fits(u.n, u.k)) return small_rank_k(u);
-  if (u.k > 0) split<outer>(u);
+  split<outer>(u);
 }
 
 // Up to nine rows, for which decisions and calls would take as long as the products: the compiler knows the order and

@@ -433,6 +433,34 @@ TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct) {
   FOR_ALL(TRIANGLE_OF_BLOCK)
 }
 
+// An infinite value shows the complex beta that general products take.
+template<class T, class Herk> void check_scaling(Herk herk) {
+  const int64_t n = 24, k = 1;
+  const real_of<T> zero = 0, two = 2;
+  for (const char* uplo : {"U", "L"}) {
+    std::vector<T> c(n * n, T{std::numeric_limits<real_of<T>>::infinity(), 0});
+    herk(uplo, "N", &n, &k, &zero, nullptr, &n, &two, c.data(), &n);
+    const bool upper = *uplo == 'U';
+    EXPECT_EQ(c[upper ? 2 * n : 2].im, 0);
+    EXPECT_TRUE(std::isnan(c[upper ? 12 * n : 12].im));
+  }
+}
+TEST(Symmetric, BlocksOfHermitianMatricesAreScaledByARealBeta) {
+  check_scaling<cfloat>(qor_blas_ry4_xcherk);
+  check_scaling<cdouble>(qor_blas_ry4_xzherk);
+}
+
+TEST(Symmetric, NothingChangesWhenKIsNegative) {
+  const int64_t n = 2, k = -1;
+  const double two = 2;
+  double c[4] = {1, 1, 1, 1};
+  for (const double alpha : {0., 1.}) {
+    qor_blas_ry4_xdsyrk("L", "N", &n, &k, &alpha, nullptr, &n, &two, c, &n);
+    qor_blas_ry4_xdgemmt("L", "N", "N", &n, &k, &alpha, nullptr, &n, nullptr, &n, &two, c, &n);
+    EXPECT_EQ(c[0], 1) << alpha;
+  }
+}
+
 TEST(Symmetric, NothingIsReadWhenAlphaIsZero) {
   const int64_t n = 3, k = 2;
   const double zero = 0, two = 2;
