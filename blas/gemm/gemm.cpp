@@ -1,8 +1,8 @@
 #include "gemm.h"
 
 #include "blocked.h"
+#include "one_block.h"
 #include "rank_one.h"
-#include "small.h"
 #include "unpacked.h"
 #include "blas/scaled_copy.h"
 
@@ -23,64 +23,47 @@ template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t 
   }
 }
 
-// Products that are one block, and so small that a descriptor and buffers would take as long.
-template<class T> constexpr int64_t small_panel = 8 * 1024 / sizeof(T);
-constexpr int64_t small_depth = 128;
-template<class T> static bool is_one_small_block(int64_t m, int64_t n, int64_t k) {
-  constexpr int64_t parts = is_complex<T> ? 2 : 1;
-  return m * n * k * parts * parts <= 32 * 32 * 32 && k <= small_depth &&
-         round_up(m, precision<T>.mr) * round_up(k, depth_step) <= small_panel<T>;
-}
 template<class T>
 __attribute__((noinline))                                      // its frame would slow down the smallest products
-static void
-gemm_one_block(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-    int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc) {
-  using enum transposition;
-  constexpr int64_t mr = precision<T>.mr;
-  alignas(64) T panel[small_panel<T>];
-  alignas(64) real_of<T> scratch[small_depth * 64 / sizeof(real_of<T>)];
-  const int64_t stride = mr * round_up(k, depth_step);
-  const factor<T> by(alpha);
-  if (ta == none) pack_a<T, none>(m, k, a, lda, panel, stride, by);
-  else if (!is_complex<T> || ta == transposed) pack_a<T, transposed>(m, k, a, lda, panel, stride, by);
-  else pack_a<T, conjugated>(m, k, a, lda, panel, stride, by);
-  block_product<T>{m, n, k, panel, stride, b, ldb, plain_form<T>(tb), !std::is_same_v<T, float>, add, c, ldc, scratch}
-      .run();
-}
-
-template<class T>
-__attribute__((noinline))                                      // the same
-int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-                 const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
+int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc, int loop_mode) {
   gemm_kernel_desc d = own_descriptor<T>();
   stack_panels room;
   return gemm_blocked<T>({transa, transb, m, n, k, &alpha, a, lda, b, ldb, &beta, c, ldc}, loop_mode, d, &room);
 }
 
-// Three ways, each with sums of its own.
+// A scalar that lies in memory, part by part: where the caller has just written it so, one load of both would wait.
+template<class T> static inline T read(const T& at) {
+  if constexpr (is_complex<T>) {
+    auto re = at.re, im = at.im;
+    keep_in_register(re), keep_in_register(im);
+    return {re, im};
+  } else return at;
+}
+
+// Products add up in one of three ways, which are part of the result: what is added to a small C, what is too thin for
+// panels, and all others. These go by blocks: in registers, from the first cache, or through all of them.
 template<class T>
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha_at, const T* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta_at, T* c, int64_t ldc) {
   constexpr auto& p = precision<T>;
   if (m <= 0 || n <= 0) return;
-  const T alpha = alpha_at, beta = beta_at;                    // either may lie in C
-  // What is added to a small C is summed up in registers.
+  const T alpha = read(alpha_at), beta = read(beta_at);        // either may lie in C
   if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from &&
       n >= p.small_from)
     return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
+
   const bool by_blocks = m >= p.m_min && n >= p.nr && k >= depth_step,
              overwrites = by_blocks && is_zero(beta) && !is_zero(alpha);  // the first blocks of a sum do it themselves
   if (!is_one(beta) && !overwrites) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   const T one{1};
   const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
-  // Thin operands would be packed for too few products: they are read where they lie.
   if (!by_blocks) return gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
-  // All others go by blocks that stay in the caches.
-  if (is_one_small_block<T>(m, n, k))
-    return gemm_one_block(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
-  gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
+
+  if (fits_registers<T>(m, n, k)) gemm_in_registers(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
+  else if (fits_one_block<T>(m, n, k)) gemm_one_block(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);
+  else gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
 }
 
 #define INSTANTIATE(p, T)                                                                                        \

@@ -47,6 +47,39 @@ static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, cons
   } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
 }
 
+// Up to two rows, columns and steps of complex numbers: to choose a loop for them would take as long as the products.
+template<class T>
+static void multiply_two_by_two(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha,
+    const T* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  using enum transposition;
+  using V = register_of<T>;
+  const int64_t down_a = ta == none ? 1 : lda, along_a = ta == none ? lda : 1, down_b = tb == none ? 1 : ldb,
+                along_b = tb == none ? ldb : 1;
+  const bool joins_c = ta == none || (ta == transposed && tb == conjugated);
+  const factor<T> by(alpha), one(T{1});
+  const auto multiply_by = [&]<int K, bool Joins>() {
+    for (int64_t j = 0; j < n; ++j) {
+      V t[K];
+      for (int l = 0; l < K; ++l) {
+        t[l] = load_one(b + l * down_b + j * along_b);
+        if (tb == conjugated) t[l] = conj_parts(t[l]);
+        if (Joins) t[l] = by * t[l];
+      }
+      for (int64_t i = 0; i < m; ++i) {
+        T* const to = c + i + j * ldc;
+        V sum = Joins ? load_one(to) : V{};
+        for (int l = 0; l < K; ++l) {
+          const V x = load_one(a + i * down_a + l * along_a);
+          sum = sum + multiply<T>(t[l], ta == conjugated ? conj_parts(x) : x);
+        }
+        store_one(to, Joins ? sum : one * load_one(to) + by * sum);
+      }
+    }
+  };
+  if (joins_c) k == 1 ? multiply_by.template operator()<1, true>() : multiply_by.template operator()<2, true>();
+  else k == 1 ? multiply_by.template operator()<1, false>() : multiply_by.template operator()<2, false>();
+}
+
 }  // namespace unpacked
 
 template<class A, class T>
@@ -54,6 +87,9 @@ void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int
     int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
   if (m <= 0 || n <= 0) return;
+  if constexpr (is_complex<A>)
+    if (m <= 2 && n <= 2 && (k == 1 || k == 2) && is_one(beta))
+      return unpacked::multiply_two_by_two(ta, tb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   const T by = alpha, old = beta;  // either may lie in C
   const auto with = [&]<transposition FormA, transposition FormB>() {
     unpacked::multiply_forms<T, A, FormA, FormB>(m, n, k, by, a, lda, b, ldb, old, c, ldc);

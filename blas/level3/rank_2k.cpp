@@ -1,9 +1,9 @@
 // C := alpha op(A) op(B)' + conj(alpha) op(B) op(A)' + beta C on one triangle: for each diagonal block one product W,
 // which enters the block as W + W', and two products for what lies beside it.
+#include "blas/gemm/small_operands.h"
 #include "qor_blas_symmetric.h"
-#include "small_operands.h"
-#include "triangle_tools.h"
 #include "trans/tile.h"
+#include "triangle_tools.h"
 
 namespace qor {
 namespace {

@@ -4,11 +4,11 @@
 #include <limits>
 
 #include "blas/gemm/gemm.h"
+#include "blas/gemm/small_operands.h"
 #include "numeric/ordered_sum.h"
 #include "qor_blas_symmetric.h"
 #include "trans/tile.h"
 #include "half_square.h"
-#include "small_operands.h"
 #include "triangle_tools.h"
 
 namespace qor {

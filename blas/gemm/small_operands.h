@@ -2,9 +2,9 @@
 // are laid side by side once; then sums of some rows with two others at a time fill the registers and go straight into
 // C. Every sum is that of a product by blocks.
 #pragma once
-#include "blas/gemm/block_product.h"
-#include "blas/gemm/gemm.h"
-#include "blas/gemm/small.h"
+#include "block_product.h"
+#include "gemm.h"
+#include "small.h"
 #include "trans/tile.h"
 
 namespace qor {
