@@ -9,6 +9,7 @@
 #include "numeric/caches.h"
 #include "passes.h"
 #include "qor_blas_level2.h"
+#include "qor_core.h"
 
 namespace qor {
 namespace {
@@ -72,48 +73,54 @@ void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t ld
   else in_groups<8, 4, 2, 1>(0, n, group);
 }
 
-// The same for K columns in single precision, whose sums have another order: each starts at the product of row 0, and
-// lane r takes the rows 1+r, 5+r, ... Registers are loaded from row 0 on all the same, or a quarter of them would
-// straddle two lines of an aligned matrix; so lane r stands in lane r+1 until all are joined.
+// The same for K columns in single precision, whose sums have another order: they take row 0 and `lead` more one by one
+// before the registers. So these stand on 16 bytes, if the core allows that sums depend on it; else lead is 0.
 template<manner How, int K, class X, class Y>
-inline __attribute__((always_inline)) void add_dots_of(int64_t m, float alpha, const float* const (&a)[K], X x, Y y) {
-  const auto row = [&](int g, int64_t i) { return f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]}; };
-  f32x4 dots[K / 4];
-  int64_t i = 1;
-  if (m > 4) {
-    const f32x4 x0 = load_rows<4>(x, 0);
+inline __attribute__((always_inline)) void add_dots_of(
+    int64_t m, float alpha, const float* const (&a)[K], X x, Y y, int64_t lead) {
+  f32x4 dots[K / 4] = {};
+  int64_t i = 0;
+  const auto add_rows = [&](int64_t end) __attribute__((always_inline)) {
+    for (; i < end; ++i)
+      for (int g = 0; g < K; g += 4) {
+        const f32x4 products = broadcast(x[i]) * f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]};
+        dots[g / 4] = i ? dots[g / 4] + products : products;
+      }
+  };
+  if (m - 1 - lead >= 4) {
+    add_rows(1 + lead);
     const float* below[K];
     open_sum<float> sum[K];
-    for (int c = 0; c < K; ++c) {
-      const f32x4 first = x0 * load<f32x4>(a[c]);
-      sum[c].lanes = (f32x4)_mm_insert_ps(first, first, 0x1d) +
-                     (f32x4)_mm_blend_ps(first, f32x4{}, 1);      // (0, first[0], 0, 0) + (0, first[1], ...)
-      below[c] = a[c] + 4;
-    }
-    i = (m - 1) / 4 * 4 + 1;
-    sums<How>(i - 4, below, from(x, 4), sum);
+    for (int c = 0; c < K; ++c) sum[c].lanes = detail::first_lane(dots[c / 4][c % 4]), below[c] = a[c] + i;
+    const int64_t rows = (m - i) / 4 * 4;
+    sums<How>(rows, below, from(x, i), sum);
+    i += rows;
     f32x4 lanes[K];
     for (int c = 0; c < K; ++c) lanes[c] = sum[c].lanes;
     for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each<float>(lanes + g);
-  } else
-    for (int g = 0; g < K; g += 4) dots[g / 4] = broadcast(x[0]) * row(g, 0);
-  for (; i < m; ++i)
-    for (int g = 0; g < K; g += 4) dots[g / 4] = dots[g / 4] + broadcast(x[i]) * row(g, i);
+  }
+  add_rows(m);
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.
 template<manner How, class X, class Y>
 void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X x, Y y) {
+  const bool leads = m > 4 && qor_serv_cbwr_get(1) == 1;
+  const auto lead_at = [=](const float* row_1) { return leads ? lead_of(row_1) : 0; };
+  const int64_t lead_of_four = lead_at(a + 3 * lda + 1);
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
-    add_dots_of<How>(m, alpha, columns, x, from(y, j));
+    add_dots_of<How>(m, alpha, columns, x, from(y, j), lead_of_four);
   };
   const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
     const float* columns[k];
     float dots[k];
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = a[(j + c) * lda] * x[0];
-    sums<O...>(m - 1, columns, from(x, 1), dots);
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = columns[c][-1] * x[0];
+    const int64_t lead = std::min(m - 1, lead_at(step(x) == 1 ? &x[1] : columns[k - 1]));
+    for (int64_t i = 0; i < lead; ++i)
+      for (int c = 0; c < k; ++c) dots[c] = dots[c] + *columns[c]++ * x[1 + i];
+    sums<O...>(m - 1 - lead, columns, from(x, 1 + lead), dots);
     for (int c = 0; c < k; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };
   in_groups<8, 4>(0, n, group);
@@ -128,6 +135,23 @@ void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int6
   if constexpr (std::is_same_v<T, float>)
     add_dots<How>(m, n, alpha[0], a, lda, contiguous<const T>{x}, contiguous<T>{y});
   else add_sums<Conjugate, How>(m, n, alpha, a, lda, x, y);
+}
+
+// The first four rows of y + alpha A x with eight columns at a time in two chains.
+f32x4 rows_in_two_chains(int64_t n, float alpha, const float* a, int64_t lda, strided<const float> x, const float* y) {
+  const auto term = [=](int64_t j) { return broadcast(x[j] * alpha) * load<f32x4>(a + j * lda); };
+  f32x4 rows = load<f32x4>(y);
+  int64_t j = 0;
+  for (; j + 8 <= n; j += 8)
+    rows = (rows + term(j) + term(j + 1) + term(j + 2) + term(j + 3)) +
+           (term(j + 4) + term(j + 5) + term(j + 6) + term(j + 7));
+  for (; j < n; ++j) rows = rows + term(j);
+  return rows;
+}
+
+// Whether y begins with rows that the core may let add up so: as long as it doesn't stand on 16 bytes.
+template<class T> inline bool may_begin_apart(transposition op, int64_t m, int64_t n, const T* y) {
+  return std::is_same_v<T, float> && op == transposition::none && n >= 8 && lead_of(y) > 0 && lead_of(y) <= m - 4;
 }
 
 template<class T>
@@ -503,15 +527,25 @@ __attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, cons
   if (incy == 1) scale(length, beta, contiguous<T>{y});
   else scale(length, beta, standard_walk(y, length, incy));
   if (is_zero(alpha)) return;
-  if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
-  else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
+  const auto add = [&] {
+    if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
+    else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
+  };
+  if constexpr (std::is_same_v<T, float>)
+    if (incy == 1 && may_begin_apart(op, m, n, y) && qor_serv_cbwr_get(1) == 1) {
+      const f32x4 first = rows_in_two_chains(n, alpha, a, lda, standard_walk(x, n, incx), y);
+      add();
+      for (int64_t i = 0; i < lead_of(y); ++i) y[i] = first[i];
+      return;
+    }
+  add();
 }
 
 // The usual case goes straight to its kernel: a small product takes no longer than its entry.
 template<class T>
 inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
     int64_t incx, const T& beta, T* y, int64_t incy) {
-  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha))
+  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha) && !may_begin_apart(op, m, n, y))
     add_product(op, m, n, alpha, a, lda, x, y, false);
   else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }

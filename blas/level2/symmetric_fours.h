@@ -33,13 +33,20 @@ struct block_rule {
   int turn[4] = {0, 1, 2, 3};  // of the columns in the rows outside
 };
 
+// A contiguous y whose rows go one by one until it stands on 16 bytes: there the rounds of a pass begin. So the sums
+// depend on its address, which the core allows by its reproducibility setting.
+template<class T> struct met_on_alignment : contiguous<T> {};
+
 template<triangle Stored, manner M, class T, class Columns, class X, class Y>
 struct symmetric_fours {  // M says where A stands
   static constexpr bool upper = Stored == triangle::upper, unit_stride = std::is_same_v<X, contiguous<const T>>;
+  static constexpr bool leads = std::is_same_v<Y, met_on_alignment<T>>;
   Columns column;
   T alpha;
   X x;
   Y y;
+
+  int64_t lead(int64_t first, int64_t end) const { return leads ? std::min(end - first, lead_of(&y[first])) : 0; }
 
   // Four values, one for each column or row of a block, stand in as many registers as they fill.
   static constexpr int L = lanes_per_register<T>, registers = 4 / L;
@@ -103,7 +110,8 @@ struct symmetric_fours {  // M says where A stands
   // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the
   // other triangle is never chosen.
   template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
-    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
+    const int64_t end = upper ? j : column.end(j);
+    int64_t first = upper ? 0 : j + 4;
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
     if constexpr (M.from_memory)  // the next block begins with its square
@@ -156,6 +164,9 @@ struct symmetric_fours {  // M says where A stands
       add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
     });
+    if constexpr (leads)
+      for (int64_t before = lead(first, end); before > 0; --before, ++first)
+        last_rows<B, 1>(first, first, at, t, joined);
     const T* const outside[4] = {at[0] + first, at[1] + first, at[2] + first, at[3] + first};
     if constexpr (B.outside == B.pairs) outside_in_pairs<B>(first, end, outside, t, products, joined);
     else if (first < end) {
@@ -184,7 +195,7 @@ struct symmetric_fours {  // M says where A stands
         a[0], a[1], a[2], a[3]};  // copies that no store to y can change: they stay in registers
     V lanes[4] = {sums[0], sums[1], sums[2], sums[3]};
     const X own_x = from(x, first);
-    const Y own_y = from(y, first);
+    const auto own_y = from(y, first);
     prefetcher<T, 4> ahead;
     if (M.from_memory) ahead = {0, rows, a[1] - a[0]};
     for (int64_t k = 0; k < rows; k += L) {

@@ -1,6 +1,7 @@
 // y := alpha A x + beta y for symmetric and Hermitian matrices by one triangle, full, packed or banded. One pass over
 // a stored column serves twice: it updates y, and it sums the row that mirrors it.
 #include "qor_blas_level2.h"
+#include "qor_core.h"
 #include "symmetric_fours.h"
 
 namespace qor {
@@ -30,6 +31,15 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   template<sum_order O, manner M = mirrored<T>, int K, class Sum>
   void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], Sum (&s)[K]) const {
     if (end <= first) return;
+    if constexpr (fours::leads)
+      for (int64_t before = fours::lead(first, end); before > 0; --before, ++first) {
+        T row = y[first];
+        for (int c = 0; c < K; ++c) {
+          const T a = column(j[c])[first];
+          row = row + t[c] * a, s[c] = s[c] + mirror(a, x[first]);
+        }
+        y[first] = row;
+      }
     decltype(prefetched(column(0))) a[K];
     for (int c = 0; c < K; ++c) a[c] = prefetched(column(j[c]) + first);
     constexpr manner how = [] {
@@ -54,7 +64,8 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     }
   }
 
-  template<bool Aligned = upper> __attribute__((always_inline)) void full(int64_t first, int64_t last) const {
+  template<bool Aligned = upper && !fours::leads>
+  __attribute__((always_inline)) void full(int64_t first, int64_t last) const {
     for (int64_t j = fours::template blocks_of_full<Aligned>(first, last); j < last; ++j) one(j);
   }
 
@@ -210,12 +221,22 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
   if (n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;
   if (is_zero(alpha) && is_one(beta)) return;
+  constexpr bool may_lead = S == storage_kind::full     ? std::is_same_v<T, float>
+                            : S == storage_kind::banded ? std::is_same_v<T, double> || std::is_same_v<T, cfloat>
+                                                        : false;
   with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
     scale(n, beta, to);
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
     if constexpr (unit_stride) {
       const bool from_memory = beyond_caches<T>(n * (S == storage_kind::banded ? k : n / 2));
+      if constexpr (may_lead)  // the core is asked only where a round would wait
+        if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
+          using Y = met_on_alignment<T>;
+          return (from_memory ? add_product_apart<Stored, S, far_away, T, Columns, decltype(from), Y>
+                              : add_product_apart<Stored, S, manner{}, T, Columns, decltype(from), Y>)(n, k, alpha,
+              columns, from, Y{to});
+        }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (n >= 48 && is_aligned(columns.a, columns.lda))
           return (

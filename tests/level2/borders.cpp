@@ -2,6 +2,7 @@
 // hold isn't there either.
 #include <array>
 
+#include "oracle.h"
 #include "qor_blas_level2.h"
 #include "support/guarded_array.h"
 
@@ -36,16 +37,16 @@ TYPED_TEST_SUITE(Level2Borders, precisions);
 
 constexpr int64_t extents[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 15, 17, 33, 66, 131},
                   diagonals[] = {0, 1, 2, 3, 5, 9, 20};
-constexpr int64_t increments[] = {1, -2};
 
 TYPED_TEST(Level2Borders, GeneralMatricesStayInside) {
+  const same_bits_everywhere setting;
   using T = TypeParam;
   using all = routines<T>;
   inputs in;
   const T one{1};
   for (const int64_t m : extents)
     for (const int64_t n : extents)
-      for (const int64_t inc : increments) {
+      for (const int64_t inc : {int64_t(1), int64_t(-2)}) {
         const auto vector = [&](int64_t length) { return in.vector<T>((length - 1) * std::abs(inc) + 1); };
         const std::vector<T> a = in.vector<T>(m * n), rows = vector(m), columns = vector(n);
         const auto where = [&] { return std::to_string(m) + " x " + std::to_string(n) + ", " + std::to_string(inc); };
@@ -75,12 +76,13 @@ TYPED_TEST(Level2Borders, GeneralMatricesStayInside) {
 }
 
 TYPED_TEST(Level2Borders, TrianglesStayInside) {
+  const same_bits_everywhere setting;
   using T = TypeParam;
   using all = routines<T>;
   inputs in;
   const T one{1};
   for (const int64_t n : extents)
-    for (const int64_t inc : increments)
+    for (const int64_t inc : {int64_t(1), int64_t(-2)})
       for (const char uplo : {'U', 'L'}) {
         const std::vector<T> x = in.vector<T>((n - 1) * std::abs(inc) + 1), y = in.vector<T>(x.size()),
                              full(n * n, one), packed(n * (n + 1) / 2, one);

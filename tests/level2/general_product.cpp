@@ -121,6 +121,7 @@ using precisions = ::testing::Types<float, double, cfloat, cdouble>;
 TYPED_TEST_SUITE(GeneralProduct, precisions);
 
 TYPED_TEST(GeneralProduct, FullAddsInItsOrder) {
+  const same_bits_everywhere setting;
   using T = TypeParam;
   inputs in;
   for (int64_t m = 1; m <= 40; ++m)
@@ -283,6 +284,7 @@ TYPED_TEST(GeneralProduct, OneElementTakesAllTerms) {
 
 // Matrices beyond the caches are read in another manner, to the same bits.
 TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
+  const same_bits_everywhere setting;
   using T = TypeParam;
   inputs in;
   const int64_t n = 150, m = (16 << 20) / sizeof(T) / n + 2;
@@ -319,6 +321,50 @@ TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
       for (const auto& [rows, columns] : {std::pair{none, m}, {m, none}})
         gbmv_of(T{})(
             &letter, &rows, &columns, &diagonals, &diagonals, &two, nowhere, &m, nowhere, &inc, &two, nowhere, &inc);
+}
+
+// Without a wish for the same bits everywhere, single precision lets its rounds begin on 16 bytes: of the last column
+// that shares a pass, or of x. Rows of y before such a place take eight columns in two chains.
+TEST(SinglePrecision, RoundsBeginOnAlignment) {
+  inputs in(8);
+  const int64_t inc = 1;
+  const float alpha = in.next<float>(), one = 1;
+  for (int offset = 0; offset < 4; ++offset)
+    for (const int64_t m : {1, 4, 5, 7, 8, 12, 13, 30})
+      for (const int64_t n : {3, 7, 8, 13}) {
+        const int64_t lda = m + n % 2;
+        const auto a = in.vector<float>(lda * n), v = in.vector<float>(m + 4), w = in.vector<float>(n + 4);
+        const float* const x = &v[offset];
+        auto transposed = w, plain = v, want = w;
+        qor_blas_ry4_xsgemv("T", &m, &n, &alpha, a.data(), &lda, x, &inc, &one, transposed.data(), &inc);
+        for (int64_t j = 0; j < n; ++j) {
+          const int64_t beside = j - n / 4 * 4;
+          const bool alone = n % 4 == 1 || beside == 2;
+          sum_order order = (beside < 0 ? among_four : beside == 1 && !alone ? second_of_pair : by_itself).s;
+          order.peel = true;
+          const float* const column = &a[j * lda];
+          const float dot = naive_sum<float>(
+              order, m - 1, [&](int64_t k) { return column[k + 1] * x[k + 1]; }, column[0] * x[0],
+              lead_of(beside < 0 ? &a[3 * lda] + 1 : x + 1));
+          want[j] = dot * alpha + want[j];
+        }
+        EXPECT_TRUE(same(transposed, want)) << m << " x " << n << ", offset " << offset;
+
+        float* const y = &plain[offset];
+        auto rows = v;
+        const int64_t lead = m < lead_of(y) + 4 ? 0 : lead_of(y);
+        qor_blas_ry4_xsgemv("N", &m, &n, &alpha, a.data(), &lda, w.data(), &inc, &one, y, &inc);
+        for (int64_t i = 0; i < m; ++i) {
+          float& r = rows[offset + i];
+          const auto term = [&](int64_t j) { return w[j] * alpha * a[i + j * lda]; };
+          int64_t j = 0;
+          for (; i < lead && j + 8 <= n; j += 8)
+            r = r + term(j) + term(j + 1) + term(j + 2) + term(j + 3) +
+                (term(j + 4) + term(j + 5) + term(j + 6) + term(j + 7));
+          for (; j < n; ++j) r = r + term(j);
+        }
+        EXPECT_TRUE(same(plain, rows)) << m << " x " << n << ", offset " << offset;
+      }
 }
 
 // Sums in double complex precision begin with the first product, so that a zero keeps its sign.

@@ -3,6 +3,7 @@
 #pragma once
 #include <functional>
 
+#include "core/test_control.h"
 #include "numeric/options.h"
 #include "support/naive_sum.h"
 #include "support/stored_vector.h"
@@ -10,6 +11,12 @@
 namespace qor::test {
 
 inline constexpr int64_t increments[] = {1, -1, 2, -3};
+
+// While it lives, the core asks for the same bits wherever operands stand.
+struct same_bits_everywhere {
+  same_bits_everywhere() { core::qor_test_set_reproducibility(2); }
+  ~same_bits_everywhere() { core::qor_test_set_reproducibility(1); }
+};
 
 template<class T> struct matrix {
   int64_t m, n;

@@ -79,20 +79,21 @@ TEST(SymmetricProduct, EveryStorage) {
 }
 
 // Full storage goes by four columns, the last ones singly: the long sums, where they begin and how they join. Long
-// columns on 16 bytes may take another road.
+// columns on 16 bytes may take another road. With `peel` rounds begin where y stands on 16 bytes.
 template<class T, class Routine>
-void check_order(const Routine& routine, const sum_order& block, const sum_order& lone) {
+void check_order(const Routine& routine, const sum_order& block, const sum_order& lone, int offset = 0) {
   inputs in(9);
   for (const char uplo : {'U', 'L'})
     for (const int64_t n : {4, 9, 17, 22, 31, 50, 55, 64, 148}) {
       const bool upper = uplo == 'U';
       const matrix<T> a(in, n, n);
       const auto array = storage::full(triangle_of(uplo), n, n).array(a);
-      const auto x = in.vector<T>(n), old = in.vector<T>(n);
-      auto y = old, want = old;
+      const auto x = in.vector<T>(n), old = in.vector<T>(n + offset);
+      auto y = old, all = old;
+      T* const want = &all[offset];
       const T alpha = in.next<T>(), one{1};
       const int64_t inc = 1;
-      routine(&uplo, &n, &alpha, array.data(), &n, x.data(), &inc, &one, y.data(), &inc);
+      routine(&uplo, &n, &alpha, array.data(), &n, x.data(), &inc, &one, &y[offset], &inc);
       for (int64_t j = 0, end; j < n; j = end) {
         end = j + 4 <= n ? j + 4 : j + 1;
         const int64_t first = upper ? 0 : end, rows = upper ? j : n - end;
@@ -109,17 +110,54 @@ void check_order(const Routine& routine, const sum_order& block, const sum_order
             start = q == begin ? mirrored(q, r) : start + mirrored(q, r);
           want[r] = want[r] + alpha * naive_sum(
                                           end - j == 4 ? block : lone, rows,
-                                          [&](int64_t q) { return mirrored(first + q, r); }, start);
+                                          [&](int64_t q) { return mirrored(first + q, r); }, start,
+                                          lead_of(&y[offset] + first));
         }
       }
-      EXPECT_TRUE(same(y, want)) << uplo << n;
+      EXPECT_TRUE(same(y, all)) << uplo << n << ", offset " << offset;
     }
 }
 TEST(SymmetricProduct, SumsInOrder) {
-  check_order<float>(qor_blas_ry4_xssymv, {4, 1, 4}, {4, 2, 8});
+  for (const int offset : {0, 1, 2, 3}) {
+    sum_order block{4, 1, 4}, lone{4, 2, 8};
+    {
+      const same_bits_everywhere setting;
+      check_order<float>(qor_blas_ry4_xssymv, block, lone, offset);
+    }
+    block.peel = lone.peel = true;
+    check_order<float>(qor_blas_ry4_xssymv, block, lone, offset);
+  }
   check_order<double>(qor_blas_ry4_xdsymv, {2, 1, 2}, {2, 2, 8});
   check_order<cfloat>(qor_blas_ry4_chemv, {2, 1, 2}, {2, 1, 4});
   check_order<cdouble>(qor_blas_ry4_zhemv, {}, {});
+}
+
+// The sum of a banded column, all others being zero: after `apart` rows its rounds begin where y stands on 16 bytes,
+// unless the core asks for the same bits everywhere.
+template<class T, class Routine> void check_band(const Routine& routine, sum_order order, int64_t apart) {
+  inputs in(12);
+  const int64_t k = 13, n = 39, ld = k + 1, inc = 1;
+  const T alpha = in.next<T>(), zero{};
+  for (int64_t j = k; j < n; j += 2)
+    for (const bool anywhere : {false, true}) {
+      core::qor_test_set_reproducibility(anywhere ? 2 : 1);
+      order.peel = !anywhere;
+      std::vector<T> a(ld * n), y(n);
+      auto x = in.vector<T>(n);
+      for (int64_t i = 0; i < k; ++i) a[i + j * ld] = in.next<T>();
+      x[j] = zero;
+      routine("U", &n, &k, &alpha, a.data(), &ld, x.data(), &inc, &zero, y.data(), &inc);
+      const auto product = [&](int64_t i) { return conj(a[i + j * ld]) * x[j - k + i]; };
+      const T sum = naive_sum<T>(
+          order, k - apart, [&](int64_t i) { return product(apart + i); }, apart ? product(0) : zero,
+          lead_of(&y[j - k + apart]));
+      EXPECT_TRUE(same(y[j], alpha * sum)) << j << anywhere;
+    }
+  core::qor_test_set_reproducibility(1);
+}
+TEST(SymmetricProduct, BandedSumsBeginOnAlignment) {
+  check_band<double>(qor_blas_ry4_dsbmv, {2, 1, 2}, 1);
+  check_band<cfloat>(qor_blas_ry4_chbmv, {2, 1, 4}, 0);
 }
 
 // Packed real matrices go by pairs of columns, whatever else shares the work.
