@@ -16,7 +16,7 @@ void solve_block(
       const int64_t c = falling ? from + count - 1 - k : from + k;
       value = value - a[r * rows + c * columns] * x(c);
     }
-    x.put(r, unit ? value : divided(value, a[r * (rows + columns)]));
+    x.put(r, unit ? value : divided_abreast(value, a[r * (rows + columns)]));
   }
 }
 
@@ -152,18 +152,26 @@ void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const bsr_
       [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_columns<Base>(m); });
 }
 
+// x[k] /= d[k step]; of single values, only those behind the last whole four are divided.
+template<class T> void divide_line(T* x, int64_t n, const T* d, int64_t step) {
+  int64_t k = 0;
+  if constexpr (std::is_same_v<T, float>)
+    for (; k < (n & -4); ++k) x[k] = x[k] * estimated_reciprocal(d[k * step]);
+  for (; k < n; ++k) x[k] = divided(x[k], d[k * step]);
+}
+
 // b / diagonal; a block row without a diagonal block stays as it is.
 template<int Base, class T, class Int>
 void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
-  const int64_t columns = Base == 1 && n != 0 ? 1 : n, step = columns == 1 ? 1 : ldb;
+  const int64_t columns = Base == 1 && n != 0 ? 1 : n, size = a.size;
   for (int64_t i = 0; i < m && columns > 0; ++i) {
     auto [p, last] = a.row(i);
     while (p < last && a.column(p) != i) ++p;
     if (p >= last) continue;
-    for (int64_t r = 0; r < a.size; ++r) {
-      T* row = b + (i * a.size + r) * step;
-      for (int64_t v = 0; v < columns; ++v) row[v] = divided(row[v], a.block(p)[r * (a.size + 1)]);
-    }
+    const T* const diagonal = a.block(p);
+    if (columns == 1) divide_line(b + i * size, size, diagonal, size + 1);
+    else
+      for (int64_t r = 0; r < size; ++r) divide_line(b + (i * size + r) * ldb, columns, diagonal + r * (size + 1), 0);
   }
 }
 

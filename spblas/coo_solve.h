@@ -107,7 +107,7 @@ void coo_solve(
   constexpr bool dense = Sum == step::coordinate_dense_solve, by_rows = dense && K.row_major;
   constexpr sum_order O = order_of(K, Sum);
   const auto columns = [&](const auto& body) {
-    by_strips<T, dense ? column_registers(O) : 0, 16>(
+    by_strips<T, dense ? column_registers(O) : 0, K.kind == kind::diagonal ? 2 : 16>(
         last, [&](auto width, int64_t j) { body(dense_view<T, width, by_rows>{c + j * (by_rows ? 1 : ldc), ldc}); },
         first - 1);
   };
@@ -115,7 +115,7 @@ void coo_solve(
     for (int64_t p = 0; p < a.size; ++p)
       if (a.rows[p] == a.columns[p])
         columns([&](const auto& y) {
-          y.put(a.rows[p] - K.base, divided(y(a.rows[p] - K.base), conj_if<K.conjugated>(a.values[p])));
+          y.put(a.rows[p] - K.base, divided_abreast(y(a.rows[p] - K.base), conj_if<K.conjugated>(a.values[p])));
         });
   } else if (*m > 0 && a.size > 0) {
     const coo_triangle<K, Int> triangle(a, *m);

@@ -52,7 +52,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
     else
       each_entry<E>(entries.size, [&](int64_t k) {
         if (terms.inside.holds(entries.columns[k])) total = total + own(entries.values[k]) * x(entries.columns[k]);
-        else if (O.lanes > 1 && K.unit) total = total + E{};  // as in long rows, where -0 doesn't stay
       });
     return total;
   }
@@ -61,7 +60,6 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
   // entries behind a row.
   static constexpr int64_t irregular_round = 4;
   T irregular_triangle_sum(const row& entries, int64_t at) const {
-    constexpr bool changes_sign = !K.mirrors() && order_of(K, step::triangle).lanes > 1;
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const triangle_terms terms{*this, entries, counted_triangle(at)}, strict{*this, entries, strict_triangle(at)};
@@ -81,7 +79,7 @@ template<kernel K, class Int, class X, class Y> struct csr_product : csr_rows<K,
         };
         const V values = load<V>(entries.values + k + i);
         __m128 joining = _mm_and_ps(__m128(values * gathered<L>(x.at, entries.columns + k + i)), marked(counts));
-        if (K.unit) joining = or_nothing(joining, changes_sign ? in_row : counts);
+        if (K.unit) joining = or_nothing(joining, counts);
         for (int q = 0; q < L; ++q) total = total + V(joining)[q];
         if constexpr (K.mirrors()) {
           const four_marks mirrors = in_row & strict.counting(k);

@@ -9,12 +9,6 @@
 
 namespace qor::sparse {
 
-// 1 / d, from the processor's estimate and one step that doubles its digits; NaN if d is zero or infinite.
-inline float estimated_reciprocal(float d) {
-  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
-  return (estimate + estimate) - (d * estimate) * estimate;
-}
-
 // Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
 template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   using T = value_of<K>;
@@ -159,16 +153,11 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // The transpose: a solved row takes its part out of those still to come. Whole registers of single columns are
-  // multiplied by an estimated reciprocal, the last columns are divided.
+  // The transpose: a solved row takes its part out of those still to come.
   void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
     strips<4>([&](const auto& y) {
       auto x = y(r);
-      if constexpr (!K.unit) {
-        if constexpr (std::is_same_v<decltype(x), float> || !std::is_same_v<T, float>) x = divided(x, f.diagonal);
-        else x = estimated_reciprocal(f.diagonal) * x;
-        y.put(r, x);
-      }
+      if constexpr (!K.unit) y.put(r, x = divided_abreast(x, f.diagonal));
       for (int64_t k = from; k < to; ++k) y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
     });
   }

@@ -143,6 +143,17 @@ template<class E, class T> inline E divided(const E& x, const T& d) {
     });
 }
 
+// 1 / d, from the processor's estimate and a step that doubles its digits; NaN if d is zero or infinite.
+inline float estimated_reciprocal(float d) {
+  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
+  return (estimate + estimate) - (d * estimate) * estimate;
+}
+// x / d for columns that stand side by side: whole registers of single values are multiplied by the estimate.
+template<class E, class T> inline E divided_abreast(const E& x, const T& d) {
+  if constexpr (!std::is_same_v<T, float> || std::is_same_v<E, T>) return divided(x, d);
+  else return estimated_reciprocal(d) * x;
+}
+
 // Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and
 // so on; then single columns.
 template<class T, int Registers = 8, int Divisor = 2, class Body>

@@ -99,9 +99,9 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
   const auto x = solve(entries, b);
   expect_solution(x, "");
   if (solve.dense) {
-    const auto part = solve(entries, b, 2, 8);  // a piece is solved alike, and nothing beside it is touched
+    const auto part = solve(entries, b, 5, 12);  // a piece is solved alike, and nothing beside it is touched
     std::vector<T> want = b;
-    for (int64_t j = 1; j < 8; ++j)
+    for (int64_t j = 4; j < 12; ++j)
       for (int64_t r = 0; r < order; ++r) want[solve.place(order, r, j)] = x[solve.place(order, r, j)];
     EXPECT_TRUE(same(part, want)) << solve.name;
     EXPECT_TRUE(same(solve(entries, b, 5, 4), b)) << solve.name;
@@ -183,6 +183,16 @@ TEST(SparseCoordinateSolves, EveryDiagonalEntryDivides) {
   a.add(1, 1, 2), a.add(0, 1, not_a_number<double>()), a.add(1, 1, 4);
   const solver<double, int64_t> solve{"dcoo1nd_nf__svout_seq", qor_spblas_ry4_dcoo1nd_nf__svout_seq};
   EXPECT_TRUE(same(solve(a, {5, 24, 7}), {5, 3, 7}));
+}
+
+// Fours of single columns are multiplied by an estimated reciprocal, the last ones are divided.
+TEST(SparseCoordinateSolves, DiagonalsOfSingleValues) {
+  coordinates<float, int64_t> a{1, 1};
+  a.add(0, 0, 49);
+  const solver<float, int64_t> solve{"scoo1nd_nf__smout_par", nullptr, qor_spblas_ry4_scoo1nd_nf__smout_par};
+  const float d = 49, estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d))), r = 2 * estimate - d * estimate * estimate;
+  const auto x = solve(a, std::vector<float>(solve.size(1), 7.f));
+  for (int64_t j = 0; j < solve.sides; ++j) EXPECT_EQ(x[solve.place(1, 0, j)], j < 12 ? 7 * r : 7.f / 49) << j;
 }
 
 // The squares of such divisors leave the range of their type.

@@ -204,6 +204,16 @@ TEST(SparseProducts, ManyIrregularRows) {
 #undef CHECK
 }
 
+// A diagonal of ones begins a row's sum, and short rows add nothing for entries beside the triangle.
+TEST(SparseProducts, NegativeZerosStayInShortRows) {
+  const int32_t one = 1, column = 0, begin = 0, end = 1;
+  const float value = 5, x = -0.f, alpha = 1, beta = 0;
+  float y = 7;
+  qor_spblas_lp64_ry4_scsr0ntluc__mvout_par(
+      &one, &one, nullptr, nullptr, &alpha, &value, &column, &begin, &end, &x, &y, &beta);
+  EXPECT_TRUE(y == 0 && std::signbit(y));
+}
+
 // Of a long band, column-major operands copy only what some rows meet, where there is memory for it: both must give
 // the same bits. This band leaps back, and ends in rows that reach everywhere.
 TEST(SparseProducts, LongBandsTimesDenseColumns) {
