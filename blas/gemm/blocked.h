@@ -6,7 +6,7 @@
 #include <iterator>
 
 #include "block_product.h"
-#include "deep_products.h"
+#include "few_columns.h"
 #include "gemm.h"
 #include "numeric/caches.h"
 #include "qor_blas_gemm.h"
@@ -25,19 +25,6 @@ template<class T> gemm_kernel_desc own_descriptor();
   }
 FOR_ALL(FILLED)
 #undef FILLED
-
-template<class T> struct gemm_problem {
-  const char *transa, *transb;
-  int64_t m, n, k;
-  const T* alpha;
-  const T* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  const T* beta;
-  T* c;
-  int64_t ldc;
-};
 
 enum class operand { packed, panel, in_place };
 struct loop_mode {
@@ -84,73 +71,6 @@ inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room)
   if (request == a_scratch_b) part(d.b.buf, d.b.size);
   return used <= int64_t(sizeof room.bytes);
 }
-
-// Few columns meet whole strips of a plain A where it lies: from memory it comes fastest by whole columns. The sums are
-// those of the tile kernel.
-template<class T> bool few_columns(const gemm_problem<T>& p) {
-  return is_one(*p.alpha) && p.n * parts<T> <= waiting_sums<T>::most && p.m >= 64 && p.k >= 32 &&
-         p.m * p.k * int64_t(sizeof(T)) > beyond_own_caches;
-}
-template<class T>
-__attribute__((noinline)) void multiply_few_columns(
-    const gemm_problem<T>& p, transposition tb, int64_t rows, int64_t k_blk, bool add) {
-  using R = real_of<T>;
-  constexpr int parts = detail::parts<T>;
-  waiting_sums<T> sums;
-  column_products<R> products;
-  T column[sums.length / parts];
-  const int count = p.n * parts;
-  for (int64_t i = 0; i < rows; i += sums.length / parts)
-    for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
-      const int64_t width = std::min(sums.length / parts, rows - i), end = std::min(p.k, l0 + k_blk);
-      const auto sum_up = [&](bool scaled) {
-        sums.clear(count, width * parts);
-        for (int64_t l = l0, steps; l < end; l += steps) {
-          steps = scaled ? 1 : std::min<int64_t>(products.steps, end - l);
-          for (int s = 0; s < steps; ++s)
-            for (int j = 0; j < p.n; ++j) {
-              const T x = tb == transposition::none ? p.b[l + s + j * p.ldb] : p.b[j + (l + s) * p.ldb];
-              R re = real(x), im = tb == transposition::conjugated ? -imag(x) : imag(x);
-              keep_in_register(re),
-                  keep_in_register(im);  // or the compiler reads the next column early, the last one's too
-              products.set(s, j * parts, re);
-              if (parts == 2) products.set(s, j * parts + 1, im);
-            }
-          const T* a = p.a + i + l * p.lda;
-          if (scaled) std::copy_n(a, width, column), scale(width, 1, *p.alpha, column, width), a = column;
-          products.add(
-              width * parts, steps, count, reinterpret_cast<const R*>(a), p.lda * parts, sums.at[0], sums.step);
-        }
-      };
-      const auto each = [&](const auto& use) {
-        for (int j = 0; j < p.n; ++j)
-          for (int64_t q = 0; q < width; ++q) use(p.c[i + q + j * p.ldc], sums.element(q, j));
-      };
-      add_scaled(*p.alpha, p.k, sum_up, [&](const auto& use) { each([&](const T&, const T& sum) { use(T{}, sum); }); });
-      each([&](T& to, const T& sum) { to = add || l0 > 0 ? sum + to : sum; });
-    }
-}
-
-// The same with a transposed A, whose columns come fastest as long pieces: some of them at a time.
-template<class T> bool few_transposed_columns(const gemm_problem<T>& p) {
-  return p.n * parts<T> == deep_products<T>::width && p.m >= 64 && p.k >= 32;
-}
-template<class T>
-__attribute__((noinline)) void multiply_few_transposed_columns(
-    const gemm_problem<T>& p, transposition ta, transposition tb, int64_t rows, int64_t k_blk, bool add) {
-  constexpr int64_t group = 256;
-  std::conditional_t<std::is_same_v<T, float>, eight_single_columns, deep_products<T>> products(
-      *p.alpha, ta == transposition::conjugated);
-  for (int64_t i = 0; i < rows; i += group)
-    for (int64_t l0 = 0; l0 < p.k; l0 += k_blk) {
-      products.set(std::min(k_blk, p.k - l0), [&](int64_t l, int v) {
-        const int64_t j = v / parts<T>;
-        const T x = tb == transposition::none ? p.b[l0 + l + j * p.ldb] : p.b[j + (l0 + l) * p.ldb];
-        return v % parts<T> == 0 ? real(x) : tb == transposition::conjugated ? -imag(x) : imag(x);
-      });
-      products.multiply(std::min(group, rows - i), p.a + l0 + i * p.lda, p.lda, add || l0 > 0, p.c + i, p.ldc);
-    }
-}
 }  // namespace detail
 
 // room: only with a descriptor that the library has filled itself.
@@ -182,12 +102,9 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   };
   if (walk.may_go_unpacked && (p.m < d.m_min || p.n < d.n_min || p.k < d.k_min)) return unpacked(), 0;
 
-  if (const bool plain = ta == transposition::none;
-      room && walk.may_go_unpacked && (plain ? detail::few_columns(p) : detail::few_transposed_columns(p))) {
-    const int64_t rows = p.m / d.mr * d.mr;
-    if (plain) detail::multiply_few_columns(p, tb, rows, d.k_blk, !is_zero(beta));
-    else detail::multiply_few_transposed_columns(p, ta, tb, rows, d.k_blk, !is_zero(beta));
-    p.m -= rows, p.a += plain ? rows : rows * p.lda, p.c += rows;
+  if (room && walk.may_go_unpacked) {
+    const int64_t rows = detail::multiply_few_columns(p, ta, tb, d.k_blk, !is_zero(beta));
+    p.m -= rows, p.a += ta == transposition::none ? rows : rows * p.lda, p.c += rows;
     if (p.m == 0) return 0;
   }
 

@@ -60,14 +60,16 @@ private:
   int64_t depth = 0;
   alignas(64) R number[most_steps][width * twice];
 
+  // Written out, or compilers keep the sums in memory.
+  template<bool Changed> __attribute__((always_inline)) void step(V v, const R* b, detail::tile_sums<V>& sum) const {
+    if constexpr (Changed) v = by * (conjugated ? conj_register<T, true>(v) : v);
+    detail::lone_tile_part(v, b, sum.s0), detail::lone_tile_part(v, b + twice, sum.s1);
+    detail::lone_tile_part(v, b + 2 * twice, sum.s2), detail::lone_tile_part(v, b + 3 * twice, sum.s3);
+    detail::lone_tile_part(v, b + 4 * twice, sum.t0), detail::lone_tile_part(v, b + 5 * twice, sum.t1);
+    detail::lone_tile_part(v, b + 6 * twice, sum.t2), detail::lone_tile_part(v, b + 7 * twice, sum.t3);
+  }
   template<bool Changed> __attribute__((noinline)) void sum_up(const T* x, int64_t ldx, V (&sums)[width]) const {
     detail::tile_sums<V> sum;
-    const R* b = number[0];
-    const auto step = [&](V v) __attribute__((always_inline)) {
-      if constexpr (Changed) v = by * (conjugated ? conj_register<T, true>(v) : v);
-      sum.each([&](V& s, int i) __attribute__((always_inline)) { detail::lone_tile_part(v, b + i * twice, s); });
-      b += width * twice;
-    };
     const prefetcher<T, L> ahead(0, depth, ldx);
     int64_t l = 0;
     for (; l + L <= depth; l += L) {
@@ -78,14 +80,15 @@ private:
       for (int q = 0; q < L; ++q) v[q] = load_whole<V>(x + l + q * ldx);
       transpose_square<L>(v);
 #pragma GCC unroll 4
-      for (int s = 0; s < L; ++s) step(v[s]);
+      for (int s = 0; s < L; ++s) step<Changed>(v[s], number[l + s], sum);
     }
     for (; l < depth; ++l) {
       V v;
       for (int q = 0; q < L; ++q) set_lane<T, L>(v, q, x[l + q * ldx]);
-      step(v);
+      step<Changed>(v, number[l], sum);
     }
-    sum.each([&](const V& s, int i) __attribute__((always_inline)) { sums[i] = s; });
+    sums[0] = sum.s0, sums[1] = sum.s1, sums[2] = sum.s2, sums[3] = sum.s3;
+    sums[4] = sum.t0, sums[5] = sum.t1, sums[6] = sum.t2, sums[7] = sum.t3;
   }
 };
 

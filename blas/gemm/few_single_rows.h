@@ -17,7 +17,6 @@ public:
     return rows >= mr && rows <= most_rows && columns >= (rows % 8 == 0 ? 8 : 32) && depth >= 16 && depth <= most_steps;
   }
 
-  few_single_rows() = default;
   few_single_rows(int64_t rows, int64_t depth, const float* a, int64_t a_stride)
       : strips(int(rows / mr)), depth(depth) {
     for (int s = 0; s < strips; ++s) {
@@ -78,41 +77,6 @@ private:
         put_column<float, Add>(column_of<float>(v, v), c + i / Columns * mr + q * ldc);
     });
   }
-};
-
-// A transposed matrix times eight columns: they are the few rows of the transposed product.
-class eight_single_columns {
-  static constexpr int64_t width = 8, most_steps = few_single_rows::most_steps;
-
-public:
-  eight_single_columns(float alpha, bool) : alpha(alpha) {}
-  template<class Value> void set(int64_t steps, const Value& value) {
-    alignas(16) float panel[2][4 * most_steps];
-    for (int64_t l = 0; l < steps; ++l)
-      for (int i = 0; i < width; ++i) panel[i / 4][4 * l + i % 4 / 2 + i % 2 * 2] = value(l, i);
-    depth = steps, numbers = few_single_rows(width, steps, panel[0], 4 * most_steps);
-  }
-  // C := the products with alpha x, or what is added to it.
-  void multiply(int64_t columns, const float* x, int64_t ldx, bool add, float* c, int64_t ldc) const {
-    constexpr int64_t ld = most_steps + 16;
-    float tile[width][width], scaled[width][ld];
-    for (int64_t i = 0; i < columns; i += width, x += width * ldx, c += width) {
-      const int count = std::min(width, columns - i);
-      if (alpha != 1)
-        for (int q = 0; q < count; ++q) {
-          for (int64_t l = 0; l < depth; l += per_cache_line<float>) __builtin_prefetch(x + l + (q + width) * ldx);
-          for (int64_t l = 0; l < depth; ++l) scaled[q][l] = alpha * x[l + q * ldx];
-        }
-      numbers.multiply<false>(count, alpha != 1 ? scaled[0] : x, alpha != 1 ? ld : ldx, tile[0], width);
-      for (int j = 0; j < width; ++j)
-        for (int q = 0; q < count; ++q) c[q + j * ldc] = add ? tile[q][j] + c[q + j * ldc] : tile[q][j];
-    }
-  }
-
-private:
-  float alpha;
-  int64_t depth = 0;
-  few_single_rows numbers;
 };
 
 }  // namespace qor::detail
