@@ -105,11 +105,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   static constexpr bool fours = !is_complex<T> && FormB != transposition::none;
 
   void run() const {
-    const bool few = m >= 4 || n < 16;
-    if (few && k == 1) few_steps<1>();
-    else if (few && k == 2) few_steps<2>();
-    else if (few && k == 3) few_steps<3>();
-    else if constexpr (FormB == transposition::none) columns(0, n, b, ldb);
+    if constexpr (FormB == transposition::none) columns(0, n, b, ldb);
     else {
       int64_t done = 0;
       if (m < 4 && n >= 16) done = by_rows();
@@ -130,70 +126,6 @@ private:
     using S = decltype(detail::single_term(terms, 0));
     if constexpr (fours) return sum_in_fours<T, S>(k, j == n - 1 && n % 2 == 1, terms);
     else return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
-  }
-
-  // Up to three terms are added one by one wherever they stand.
-  enum class joins { overwriting, scaled, unscaled };
-  template<int Steps> void few_steps() const {
-    if (is_zero(beta)) return few_steps<Steps, joins::overwriting>();
-    if (is_one(alpha) && is_one(beta)) return few_steps<Steps, joins::unscaled>();
-    few_steps<Steps, joins::scaled>();
-  }
-  template<int Steps, joins Joins> void few_steps() const {
-    constexpr int L = lanes_per_register<T>;
-    using V = register_of<T>;
-    const factor<T> by(alpha), old(beta);
-    transposed_piece<T, A> x(Steps);
-    for (int64_t i0 = 0; i0 < m; i0 += x.rows) {
-      const int64_t rows = std::min(x.rows, m - i0);
-      copy_transposed<FormA>(rows, Steps, a + i0 * lda, lda, x.at, x.rows);
-      const auto columns = [&, by, old, ld = ldc]<int Columns>(int64_t j) {  // copies stay in registers
-        factor_of<A, T> t[Columns][Steps];
-        for (int q = 0; q < Columns; ++q)
-          for (int l = 0; l < Steps; ++l)
-            t[q][l] = factor_of<A, T>(conj_if<(FormB == transposition::conjugated)>(
-                FormB == transposition::none ? b[l + (j + q) * ldb] : b[j + q + l * ldb]));
-        T* to = c + i0 + j * ld;
-        const A* from = x.at;
-        const int64_t next = x.rows;
-        const auto sum = [&](int q, const V(&v)[Steps]) {
-          return join_terms<joining::straight, Steps>(V{}, [&](int l) { return t[q][l] * v[l]; });
-        };
-        const auto result = [&](int q, V before, const V(&v)[Steps]) {
-          const V product = by * sum(q, v);
-          return Joins == joins::overwriting ? product : old * before + product;
-        };
-        const prefetcher<T, Columns> ahead(0, rows, ld);
-        V v[Steps];
-        int64_t i = 0;
-        for (; i + L <= rows; i += L, to += L, from += L) {
-          if (i % ahead.line == 0)
-            for (int q = 0; q < Columns; ++q) __builtin_prefetch(to - i + ahead.of(i) + q * ld, 1);
-          for (int l = 0; l < Steps; ++l) v[l] = load_as<T>(from + l * next);
-          V results[Columns], all{};
-          constexpr bool checks = Joins == joins::unscaled && is_complex<T>;
-#pragma GCC unroll 4
-          for (int q = 0; q < Columns; ++q) {
-            T* const at = to + q * ld;
-            if constexpr (checks) all += results[q] = load<V>(at) + sum(q, v);
-            else store(at, Joins == joins::unscaled ? load<V>(at) + sum(q, v) : result(q, load<V>(at), v));
-          }
-          if constexpr (checks) {  // products by 1 + 0i show only where numbers aren't finite
-            const bool finite = _mm_test_all_ones((__m128i)(all - all == V{}));
-#pragma GCC unroll 4
-            for (int q = 0; q < Columns; ++q)
-              store(to + q * ld, finite ? results[q] : result(q, load<V>(to + q * ld), v));
-          }
-        }
-        for (; i < rows; ++i, ++to, ++from) {
-          for (int l = 0; l < Steps; ++l) v[l] = load_one_as<T>(from + l * next);
-          for (int q = 0; q < Columns; ++q) store_one(to + q * ld, result(q, load_one(to + q * ld), v));
-        }
-      };
-      int64_t j = 0;
-      for (; j + 4 <= n; j += 4) columns.template operator()<4>(j);
-      for (; j < n; ++j) columns.template operator()<1>(j);
-    }
   }
 
   // Of a matrix, the columns after the four that x begins with, line by line.
@@ -246,8 +178,7 @@ private:
   }
   // last: of the rows that there are; it takes the place of others.
   template<int Count>
-  __attribute__((noinline)) void add_fours(
-      int64_t steps, const T* x, int64_t last, const T* number, T* sums) const {
+  __attribute__((noinline)) void add_fours(int64_t steps, const T* x, int64_t last, const T* number, T* sums) const {
     constexpr int L = lanes_per_register<T>;
     using V = register_of<T>;
     const T* row[L];
@@ -268,7 +199,8 @@ private:
       }
       all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
         sum = join_terms<in_fours<T>, 4>(sum, [&](int s) {
-          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + ((l + s) * Count + q) * (8 / sizeof(T))))) * v[s];
+          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + ((l + s) * Count + q) * (8 / sizeof(T))))) *
+                 v[s];
         });
         keep_in_register(sum);
       });

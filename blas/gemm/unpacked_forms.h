@@ -1,50 +1,62 @@
-// Which way a product takes is decided by its form and by what is thin. One source
-// a type, so that they compile side by side.
+// Which way a thin product takes is decided by its form, since sums add up by it, and by what is thin. One source a
+// type, so that they compile side by side.
 #pragma once
 #include "unpacked.h"
 
 #include "dot_products.h"
+#include "few_steps.h"
 #include "gemm.h"
 
 namespace qor {
 namespace unpacked {
 
+// Terms join C one by one. Lanes run along its columns, or along less than four rows.
+template<class T, class A, transposition FormA, transposition FormB>
+inline __attribute__((always_inline)) void join_terms_to_c(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
+    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  using enum transposition;
+  constexpr bool plain = FormA == none;
+  constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;
+  const auto factors = [&](int64_t l, int64_t j) {
+    return factor_of<A, T>(alpha * conj_if<(FormB == conjugated)>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
+  };
+  if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
+  else if (!plain && m >= 4) update_transposed<T, J>(m, n, k, a, lda, factors, c, ldc);
+  else if constexpr (FormB == none) {  // whose columns run along the depth
+    const auto rows = [&]<int Rows>() {
+      const auto add = [&](int64_t j, int64_t columns, T* to, int64_t ldto, auto scaled) {
+        add_by_squares<T, J, Rows, scaled>(columns, k, alpha, a, lda, b + j * ldb, ldb, to, ldto);
+      };
+      if (!is_complex<T> && is_one(alpha)) add(0, n, c, ldc, std::false_type());
+      else if (!is_complex<T> || k < 32) add(0, n, c, ldc, std::true_type());
+      else if constexpr (is_complex<T>)
+        update_few_rows<1, Rows>(m, n, k, alpha, c, ldc,
+            [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
+    };
+    m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
+  } else {  // B's columns lie as those of C
+    constexpr int64_t width = long_rows<T>::width;
+    const factor<T> by(alpha);
+    update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
+      const scaled_form<FormB, T, decltype(scaled)::value> change{by};
+      update<T, J>(
+          columns, m, k, b + j, ldb, change,
+          [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); }, rows, width);
+    });
+  }
+}
+
 template<class T, class A, transposition FormA, transposition FormB>
 static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b,
     int64_t ldb, const T& beta, T* c, int64_t ldc) {
   using enum transposition;
-  constexpr bool plain = FormA == none;
-  if constexpr (plain || (is_complex<T> && FormA == transposed && FormB == conjugated)) {
-    constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;
+  if constexpr (FormA == none || (is_complex<T> && FormA == transposed && FormB == conjugated)) {
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    const auto factors = [&](int64_t l, int64_t j) {
-      return factor_of<A, T>(alpha * conj_if<(FormB == conjugated)>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
-    };
-    if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
-    else if (!plain && m >= 4) update_transposed<T, J>(m, n, k, a, lda, factors, c, ldc);
-    else if constexpr (FormB == none) {
-      const auto rows = [&]<int Rows>() {
-        const auto add = [&](int64_t j, int64_t columns, T* to, int64_t ldto, auto scaled) {
-          add_by_squares<T, J, Rows, scaled>(columns, k, alpha, a, lda, b + j * ldb, ldb, to, ldto);
-        };
-        if (!is_complex<T> && is_one(alpha)) add(0, n, c, ldc, std::false_type());
-        else if (!is_complex<T> || k < 32) add(0, n, c, ldc, std::true_type());
-        else if constexpr (is_complex<T>)
-          update_few_rows<1, Rows>(m, n, k, alpha, c, ldc,
-              [&](int64_t j, int64_t columns, T* to, auto scaled) { add(j, columns, to, Rows, scaled); });
-      };
-      m == 1 ? rows.template operator()<1>() : m == 2 ? rows.template operator()<2>() : rows.template operator()<3>();
-    } else {  // B's columns lie as those of C
-      constexpr int64_t width = long_rows<T>::width;
-      const factor<T> by(alpha);
-      update_few_rows<width, 1>(m, n, k, alpha, c, ldc, [&](int64_t j, int64_t columns, T* rows, auto scaled) {
-        const scaled_form<FormB, T, decltype(scaled)::value> change{by};
-        update<T, J>(
-            columns, m, k, b + j, ldb, change,
-            [&](int64_t l, int64_t i) { return factor<A>(plain ? a[i + l * lda] : a[l + i * lda]); }, rows, width);
-      });
-    }
-  } else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
+    join_terms_to_c<T, A, FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, c, ldc);
+  } else {  // sums are complete before they meet C
+    if ((m >= 4 || n < 16) && add_few_steps<FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
+    dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
+  }
 }
 
 // Up to two rows, columns and steps of complex numbers: to choose a loop for them would take as long as the products.
