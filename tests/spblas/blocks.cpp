@@ -153,7 +153,7 @@ dense<T> meant(const kernel& k, const blocks<T, Int>& a, int code, int triangle,
   if (k.kind == kind::symmetric)
     return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, code == 2);
   if (k.kind == kind::hermitian) {
-    if (code == 2 && a.base == 0)
+    if (code == 2 && (a.base == 0 || k.wide))
       return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, true);
     const auto h = triangle_of(a, triangle == 1, diagonal != 0, mirror::conjugate);
     return code == 0 ? h : apply<T>(h, rows, rows, true, code == 2);
@@ -199,9 +199,10 @@ template<class T, class Int, class Kernel> void check_dense(const char* name, Ke
         auto c = old;
         const T alpha = in.next<T>();
         const Int* ld = n == 1 ? nullptr : &ldb;              // a single column needs no leading dimension
-        const auto call = [&](auto... code) {
-          run(code..., &m, alone ? nullptr : &n, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(),
-              a.end.data(), b.data(), ld, c.data(), ld ? &ldc : nullptr, &shift);
+        const auto call = [&](auto... codes) {
+          run(codes..., &m, alone ? nullptr : &n, &lb, &alpha, a.values.data(), a.column.data(), a.begin.data(),
+              a.end.data(), b.data(), ld, c.data(), ld ? &ldc : nullptr,
+              k.kind == kind::diagonal && code != 1 ? nullptr : &shift);  // a diagonal of ones names no column
         };
         if constexpr (three) call(&code, &triangle, &diagonal);
         else call(&code);
