@@ -48,7 +48,7 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
   // Neighbouring entries mostly share a row, which then stays in registers.
   void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == kind::diagonal)
-      for (int64_t p = first; p < last; ++p) add_entry(p);
+      each_entry<E>(last - first, [&](int64_t k) { add_entry(first + k); });
     else {
       const auto counts = [&](int64_t r, int64_t c) {
         return K.kind != kind::triangular || (lower ? r - c : c - r) >= K.unit;
@@ -57,12 +57,14 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       if (first >= last) return;
       int64_t at = a.rows[first];
       E sum = y(at);
-      for (int64_t p = first; p < last; ++p) {
+      const auto join = [&](int64_t p) __attribute__((always_inline)) {
         const int64_t r = a.rows[p], c = a.columns[p];
-        if (!counts(r, c)) continue;
+        if (!counts(r, c)) return;
         if (r != at) y.put(at, sum), at = r, sum = y(r);
         sum = sum + off_diagonal(value(p), c);
-      }
+      };
+      for (; first + 2 <= last; first += 2) join(first), join(first + 1);  // each_entry would not be unrolled
+      if (first < last) join(first);
       y.put(at, sum);
     }
   }

@@ -1,7 +1,8 @@
 // What other domains use of the products of general sparse matrices. Rows and columns count from 0: where stored
 // numbers begin with 1, operands that they name are given one element earlier. Positions count from a.begin[0].
 #pragma once
-#include "csr_rows.h"
+#include "csr_spread.h"
+#include "csr_times_dense.h"
 
 namespace qor::sparse {
 
@@ -24,7 +25,7 @@ template<class T, class Int>
 void add_transposed_rows(int64_t first, int64_t last, T alpha, const csr_matrix<T, Int>& a, const T* x, T* y) {
   using X = dense_view<const T, 1, false, is_complex<T>>;
   using Y = dense_view<T, 1, false, is_complex<T>>;
-  csr_rows<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha, T{}}.spread_rows(first, last);
+  csr_spread<general_kernel<T, Int>, Int, X, Y>{a, X{x, 1}, Y{y, 1}, alpha}.spread_rows(first, last);
 }
 
 // Rows first .. last-1 of C := beta C + alpha A B, n columns, everything row-major and one by one. Real types multiply
