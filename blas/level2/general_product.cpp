@@ -292,10 +292,9 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
 
 template<transposition Op, class T, bool FromMemory = false> void add_any_band(BAND_ARGUMENTS);
 
-// Both for a band of Diagonals, or for few terms if that is 0, and contiguous vectors: result by result, so that none
-// is stored and loaded again. Where no column has rows enough for a round, a transposed product's sums run from row to
-// row as well. There the first column of a pair takes its first product as it is, the others begin at 0, which only the
-// sign of a zero can tell.
+// Both for a band of few Diagonals and contiguous vectors: result by result, so that none is stored and loaded again.
+// No column has rows enough for a round, so a transposed product's sums run from row to row as well. There the first
+// column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
 template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
   constexpr bool transposed = Op != transposition::none;
   if (*incx != 1 || *incy != 1 || *rows <= 0 || *columns <= 0) return add_any_band<Op>(AS_GIVEN);
@@ -332,12 +331,11 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
     else *y = sum;
     ++y, --results;
   };
-  constexpr bool keeps = !transposed && Diagonals > 0;
-  V factors[Diagonals + 1];  // of a whole result, which leaves all but the first to the next one
+  constexpr bool keeps = !transposed;
+  V factors[Diagonals];  // of a whole result, which leaves all but the first to the next one
   const auto cut_short = [&](V start, int64_t count) __attribute__((always_inline)) {
     result(start, [&](const auto& add) __attribute__((always_inline)) {
-      up_to<Diagonals ? Diagonals : 7>(
-          count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
+      up_to<Diagonals>(count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
     });
   };
   const auto leave_first = [&] __attribute__((always_inline)) {
@@ -362,13 +360,11 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
   for (int64_t r = 0; r < before && results > 0; ++r)
     cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
   int64_t left = terms;  // from the first term of a result on
-  if constexpr (Diagonals > 0) {
-    int64_t count = transposed ? std::min(results, left - before) - behind : std::min(results, left - before - behind);
-    if (!keeps && count > 0)
-      for (int k = 0; k < Diagonals - 1; ++k) factors[k] = factor_at(k);
-    for (left -= std::max<int64_t>(count, 0); count > 1; count -= 2) whole(as_it_is), whole(zero);
-    if (count > 0) whole(zero);
-  }
+  int64_t count = transposed ? std::min(results, left - before) - behind : std::min(results, left - before - behind);
+  if (!keeps && count > 0)
+    for (int k = 0; k < Diagonals - 1; ++k) factors[k] = factor_at(k);
+  for (left -= std::max<int64_t>(count, 0); count > 1; count -= 2) whole(as_it_is), whole(zero);
+  if (count > 0) whole(zero);
   for (V start = as_it_is; results > 0; start = -start, --left, a += next_column, ++x) {
     cut_short(results == 1 || left <= 0 ? zero : start, std::min(left, before + behind + 1));
     if constexpr (keeps) leave_first();
@@ -386,8 +382,6 @@ template<transposition Op, class T, bool FromMemory> __attribute__((noinline)) v
   const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
   if (m <= 0 || n <= 0) return;
   if (!FromMemory && beyond_caches<T>(n * *lda)) return add_any_band<Op, T, true>(AS_GIVEN);
-  if constexpr (transposed || !is_complex<T>)
-    if (terms < std::min(narrow<Op, T>, 8) && *incx == 1 && *incy == 1) return add_narrow_band<0, Op>(AS_GIVEN);
   if (*incy == 1) scale(results, *beta, contiguous<T>{y});
   else scale(results, *beta, standard_walk(y, results, *incy));
   if (is_zero(*alpha)) return;
