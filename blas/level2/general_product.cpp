@@ -279,7 +279,9 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
       for (; j + 2 <= end; j += 2) pair(j);
       for (; j < end; ++j) single(j);
     } else
-      for (; j < end; ++j) j >= whole&& j < rest ? in_twos(j) : single(j);
+      for (; j < end; ++j)
+        if (whole <= j && j < rest) in_twos(j);
+        else single(j);
   }
 }
 
@@ -296,7 +298,7 @@ template<transposition Op, class T, bool FromMemory = false> void add_any_band(B
 // No column has rows enough for a round, so a transposed product's sums run from row to row as well. There the first
 // column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
 template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
-  constexpr bool transposed = Op != transposition::none;
+  constexpr bool transposed = Op != transposition::none, conjugated = Op == transposition::conjugated;
   if (*incx != 1 || *incy != 1 || *rows <= 0 || *columns <= 0) return add_any_band<Op>(AS_GIVEN);
   scale(*(transposed ? columns : rows), *beta, contiguous<T>{y});
   if (is_zero(*alpha)) return;
@@ -321,8 +323,7 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
   const auto result = [&](V sum, const auto& each_term) __attribute__((always_inline)) {
     if constexpr (!transposed) sum = at(y);
     each_term([&](int64_t k, V x_k) __attribute__((always_inline)) {
-      if constexpr (is_complex<T>)
-        sum = sum + row_factor < T, Op == transposition::conjugated > (x_k)*load_column<1>(a, k * next_term);
+      if constexpr (is_complex<T>) sum = sum + row_factor<T, conjugated>(x_k) * load_column<1>(a, k * next_term);
       else sum = sum + x_k * a[k * next_term];
     });
     keep_in_register(sum);  // several results at a time would have to be prepared

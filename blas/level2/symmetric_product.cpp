@@ -22,8 +22,8 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   static constexpr bool in_band = std::is_same_v<Columns, band_columns<const T>>;
   static constexpr sum_order lone = unit_stride ? leading<T> : is_complex<T> ? running : by_twos;
 
-  const decltype(prefetching < Where.from_memory &&
-                 in_band > (column, 1)) prefetched = prefetching < Where.from_memory && in_band > (column, 1);
+  static constexpr bool prefetches = Where.from_memory && in_band;
+  const decltype(prefetching<prefetches>(column, 1)) prefetched = prefetching<prefetches>(column, 1);
 
   static T mirror(T a, T v) { return conj(a) * v; }
 

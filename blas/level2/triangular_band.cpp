@@ -143,8 +143,8 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     return s[0];
   }
   T lone(int64_t j, const T& sum) const {
-    return gathered < is_wide<T> && conjugated ? sum_order{1, 1, Solves ? 4 : 1}
-                                               : alone < T >> (j, first(j), end(j), sum);
+    constexpr sum_order order = is_wide<T> && conjugated ? running : alone<T>;
+    return gathered<order>(j, first(j), end(j), sum);
   }
 
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
@@ -273,8 +273,8 @@ constexpr auto places_below = [] {
 // again. Each takes its terms as the columns would bring them, or the steps of a long double complex band: InSteps.
 template<int K, transposition Op, triangle Stored, bool InSteps, class T>
 __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t lda, T* x, bool unit) {
-  constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper,
-                 in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
+  constexpr bool plain = Op == transposition::none, conjugated = Op == transposition::conjugated,
+                 upper = Stored == triangle::upper, in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
   constexpr int64_t way =
       plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
@@ -289,8 +289,7 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
     else return x[way * q];
   };
   const auto times = [&](auto v, int64_t q) __attribute__((always_inline)) {
-    if constexpr (is_complex<T>)
-      return row_factor < T, Op == transposition::conjugated > (v)*load_column<1>(a, q * next);
+    if constexpr (is_complex<T>) return row_factor<T, conjugated>(v) * load_column<1>(a, q * next);
     else return v * a[q * next];
   };
   const auto result = [&](const auto& terms) __attribute__((always_inline)) {

@@ -47,7 +47,8 @@ inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_f
 
 template<transposition Op, triangle Stored, class Columns, class X> struct triangular_walk {
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
-  static constexpr bool plain = Op == transposition::none, upper = Stored == triangle::upper;
+  static constexpr bool plain = Op == transposition::none, conjugated = Op == transposition::conjugated,
+                        upper = Stored == triangle::upper;
   static constexpr bool towards_end = plain == upper;  // result i needs the elements from i on, not up to i
   static constexpr bool packed = std::is_same_v<Columns, packed_columns<const T>>;
   Columns a;
@@ -60,7 +61,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     int64_t j;
     const T* column[K];
     const T* at(int i, int k) const { return plain ? column[k] + i : column[i] + k; }
-    T operator()(int i, int k) const { return conj_if<(Op == transposition::conjugated)>(*at(i, k)); }  // op(A)
+    T operator()(int i, int k) const { return conj_if<conjugated>(*at(i, k)); }  // op(A)
     const T* outside(int k) const { return column[k] + (upper ? -j : K); }
   };
   template<int K> group<K> columns_from(int64_t j) const {
@@ -121,7 +122,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
     const auto pass = [&]<int FromMemory>() __attribute__((always_inline)) {
-      constexpr manner how{.minus = Minus, .conjugate = Op == transposition::conjugated, .from_memory = FromMemory};
+      constexpr manner how{.minus = Minus, .conjugate = conjugated, .from_memory = FromMemory};
       if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...)) collect_back<how, O...>(rows, g, from_x, sum);
       else if constexpr (Back) {
         strided<const T> columns[K];
@@ -187,8 +188,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       else value[i] = t[i];
     }
     const auto product = [&](int i, int k) __attribute__((always_inline)) {
-      if constexpr (by_registers)
-        return row_factor < T, Op == transposition::conjugated > (value[k]) * load_column<1>(g.at(i, k), 0);
+      if constexpr (by_registers) return row_factor<T, conjugated>(value[k]) * load_column<1>(g.at(i, k), 0);
       else return g(i, k) * value[k];
     };
     repeat<4>([&](auto i) {
