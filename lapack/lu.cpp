@@ -212,11 +212,10 @@ void solve(int64_t n, int64_t nrhs, const T* a, int64_t lda, const int64_t* ipiv
         });
     } else {
       constexpr bool conjugate = Op == transposition::conjugated;
-      constexpr sum_order order = conjugate && is_wide<T> ? running : alone<T>;
       const auto reduce = [&](int64_t to, int64_t first, int64_t terms) {
         const T* const column[] = {a + to * lda + first};
         T sum[] = {b[to]};
-        sums<manner{.minus = true, .conjugate = conjugate}, order>(terms, column, b + first, sum);
+        sums<manner{.minus = true, .conjugate = conjugate}, alone<T, conjugate>>(terms, column, b + first, sum);
         return sum[0];
       };
       for (int64_t j = 0; j < n; ++j) b[j] = over(reduce(j, 0, j), conj_if<conjugate>(at(j, j)));

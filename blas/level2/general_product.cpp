@@ -19,13 +19,10 @@ template<int K, int... Smaller, class Work, int Before = 0>
 inline __attribute__((always_inline)) void in_groups(
     int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
   constexpr std::integral_constant<int, K> size;
-  for (; j + K <= n; j += K) {
-    work(j, size);
-    if constexpr (Before == 2 * K) {
-      j += K;
-      break;
-    }            // there was at most one: it takes no loop
-  }
+  if constexpr (Before == 2 * K) {  // there is one at most: it takes no loop
+    if (j + K <= n) work(j, size), j += K;
+  } else
+    for (; j + K <= n; j += K) work(j, size);
   if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
 }
 
@@ -240,18 +237,12 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
 template<bool Conjugate, bool FromMemory, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
-  constexpr sum_order lone = Conjugate && is_wide<T> ? running : alone<T>;
   const auto prefetched = prefetching<FromMemory>(a, 1);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
-  const auto sum_up = [=]<sum_order... O, int K, class A>(int64_t rows, const A(&columns)[K], X from_x, T(&dots)[K])
-                          __attribute__((always_inline)) {
-                            if constexpr (is_complex<T>) sums<how, O...>(rows, columns, from_x, dots);
-                            else sums_here<how, O...>(rows, columns, from_x, dots);
-                          };
   const auto single = [=](int64_t j) {
     const int64_t first = a.first(j);
     T dot[1] = {};
-    sum_up.template operator()<lone>(a.end(j) - first, {prefetched(a(j) + first)}, from(x, first), dot);
+    sums_here<how, alone<T, Conjugate>>(a.end(j) - first, {prefetched(a(j) + first)}, from(x, first), dot);
     y[j] = dot[0] * alpha + y[j];
   };
   // Contiguous vectors: two columns share a pass. The row above it belongs to the first, the row below to the second.
@@ -260,7 +251,7 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
     const T *const one = a(j) + first, *const two = one + a.lda - 1, *const from_x = &x[first];
     T dots[2] = {};
     if (j >= a.above && rows >= 0) dots[0] = conj_if<Conjugate>(one[-1]) * from_x[-1];
-    sum_up.template operator()<leading<T>, trailing<T>>(rows, {prefetched(one), prefetched(two)}, from(x, first), dots);
+    sums_here<how, leading<T>, trailing<T>>(rows, {prefetched(one), prefetched(two)}, from(x, first), dots);
     if (end < a.rows) dots[1] += conj_if<Conjugate>(two[rows]) * from_x[rows];
     for (int c = 0; c < 2; ++c) y[j + c] = dots[c] * alpha + y[j + c];
   };

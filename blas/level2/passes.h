@@ -23,9 +23,9 @@
 namespace qor {
 
 struct manner {
-  bool minus = false;          // every finished product is subtracted: solves
-  bool conjugate = false;      // the sums take conj(A); the update never does
-  bool terms_first = false;    // a row adds up its products first and joins y last
+  bool minus = false;  // every finished product is subtracted: solves
+  bool conjugate = false;  // the sums take conj(A); the update never does
+  bool terms_first = false;  // a row adds up its products first and joins y last
   bool apart = false;  // a row adds up the products with re(t) and those with im(t) apart, then joins both to y
   int from_memory = 0;  // the columns come from memory, see beyond_caches; the next pass takes those behind them (1) or
                         // before them (-1)
@@ -48,10 +48,10 @@ inline constexpr sum_order leading =  // the first of a pair; also a lone symmet
 template<class T>
 inline constexpr sum_order trailing =  // the second of a pair
     is_wide<T> ? running : sum_order{lanes_per_register<T>, 1, is_complex<T> ? 4 : 8};
-template<class T>
+template<class T, bool Conjugated = false>
 inline constexpr sum_order alone =  // a column beside such pairs
-    is_wide<T>      ? sum_order{1, 4, 4, join::in_order}
-    : is_complex<T> ? sum_order{lanes_per_register<T>, 1, 8, join::pairs, join::halves, leftover::second_round}
+    is_wide<T>      ? Conjugated ? running : sum_order{1, 4, 4, join::in_order}
+         : is_complex<T> ? sum_order{lanes_per_register<T>, 1, 8, join::pairs, join::halves, leftover::second_round}
                     : sum_order{lanes_per_register<T>, 8 / lanes_per_register<T>, 8};
 
 // A sum that its caller finishes: the lanes are not joined, rows that fill no register went to lane 0, and a

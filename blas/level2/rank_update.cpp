@@ -23,7 +23,7 @@ template<int Rows, class X, int Vectors> inline auto load_each(const X (&x)[Vect
 template<class T> struct product {
   factor<T> by;
   register_of<T> operator()(const register_of<T>& old, const rows<T, 1>& x) const { return old + by * x.of[0]; }
-  product rest() const { return *this; }               // for rows that fill no register
+  product rest() const { return *this; }  // for rows that fill no register
 };
 // ... whose parts with re(t) and im(t) join it one after the other, as in AXPY ...
 template<class T> struct product_in_parts {

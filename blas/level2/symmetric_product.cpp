@@ -13,7 +13,7 @@ template<class T> inline T on_diagonal(T a, T t) {
   else return a * t;
 }
 template<class T> constexpr manner mirrored{.conjugate = is_complex<T>};
-constexpr sum_order by_twos{1, 2, 2};                   // every other row; a last odd one is added at the end
+constexpr sum_order by_twos{1, 2, 2};  // every other row; a last odd one is added at the end
 
 template<triangle Stored, manner Where, class T, class Columns, class X, class Y>
 struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
@@ -132,7 +132,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     T s[2] = {};
     if (upper) {
       const T c = k > 0 ? column(j + 1)[j] : T{};
-      if (j < k) {                                      // both begin in row 0
+      if (j < k) {  // both begin in row 0
         s[0] = x[j + 1] * c;
         pass<of_four<T>>(0, j, both, t, s);
         close(j, s[0]);
@@ -239,12 +239,9 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (n >= 48 && is_aligned(columns.a, columns.lda))
-          return (
-              from_memory
-                  ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}, T, Columns, decltype(from),
-                        decltype(to)>
-                  : add_product_apart<Stored, S, manner{.aligned = true}, T, Columns, decltype(from), decltype(to)>)(n,
-              k, alpha, columns, from, to);
+          return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
+                                   n, k, alpha, columns, from, to)
+                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, columns, from, to);
       if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, to);
     }
     add_product<Stored, S, manner{}>(n, k, alpha, columns, from, to);

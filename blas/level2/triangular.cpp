@@ -75,7 +75,7 @@ void solve_block(const full_walk<Op, Stored, T, X>& walk) {
     int64_t s = 0;
     if constexpr (unit_stride && upper && !is_complex<T>)
       if (n >= leading<T>.block) s = solve_by_rounds(n, walk.a.a, walk.a.lda, x.at, walk.unit);
-    if constexpr (unit_stride)                         // two results share a pass over what is solved
+    if constexpr (unit_stride)  // two results share a pass over what is solved
       for (; s + 2 <= n; s += 2) {
         constexpr int leader = upper ? 0 : 1, trailer = 1 - leader;
         const auto g = walk.template columns_from<2>(upper ? s : n - 2 - s);

@@ -46,7 +46,7 @@ inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A
     for (; k + L <= n; k += L) add(dot, k);
     if (k < n) dot.add(load_one(&a[k]), load_one(&x[k]));
   };
-  if (const int64_t blocks = n & -block) {             // they go to two sums in turn
+  if (const int64_t blocks = n & -block) {  // they go to two sums in turn
     dot_in_parts<T> odd;
     for (; k + line <= blocks; k += line)
       repeat<line / L / 2>(
@@ -59,7 +59,7 @@ inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A
   return dot.template joined<Conjugate>();
 }
 template<bool Conjugate, class T> inline register_of<T> dot_here(int64_t n, const T* a, strided<T> x) {
-  register_of<T> sum = {};                             // one sum, product by product
+  register_of<T> sum = {};  // one sum, product by product
   for (int64_t k = 0; k < n; ++k) {
     const auto a_k = load_one(a + k), x_k = load_one(&x[k]), crossed = imag_twice(a_k) * swap_parts(x_k);
     sum = subtract_add(sum + real_twice(a_k) * x_k, Conjugate ? -crossed : crossed);
@@ -71,7 +71,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
   using T = std::decay_t<decltype(std::declval<X>()[0])>;
   static constexpr bool unit_stride = std::is_same_v<X, contiguous<T>>, upper = Stored == triangle::upper,
                         conjugated = Op == transposition::conjugated;
-  static constexpr bool ascending = (Op == transposition::none) == (upper != Solves);              // the sweep
+  static constexpr bool ascending = (Op == transposition::none) == (upper != Solves);  // the sweep
   band_columns<const T> column;
   int64_t n, k;
   bool unit;
@@ -85,7 +85,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     if constexpr (Solves) return divided(v, d);
     else return d * v;
   }
-  int64_t first(int64_t j) const { return upper ? column.first(j) : j + 1; }      // the rows beside the diagonal
+  int64_t first(int64_t j) const { return upper ? column.first(j) : j + 1; }  // the rows beside the diagonal
   int64_t end(int64_t j) const { return upper ? j : column.end(j); }
 
   // A column by itself gives t to rows first .. end-1.
@@ -142,10 +142,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
           end - first, {prefetched(column(j) + first)}, from(x, first), s);
     return s[0];
   }
-  T lone(int64_t j, const T& sum) const {
-    constexpr sum_order order = is_wide<T> && conjugated ? running : alone<T>;
-    return gathered<order>(j, first(j), end(j), sum);
-  }
+  T lone(int64_t j, const T& sum) const { return gathered<alone<T, conjugated>>(j, first(j), end(j), sum); }
 
   // Vectors with increments: rows are taken away from the diagonal in a product, towards it in a solution.
   T far_and_near(int64_t j, T sum) const {
@@ -160,7 +157,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
       sums_here<manner{.minus = Solves, .conjugate = conjugated}, is_wide<T> ? running : alone<T>>(
           rows, {a}, from_x, s);
       return s[0];
-    } else {                                           // by twos
+    } else {  // by twos
       const auto term = [&](int64_t q) { return conj_if<conjugated>(a[q]) * from_x[q]; };
       const T all = ordered_sum<is_wide<T> ? running : sum_order{1, 2, 4}, T>(
           rows / 2, [&](int64_t q) { return term(2 * q) + term(2 * q + 1); }, sum);
@@ -174,7 +171,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     int64_t s = 0;
     if constexpr (!unit_stride)
       for (; s < n; ++s) end_with(at(s), far_and_near(at(s), start(at(s))));
-    else if constexpr (!Solves)                        // columns with k rows beside the diagonal come first
+    else if constexpr (!Solves)  // columns with k rows beside the diagonal come first
       for (; s + 2 <= n - k; s += 2) {
         const int64_t j = at(s), i = at(s + 1), from_j = upper ? j - k : j + 1, from_i = from_j + i - j;
         T t[2] = {start(j), start(i)};
@@ -184,7 +181,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
               std::array{from(x, from_j), from(x, from_i)}, t);
         x[j] = t[0], x[i] = t[1];
       }
-    else {                                             // they come last, and the second of a pair needs the first
+    else {  // they come last, and the second of a pair needs the first
       for (const int64_t shorter = std::min(n, k); s < shorter; ++s) end_with(at(s), lone(at(s), x[at(s)]));
       for (; s + 2 <= n && k > 0; s += 2) {
         const int64_t j = at(s), i = at(s + 1), farthest = upper ? j - k : j + k, shared = upper ? farthest + 1 : j + 1;
@@ -213,9 +210,8 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     int64_t s = 0;
     if constexpr (unit_stride) {
       constexpr int L = lanes_per_register<T>;
-      const auto last = [&](int64_t j) {
-        return end(j) - (end(j) - first(j)) % L;
-      };     // a last odd row gets its product whole
+      // A last odd row gets its product whole.
+      const auto last = [&](int64_t j) { return end(j) - (end(j) - first(j)) % L; };
       const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row)
                               __attribute__((always_inline)) {
                                 for (int64_t i = from_row; i < to_row; ++i) {
@@ -223,7 +219,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
                                   store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
                                 }
                               };
-      for (; s + 2 <= n; s += 2) {                     // two share the rows that both reach
+      for (; s + 2 <= n; s += 2) {  // two share the rows that both reach
         const int64_t i = at(s), j = at(s + 1), from_row = std::max(first(i), first(j)),
                       to_row = std::max(from_row, std::min(last(i), last(j)));
         const auto others = [&](int64_t j, const factor<T>& t) __attribute__((always_inline)) {
@@ -276,7 +272,7 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   constexpr bool plain = Op == transposition::none, conjugated = Op == transposition::conjugated,
                  upper = Stored == triangle::upper, in_pairs = plain && !upper && !InSteps, from_far = !plain && upper;
   constexpr int64_t way =
-      plain == upper ? 1 : -1;     // from each result to the elements that it needs, and to the next result
+      plain == upper ? 1 : -1;  // from each result to the elements that it needs, and to the next result
   const int64_t next = way * (plain ? lda - 1 : 1);
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
   // In a transposed column by itself some double complex terms have registers of
@@ -325,8 +321,8 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   while (n > 0) {
     const int count = n - 1;
     result([&](const auto& add) __attribute__((always_inline)) {
-      const bool swapped = K <= 3 && count == 2 && singles == 0;       // all that the table would say of so few
-      if (in_pairs && K > 3 && (!is_complex<T> || count > singles + 1)) {      // else all terms keep their places
+      const bool swapped = K <= 3 && count == 2 && singles == 0;  // all that the table would say of so few
+      if (in_pairs && K > 3 && (!is_complex<T> || count > singles + 1)) {  // else all terms keep their places
         const auto& places = places_below<K>[singles][count];
         up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(places[p], false); });
       } else

@@ -34,13 +34,13 @@ template<class T> inline T divided(const T& a, const T& b) {
 // distance from the diagonal, those of a solution in the order in which the group is solved.
 struct product_order {
   int four[4], three[3];
-  bool four_in_pairs = false;                        // the first two, the last two, then both sums
+  bool four_in_pairs = false;  // the first two, the last two, then both sums
 };
 inline constexpr product_order outwards{{0, 1, 2, 3}, {0, 1, 2}}, diagonal_last{{1, 2, 3, 0}, {0, 1, 2}};
 
 struct solution_order {
   int three[3], two[2];
-  bool by_number = true;                             // how rows outside take the four columns; else as solved
+  bool by_number = true;  // how rows outside take the four columns; else as solved
 };
 inline constexpr solution_order as_solved{{0, 1, 2}, {0, 1}, false}, first_one_first{{0, 1, 2}, {0, 1}},
     first_one_last{{1, 2, 0}, {1, 0}}, latest_first{{2, 1, 0}, {1, 0}};
