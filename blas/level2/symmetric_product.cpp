@@ -238,7 +238,7 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
               columns, from, Y{to});
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
-        if (n >= 48 && is_aligned(columns.a, columns.lda))
+        if (is_aligned(columns.a, columns.lda))
           return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
                                    n, k, alpha, columns, from, to)
                              : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, columns, from, to);
