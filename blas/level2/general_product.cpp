@@ -18,12 +18,11 @@ namespace {
 template<int K, int... Smaller, class Work, int Before = 0>
 inline __attribute__((always_inline)) void in_groups(
     int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
-  constexpr std::integral_constant<int, K> size;
   if constexpr (Before == 2 * K) {  // there is one at most: it takes no loop
-    if (j + K <= n) work(j, size), j += K;
+    if (j + K <= n) work(j, constant<K>), j += K;
   } else
-    for (; j + K <= n; j += K) work(j, size);
-  if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, size);
+    for (; j + K <= n; j += K) work(j, constant<K>);
+  if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, constant<K>);
 }
 
 // y += alpha A x; x and y are contiguous here and in the next functions.
@@ -122,9 +121,8 @@ void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X 
   };
   in_groups<8, 4>(0, n, group);
   int64_t j = n / 4 * 4;
-  if (step(y) == 1 && j + 2 <= n)
-    beside.template operator()<leading<float>, trailing<float>>(j, std::integral_constant<int, 2>{}), j += 2;
-  for (; j < n; ++j) beside.template operator()<leading<float>>(j, std::integral_constant<int, 1>{});
+  if (step(y) == 1 && j + 2 <= n) beside.template operator()<leading<float>, trailing<float>>(j, constant<2>), j += 2;
+  for (; j < n; ++j) beside.template operator()<leading<float>>(j, constant<1>);
 }
 
 template<bool Conjugate, manner How, class T>

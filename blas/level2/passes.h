@@ -145,10 +145,13 @@ template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
   else sum = sum + term;
 }
 
+// A number that a lambda takes as a constant.
+template<int N> inline constexpr std::integral_constant<int, N> constant;
+
 // work(0) .. work(N-1), the numbers being constants.
 template<int N, class Work> inline __attribute__((always_inline)) void repeat(const Work& work) {
   const auto all = [&]<int... I>(std::integer_sequence<int, I...>)
-                       __attribute__((always_inline)) { (work(std::integral_constant<int, I>{}), ...); };
+                       __attribute__((always_inline)) { (work(constant<I>), ...); };
   all(std::make_integer_sequence<int, N>{});
 }
 
@@ -162,7 +165,7 @@ template<int N, class Work> inline __attribute__((always_inline)) void up_to(int
 // work(count), the number being a constant of 1 .. N. Returns whether it is one.
 template<int N, class Work> inline __attribute__((always_inline)) bool with_constant(int64_t count, const Work& work) {
   const auto any = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
-    return ((count == I + 1 && (work(std::integral_constant<int, I + 1>{}), true)) || ...);
+    return ((count == I + 1 && (work(constant<I + 1>), true)) || ...);
   };
   return any(std::make_integer_sequence<int, N>{});
 }
@@ -318,9 +321,9 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
       });
     };
     int64_t k = 0;
-    for (; k + W <= rows; k += W) add(k, std::integral_constant<int, W>{});
+    for (; k + W <= rows; k += W) add(k, constant<W>);
     if constexpr (W > 1)
-      for (; k < rows; ++k) add(k, std::integral_constant<int, 1>{});
+      for (; k < rows; ++k) add(k, constant<1>);
     ((sums[C] = total[C]), ...);
   }
 
@@ -340,7 +343,6 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
         else add(by(load_rows<count>(x, k)), column);
       });
     };
-    constexpr std::integral_constant<int, L> whole;
     int64_t k = 0;
     const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
       V part[K][most] = {};
@@ -348,33 +350,31 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
       const auto rounds_of = [&](auto rows) __attribute__((always_inline)) {
         for (; k + rows <= end; k += rows)
           repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
-            with_x(k + v * L, whole, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+            with_x(k + v * L, constant<L>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
               (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
             });
           });
       };
-      if constexpr (short_loop && std::is_same_v<real_of<T>, double> && size == L)
-        rounds_of(std::integral_constant<int, 2 * size>{});
+      if constexpr (short_loop && std::is_same_v<real_of<T>, double> && size == L) rounds_of(constant<2 * size>);
       rounds_of(size);
       ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
     };
-    if (block > 1 && rows >= block) round(rows / block * block, std::integral_constant<int, block>{});
+    if (block > 1 && rows >= block) round(rows / block * block, constant<block>);
     if constexpr (order[0].rest == leftover::second_round)
-      if (rows - k >= L) round(k + (rows - k) / L * L, whole);
+      if (rows - k >= L) round(k + (rows - k) / L * L, constant<L>);
     // Rows that no round takes: products are still formed by registers, and added one at a time. A solution has just
     // stored these rows as single values, for which a register would wait.
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
-        with_x(
-            k, std::integral_constant<int, W>{}, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
-              V products[K] = {of_column(x, C) * column[C]...};
-              for (int i = 0; i < W; ++i)
-                ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
-            });
+        with_x(k, constant<W>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+          V products[K] = {of_column(x, C) * column[C]...};
+          for (int i = 0; i < W; ++i)
+            ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
+        });
     for (; k < rows; ++k)
-      with_x(k, std::integral_constant<int, 1>{},
-          [&](const auto& x, const auto& column)
-              __attribute__((always_inline)) { (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...); });
+      with_x(k, constant<1>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+        (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
+      });
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 };

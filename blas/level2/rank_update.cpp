@@ -128,11 +128,8 @@ __attribute__((noinline)) void add_outer_product(
     n -= k, y += k * incy, a += k * lda;
     return true;
   };
-  constexpr std::integral_constant<int, 4> four;
-  constexpr std::integral_constant<int, 2> two;
-  constexpr std::integral_constant<int, 1> one;
   while (n > 0)
-    if (!(next(four) || next(two) || next(one))) --n, y += incy, a += lda;
+    if (!(next(constant<4>) || next(constant<2>) || next(constant<1>))) --n, y += incy, a += lda;
 }
 
 template<bool SkipZeros, bool Conjugate, class T>
@@ -161,14 +158,12 @@ template<int Growth, class T> struct column_walk {
 // Offers group(j, K) four columns or two from j on, if there are as many; where it refuses, it gets two one by one.
 template<bool Fours, class Group>
 inline __attribute__((always_inline)) void offer_groups(int64_t n, const Group& group) {
-  constexpr std::integral_constant<int, 2> two;
-  constexpr std::integral_constant<int, 1> one;
   for (int64_t j = 0; j < n;) {
-    if (Fours && j + 4 <= n && group(j, std::integral_constant<int, Fours ? 4 : 1>{})) j += 4;
-    else if (j + 2 <= n && group(j, two)) j += 2;
+    if (Fours && j + 4 <= n && group(j, constant < Fours ? 4 : 1 >)) j += 4;
+    else if (j + 2 <= n && group(j, constant<2>)) j += 2;
     else {
-      group(j, one);
-      if (j + 1 < n) group(j + 1, one);
+      group(j, constant<1>);
+      if (j + 1 < n) group(j + 1, constant<1>);
       j += 2;
     }
   }
@@ -184,15 +179,13 @@ inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&
   constexpr auto go_together = [](int r, int c) {
     return most == 2 && r + 1 < K && (Upper ? r + 1 + Apart <= c : r >= c + Apart);
   };
-  constexpr std::integral_constant<int, 1> one;
-  constexpr std::integral_constant<int, most> two;
   rows<T, Vectors> single[K], pair[K];
   for (int r = 0; r < K; ++r) single[r] = load_each<1>(x, own + r);
   for (int r = 0; r + 1 < K; r += 2) pair[r] = load_each<most>(x, own + r);
   repeat<K>([&](auto c) __attribute__((always_inline)) {
     repeat<K>([&](auto r) __attribute__((always_inline)) {
-      if constexpr (r % 2 == 0 && go_together(r, c)) element(r, c, two, pair[r]);
-      else if constexpr (is_held(r, c) && !(r % 2 == 1 && go_together(r - 1, c))) element(r, c, one, single[r]);
+      if constexpr (r % 2 == 0 && go_together(r, c)) element(r, c, constant<most>, pair[r]);
+      else if constexpr (is_held(r, c) && !(r % 2 == 1 && go_together(r - 1, c))) element(r, c, constant<1>, single[r]);
     });
   });
 }

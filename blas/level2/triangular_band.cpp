@@ -21,12 +21,11 @@ inline __attribute__((always_inline)) void update_by_parts(
     const register_of<T> row = t_0.add_by_parts(load_rows<count>(y, i), load_rows<count>(a[0], i));
     store_rows<count>(contiguous<T>{y}, i, t_1.add_by_parts(row, load_rows<count>(a[1], i)));
   };
-  constexpr std::integral_constant<int, L> whole;
   int64_t i = 0;
   for (; i + line <= rows; i += line)
-    repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, whole); });
-  for (; i + L <= rows; i += L) rows_at(i, whole);
-  if (L > 1 && i < rows) rows_at(i, std::integral_constant<int, 1>{});
+    repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, constant<L>); });
+  for (; i + L <= rows; i += L) rows_at(i, constant<L>);
+  if (L > 1 && i < rows) rows_at(i, constant<1>);
 }
 template<class R>
 void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t, strided<complex_value<R>> y) {
@@ -309,15 +308,13 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
       });
     });
   };
-  constexpr std::integral_constant<int, 0> none;
-  constexpr std::integral_constant<int, 1> one;
   int singles = K - 1;
   if constexpr (in_pairs)
     repeat<K - 1>([&](auto done) __attribute__((always_inline)) {
-      if (n > K) whole(std::integral_constant<int, K - 1 - done>{}, std::false_type{}), --singles;
+      if (n > K) whole(constant<K - 1 - done>, std::false_type{}), --singles;
     });
-  while (n > K + 1) whole(none, std::false_type{}), whole(one, std::false_type{});
-  if (n > K) whole(none, std::true_type{}), singles = 1;
+  while (n > K + 1) whole(constant<0>, std::false_type{}), whole(constant<1>, std::false_type{});
+  if (n > K) whole(constant<0>, std::true_type{}), singles = 1;
   while (n > 0) {
     const int count = n - 1;
     result([&](const auto& add) __attribute__((always_inline)) {
@@ -357,8 +354,8 @@ __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* 
         if (whole > 0) sum = sum + upper_half(sum);
         repeat<count - whole>([&](auto r) __attribute__((always_inline)) { sum = sum + one(whole + r); });
       };
-      if (alone) in_twos(std::integral_constant<int, count / 2 * 2>{});
-      else in_twos(std::integral_constant<int, count / 4 * 4>{});
+      if (alone) in_twos(constant<count / 2 * 2>);
+      else in_twos(constant<count / 4 * 4>);
     } else if constexpr (count < 2) sum = (count ? f32x4{} + one(0) : f32x4{}) + sum;
     else {
       dot_in_parts<cfloat> dot;
@@ -371,11 +368,10 @@ __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* 
     store_one(x, sum);
     x += way, a += way * lda, --n;
   };
-  constexpr std::integral_constant<int, K> all;
-  while (n > K + 1) result(all, false), result(all, false);
-  if (n > K) result(all, true);
+  while (n > K + 1) result(constant<K>, false), result(constant<K>, false);
+  if (n > K) result(constant<K>, true);
   repeat<K>([&](auto cut_short) __attribute__((always_inline)) {
-    if (n == K - cut_short) result(std::integral_constant<int, K - 1 - cut_short>{}, true);
+    if (n == K - cut_short) result(constant<K - 1 - cut_short>, true);
   });
 }
 
@@ -422,17 +418,14 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
     solved[0] = sum;
     x += way, a += way * lda, --n;
   };
-  constexpr std::integral_constant<int, K> all;
-  constexpr std::integral_constant<int, singly> alone;
   repeat<K>([&](auto count) __attribute__((always_inline)) {
-    if (n > 0) result(count, alone);
+    if (n > 0) result(count, constant<singly>);
   });
   if constexpr (plain || K == 1)
-    while (n > 0) result(all, alone);
+    while (n > 0) result(constant<K>, constant<singly>);
   else {
-    while (n > 1)
-      result(all, std::integral_constant<int, leading>{}), result(all, std::integral_constant<int, trailing>{});
-    if (n > 0) result(all, alone);
+    while (n > 1) result(constant<K>, constant<leading>), result(constant<K>, constant<trailing>);
+    if (n > 0) result(constant<K>, constant<singly>);
   }
 }
 
