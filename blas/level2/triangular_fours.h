@@ -285,7 +285,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<solution_order OfStored, solution_order OfUnit> void solve_by_columns() const {
     in_fours(
         !towards_end, false,
-        [&](const group<4>& g) __attribute__((always_inline)) {
+        [&](const group<4>& g) {
           T t[4] = {x[g.j], x[g.j + 1], x[g.j + 2], x[g.j + 3]};
           solve_own<OfStored, OfUnit>(g, t);
           store_group(g.j, t);
