@@ -260,7 +260,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
   static constexpr bool updates = !std::is_same_v<Y, nothing>, prefetches = M.from_memory != 0 && K > 1;
   // A loop over so few columns fills little more than one line of code or two, and takes up to half as long again where
   // only its end stands on the next line. With two registers of rows at a time it runs alike everywhere.
-  static constexpr bool short_loop = K > 1 && K <= (is_complex<T> ? 2 : 4);
+  static constexpr bool short_loop = K > 1 && K <= 4;
   using V = register_of<T>;
   using column_or_rows = std::conditional_t<InParts, V, column_register<T, M.aligned>>;
   using factor_or_none = std::conditional_t<!updates, no_factor,
