@@ -41,8 +41,8 @@
        (*first, *last, *request, *sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, *info))                                         \
   TOOL(prefix##t##mcsradd_tr, mcsradd_tr,                                                                                             \
        (const Int* conj, const Int* m, const Int* n, const Int* request, const Int* sort, QOR_CSR_SORTED(T, Int, a), const T* beta,   \
-        QOR_CSR_SORTED(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, const Int*, Int* info),                               \
-       (conj, *m, *n, *request, *sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, *info))                                          \
+        QOR_CSR_SORTED(T, Int, b), QOR_CSR_FORMED(T, Int, c), const Int* nzmax, const Int* block, Int* info),                         \
+       (conj, *m, *n, *request, *sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, block, *info))                                   \
   /* C := A B, op(A)' B without zeros, op(A)' B */                                                                                    \
   TOOL(prefix##t##mcsr_notr, mcsr_notr,                                                                                               \
        (const Int* first, const Int* last, const Int* n, const Int* request, const void*, QOR_CSR(T, Int, a), QOR_CSR(T, Int, b),     \

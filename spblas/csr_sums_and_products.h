@@ -143,17 +143,25 @@ template<class T, class Int> struct transposed_rows {
 // The flag of complex kernels; real ones do not read it.
 template<class T, class Int> bool conjugates(const Int* flag) { return is_complex<T> && *flag != 0; }
 
-// C := A + beta op(B)', where A has m rows and B has n.
+// C := A + beta op(B)', where A has m rows and B has n. To callers this goes by blocks of rows, each sorted before it
+// is added: where room runs out, the rest of the block is still to be sorted.
 template<class T, class Int>
 void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int64_t sort, T* a, Int* ja, const Int* ia,
-    const T* beta, T* b, Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
+    const T* beta, T* b, Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, const Int* block,
+    Int& info) {
+  const bool sorts_a = sort == 1 || sort == 3;
   if ((request == one_pass || request == count_only) && (sort == 2 || sort == 3)) sortrow(1, n, ib, jb, b);
   const bool with_values = request != count_only;
-  const transposed_rows<T, Int> t(n, std::max<int64_t>(m, 0), {b, jb, ib, conjugates<T>(conjugate)}, with_values);
+  const transposed_rows<T, Int> t(
+      n, std::max<int64_t>(m, 0), {b, jb, ib, with_values && conjugates<T>(conjugate)}, with_values);
   if (t.complete(with_values))
-    mcsradd_notr(1, m, request, sort == 1 || sort == 3, a, ja, ia, beta, t.values.get(), t.columns.get(),
-        t.positions.get(), c, jc, ic, nzmax, info);
+    mcsradd_notr(1, m, request, sorts_a, a, ja, ia, beta, t.values.get(), t.columns.get(), t.positions.get(), c, jc, ic,
+        nzmax, info);
   else info = -1;
+  if (sorts_a && info > 0) {
+    const int64_t size = std::clamp<int64_t>(*block, 1, m);
+    sortrow(info + 1, std::min((info + size - 1) / size * size, m), ia, ja, a);
+  }
 }
 
 // Rows first to last of A B, which has n columns. The entries of a row come in the order in which its columns
@@ -220,7 +228,7 @@ void multcsr_tr(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t r
     const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic, const Int* nzmax, Int& info) {
   const bool with_values = request == one_pass || request == fill;
   const one_based_rows<T, Int> rows_b{b, jb, ib};
-  const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate)}, with_values);
+  const transposed_rows<T, Int> t(m, n, {a, ja, ia, with_values && conjugates<T>(conjugate)}, with_values);
   info = -1;
   if (!t.complete(with_values)) return;
   if (!with_values) {
@@ -274,7 +282,8 @@ void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t
     const T* a, const Int* ja, const Int* ia, const T* b, const Int* jb, const Int* ib, T* c, Int* jc, Int* ic,
     const Int* nzmax, Int& hint, Int& info) {
   const bool with_values = request != count_only;
-  const transposed_rows<T, Int> t(m, n, {a, ja, ia, conjugates<T>(conjugate) && *conjugate == 1}, with_values);
+  const transposed_rows<T, Int> t(
+      m, n, {a, ja, ia, with_values && conjugates<T>(conjugate) && *conjugate == 1}, with_values);
   info = t.complete(with_values) ? 0 : t.complete(false) ? -3 : -1;
   if (info) return;
   block = std::max<int64_t>(block, 1);
@@ -283,7 +292,7 @@ void multcsr_trom(const Int* conjugate, int64_t m, int64_t n, int64_t k, int64_t
   ic[0] = 1;
   if (request != one_pass && request != count_only && request != fill) return;
   const bool many_blocks = hint >= 4 && m > 8000;  // for these a missing nzmax is no limit
-  const int64_t capacity = request == fill ? no_limit : nzmax ? *nzmax : many_blocks ? no_limit : 0;
+  const int64_t capacity = request != one_pass ? no_limit : nzmax ? *nzmax : many_blocks ? no_limit : 0;
   multiply_rows<T, Int>(1, n, k, request, t.rows(), {b, jb, ib}, c, jc, ic, capacity, 0, info);
   if (info < 0) return;
   if (request == count_only) return sizes_to_positions(n, ic);

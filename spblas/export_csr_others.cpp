@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "kernel_name.h"
+#include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 #include "qor_spblas_csr.h"
 
@@ -35,13 +36,9 @@ static void symmetric_product(bool lower, int64_t m, const double* values, const
       y[r] += values[p] * x[r];
       lower ? --to : ++from;
     }
-    double sum = 0;
-    for (int64_t p = from; p < to; ++p) {
-      const int64_t column = columns[p] - base;
-      y[column] += values[p] * x[r];
-      sum += x[column] * values[p];
-    }
-    y[r] += sum;
+    for (int64_t p = from; p < to; ++p) y[columns[p] - base] += values[p] * x[r];
+    y[r] += ordered_sum<sum_order{2, 1, 8}>(
+        to - from, [=](int64_t k) { return x[columns[from + k] - base] * values[from + k]; }, 0.0);
   }
 }
 

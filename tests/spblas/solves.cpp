@@ -178,6 +178,13 @@ TEST(SparseProducts, OutsideTheFamily) {
   double s[3] = {100, 0, 0};
   qor_spblas_lp64_ry4_dcsrsymmvs(&lower, &m, value, column32, begin32, x, s, nullptr, &base);
   EXPECT_TRUE(same(std::vector<double>(s, s + 3), {104, 19, 23}));
+  // Even and odd places have sums of their own in whole groups of eight.
+  const double row[] = {big, 1, -big, 1, 0, 0, 0, 0, 1}, tens[10] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+  const int64_t upper = 0, order = 10, zero = 0, place[] = {1, 2, 3, 4, 5, 6, 7, 8, 9},
+                from[] = {0, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9};
+  double sums[10] = {};
+  qor_spblas_ry4_dcsrsymmvs(&upper, &order, row, place, from, tens, sums, nullptr, &zero);
+  EXPECT_EQ(sums[0], 3);
 }
 
 }  // namespace

@@ -204,6 +204,14 @@ TYPED_TEST(SparseMatrices, SumsSortOnDemand) {
         EXPECT_EQ(y.columns, sorted_y.columns);
         EXPECT_TRUE(request != other_request || c.columns[0] == -5);
       }
+  const Int all = 0, no_room = 0, block = 3;  // without room for a first entry its block of rows is sorted all the same
+  csr<T, Int> x(a), y(b), c(rows, 0), sorted_x = x;
+  Int info = -9;
+  Tools::mcsradd_tr(&one, &rows, &rows, &all, &one, CSR(x), &beta, CSR(y), CSR(c), &no_room, &block, &info);
+  ASSERT_GT(info, 0);
+  const Int last = info > block ? rows : block;
+  Tools::sortrow(&first, &last, sorted_x.rows.data(), sorted_x.columns.data(), sorted_x.values.data());
+  EXPECT_EQ(x.columns, sorted_x.columns);
 }
 
 TYPED_TEST(SparseMatrices, ProductsIntoRows) {
@@ -254,7 +262,7 @@ TYPED_TEST(SparseMatrices, ProductsIntoRows) {
     }
     csr<T, Int> c(inner, expected.columns.size());
     Int info = -9, request = 7;
-    Tools::multcsr_tr(&conjugate, &rows, &inner, &columns, &request, &block, CSR(x), CSR(z), CSR(c), nullptr, &info);
+    Tools::multcsr_tr(nullptr, &rows, &inner, &columns, &request, &block, CSR(x), CSR(z), CSR(c), nullptr, &info);
     EXPECT_EQ(c.rows, (csr<T, Int>(in_order).rows));  // zeros are counted
     request = 2;
     Tools::multcsr_tr(&conjugate, &rows, &inner, &columns, &request, &block, CSR(x), CSR(z), CSR(c), nullptr, &info);

@@ -102,10 +102,10 @@ TYPED_TEST(SparseTools, BlocksAddTheirBuffersInTheirOrder) {
         EXPECT_TRUE(same(y[n], old[n]));
       };
       auto y = old;
-      Tools::split_syml_par(&end, &n, &part, nullptr, lower_buffers.data(), y.data());
+      Tools::split_syml_par(&end, &n, &part, nullptr, n ? lower_buffers.data() : nullptr, y.data());
       expect(lower, [&](Int) { return (part - 1) * n; }, y);
       y = old;
-      Tools::split_symu_par(&n, &stride, &count, nullptr, upper_buffers.data(), y.data());
+      Tools::split_symu_par(&n, &stride, &count, nullptr, n ? upper_buffers.data() : nullptr, y.data());
       expect(upper, [&](Int k) { return (count - 1 - k) * stride; }, y);
     }
 }
