@@ -4,7 +4,7 @@
 #include "one_block.h"
 #include "rank_one.h"
 #include "unpacked.h"
-#include "blas/scaled_copy.h"
+#include "trans/transpose.h"
 
 namespace qor {
 
@@ -66,6 +66,16 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   else gemm_blocked(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrites ? beta : one, c, ldc, 0);
 }
 
+// to := alpha op(X) as a plain matrix.
+template<class T>
+static void lay_down(
+    bool plain, int64_t rows, int64_t columns, const T& alpha, const T* x, int64_t ld, T* to, int64_t ldto) {
+  if (rows <= 0 || columns <= 0) return;
+  const scaled<T> change(alpha);
+  if (plain) copy_lines(columns, rows, change, x, ld, to, ldto, next_reader::at_once);
+  else transpose(rows, columns, change, x, ld, to, ldto, next_reader::at_once);
+}
+
 #define INSTANTIATE(p, T)                                                                                        \
   template void scale(int64_t, int64_t, const T&, T*, int64_t);                                                  \
   template void gemm(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, \
@@ -100,8 +110,8 @@ FOR_ALL(EXPORTS)
   }                                                                                                                    \
   void qor_blas_ry4_x##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n,     \
       const int64_t* k, const T* alpha, const T* from, const int64_t* ld, T* to, const int64_t* ldto) {                \
-    const bool is_a = same_letter(*identifier, 'A'), plain = same_letter(*trans, 'N');                                 \
-    scaled_copy(plain, is_a ? *m : *k, is_a ? *k : *n, from, *ld, to, *ldto, [by = *alpha](T x) { return by * x; });   \
+    const bool is_a = same_letter(*identifier, 'A');                                                                   \
+    lay_down(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                  \
   }
 FOR_REAL(PACK_EXPORTS)
 

@@ -1,7 +1,6 @@
 // Integer products as the core calls them, and operands that it lays down ahead of them.
 #include <algorithm>
 
-#include "blas/scaled_copy.h"
 #include "framework.h"
 
 namespace qor {
@@ -63,6 +62,19 @@ template<class Kind> int64_t packed_size(char identifier, int64_t m, int64_t n, 
   return buffers.size(&buffers);
 }
 
+// An operand laid down as a plain matrix.
+template<class T>
+void lay_down(bool plain, int64_t rows, int64_t columns, const T* from, int64_t ld, T* to, int64_t ldto) {
+  constexpr int64_t tile = 16;                          // of a transposed source, so that its lines are used up
+  if (plain) {
+    for (int64_t j = 0; j < columns; ++j) std::copy_n(from + j * ld, std::max<int64_t>(rows, 0), to + j * ldto);
+  } else
+    for (int64_t j0 = 0; j0 < columns; j0 += tile)
+      for (int64_t i0 = 0; i0 < rows; i0 += tile)
+        for (int64_t j = j0; j < std::min(columns, j0 + tile); ++j)
+          for (int64_t i = i0; i < std::min(rows, i0 + tile); ++i) to[i + j * ldto] = from[j + i * ld];
+}
+
 }  // namespace
 }  // namespace igemm
 
@@ -70,8 +82,8 @@ template<class Kind> int64_t packed_size(char identifier, int64_t m, int64_t n, 
   void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n, \
       const int64_t* k, const void*, const void* from, const int64_t* ld, void* to, const int64_t* ldto) {             \
     const bool is_a = same_letter(*identifier, 'A');                                                                   \
-    scaled_copy(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, static_cast<const T*>(from), *ld,            \
-        static_cast<T*>(to), *ldto, [](T x) { return x; });                                                            \
+    igemm::lay_down(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, static_cast<const T*>(from), *ld,        \
+        static_cast<T*>(to), *ldto);                                                                                   \
   }
 #define EXPORTS(name, kind, A, B)                                                                                   \
   void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                    \
