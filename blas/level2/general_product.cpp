@@ -74,14 +74,15 @@ void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t ld
 template<manner How, int K, class X, class Y>
 inline __attribute__((always_inline)) void add_dots_of(
     int64_t m, float alpha, const float* const (&a)[K], X x, Y y, int64_t lead) {
-  f32x4 dots[K / 4] = {};
-  int64_t i = 0;
+  const auto products = [&](int g, int64_t i) __attribute__((always_inline)) {
+    return broadcast(x[i]) * f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]};
+  };
+  f32x4 dots[K / 4];
+  for (int g = 0; g < K; g += 4) dots[g / 4] = products(g, 0);
+  int64_t i = 1;
   const auto add_rows = [&](int64_t end) __attribute__((always_inline)) {
     for (; i < end; ++i)
-      for (int g = 0; g < K; g += 4) {
-        const f32x4 products = broadcast(x[i]) * f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]};
-        dots[g / 4] = i ? dots[g / 4] + products : products;
-      }
+      for (int g = 0; g < K; g += 4) dots[g / 4] = dots[g / 4] + products(g, i);
   };
   if (m - 1 - lead >= 4) {
     add_rows(1 + lead);
