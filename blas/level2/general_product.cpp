@@ -275,31 +275,36 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   }
 }
 
-// What an export is given. The functions behind it take the same, so that it only has to jump to one of them.
-#define BAND_ARGUMENTS                                                                                       \
-  [[maybe_unused]] const char *trans, const int64_t *rows, const int64_t *columns, const int64_t *below,     \
-      const int64_t *above, const T *alpha, const T *a, const int64_t *lda, const T *x, const int64_t *incx, \
-      const T *beta, T *y, const int64_t *incy
-#define AS_GIVEN trans, rows, columns, below, above, alpha, a, lda, x, incx, beta, y, incy
-
-template<transposition Op, class T, bool FromMemory = false> void add_any_band(BAND_ARGUMENTS);
+// What an export is given
+template<class T> struct band_call {
+  int64_t rows, columns, below, above;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* x;
+  int64_t incx;
+  T beta;
+  T* y;
+  int64_t incy;
+};
 
 // Both for a band of few Diagonals and contiguous vectors: result by result, so that none is stored and loaded again.
 // No column has rows enough for a round, so a transposed product's sums run from row to row as well. There the first
 // column of a pair takes its first product as it is, the others begin at 0, which only the sign of a zero can tell.
-template<int Diagonals, transposition Op, class T> __attribute__((noinline)) void add_narrow_band(BAND_ARGUMENTS) {
+template<int Diagonals, transposition Op, class T>
+__attribute__((noinline)) void add_narrow_band(const band_call<T>& call) {
   constexpr bool transposed = Op != transposition::none, conjugated = Op == transposition::conjugated;
-  if (*incx != 1 || *incy != 1 || *rows <= 0 || *columns <= 0) return add_any_band<Op>(AS_GIVEN);
-  scale(*(transposed ? columns : rows), *beta, contiguous<T>{y});
-  if (is_zero(*alpha)) return;
+  const int64_t terms = transposed ? call.rows : call.columns, before = transposed ? call.above : call.below,
+                behind = transposed ? call.below : call.above;
+  int64_t results = transposed ? call.columns : call.rows;
+  T* y = call.y;
+  scale(results, call.beta, contiguous<T>{y});
+  if (is_zero(call.alpha)) return;
   using V = std::conditional_t<is_complex<T>, register_of<T>, T>;
-  const int64_t next_column = *lda, next_term = transposed ? 1 : next_column - 1,
+  const int64_t next_column = call.lda, next_term = transposed ? 1 : next_column - 1,
                 next_result = transposed ? next_column - 1 : 1;
-  const int64_t terms = *(transposed ? rows : columns), before = *(transposed ? above : below),
-                behind = *(transposed ? below : above);
-  int64_t results = *(transposed ? columns : rows);
-  const factor<T> by_alpha(*alpha);
-  a += *above;
+  const factor<T> by_alpha(call.alpha);
+  const T *a = call.a + call.above, *x = call.x;
   const auto at = [](const T* p) __attribute__((always_inline)) {
     if constexpr (is_complex<T>) return load_one(p);
     else return *p;
@@ -362,50 +367,46 @@ template<int Diagonals, transposition Op, class T> __attribute__((noinline)) voi
   }
 }
 
-// With fewer diagonals bands go result by result. More gain nothing by it, or are summed up in rounds if transposed.
-template<transposition Op, class T>
-inline constexpr int narrow = is_complex<T>               ? Op == transposition::none || is_wide<T> ? 8 : 4
-                              : Op == transposition::none ? 14
-                                                          : 8;
-
-template<transposition Op, class T, bool FromMemory> __attribute__((noinline)) void add_any_band(BAND_ARGUMENTS) {
+template<transposition Op, bool FromMemory, class T>
+__attribute__((noinline)) void add_any_band(const band_call<T>& call) {
   constexpr bool transposed = Op != transposition::none;
-  const int64_t m = *rows, n = *columns, results = transposed ? n : m, terms = transposed ? m : n;
-  if (m <= 0 || n <= 0) return;
-  if (!FromMemory && beyond_caches<T>(n * *lda)) return add_any_band<Op, T, true>(AS_GIVEN);
-  if (*incy == 1) scale(results, *beta, contiguous<T>{y});
-  else scale(results, *beta, standard_walk(y, results, *incy));
-  if (is_zero(*alpha)) return;
-  const band_columns<const T> band{a, *lda, m, *below, *above};
-  if (!transposed && *incy == 0) {  // one element takes all products, one by one
-    const auto from = standard_walk(x, n, *incx);
+  const auto [m, n, below, above, alpha, a, lda, x, incx, beta, y, incy] = call;
+  const int64_t results = transposed ? n : m, terms = transposed ? m : n;
+  if (incy == 1) scale(results, beta, contiguous<T>{y});
+  else scale(results, beta, standard_walk(y, results, incy));
+  if (is_zero(alpha)) return;
+  const band_columns<const T> band{a, lda, m, below, above};
+  if (!transposed && incy == 0) {  // one element takes all products, one by one
+    const auto from = standard_walk(x, n, incx);
     for (int64_t j = 0; j < n; ++j) {
-      const T t = from[j] * *alpha;
+      const T t = from[j] * alpha;
       for (int64_t i = band.first(j); i < band.end(j); ++i) *y = *y + t * band(j)[i];
     }
     return;
   }
-  with_walks(terms, x, *incx, results, y, *incy, [=, alpha = *alpha](auto x, auto y) __attribute__((always_inline)) {
+  with_walks(terms, x, incx, results, y, incy, [=](auto x, auto y) __attribute__((always_inline)) {
     if constexpr (!transposed) add_band<FromMemory>(n, alpha, band, x, y);
     else add_band_dots<is_complex<T> && Op == transposition::conjugated, FromMemory>(n, alpha, band, x, y);
   });
 }
 
-// One table for all, and a place in it that is found without a branch, so not by transposition_of: only then does the
-// compiler leave the arguments where they are.
-constexpr int most_diagonals = 14;
-template<class T> using band_product = void (*)(BAND_ARGUMENTS);
-template<int Diagonals, transposition Op, class T> constexpr band_product<T> product_of_band() {
-  if constexpr (0 < Diagonals && Diagonals < narrow<Op, T>) return add_narrow_band<Diagonals, Op, T>;
-  else return add_any_band<Op, T>;
+template<transposition Op, class T> void gbmv(const band_call<T>& call) {
+  // More diagonals gain nothing by going result by result, or are summed up in rounds if transposed.
+  constexpr bool plain = Op == transposition::none;
+  constexpr int most_of_narrow = is_complex<T> ? plain || is_wide<T> ? 7 : 3 : plain ? 13 : 7;
+  if (call.rows <= 0 || call.columns <= 0) return;
+  if (call.incx == 1 && call.incy == 1 &&
+      with_constant<most_of_narrow>(call.below + call.above + 1,
+          [&](auto diagonals) __attribute__((always_inline)) { add_narrow_band<diagonals, Op>(call); }))
+    return;
+  if (beyond_caches<T>(call.columns * call.lda)) add_any_band<Op, true>(call);
+  else add_any_band<Op, false>(call);
 }
-template<class T, int... Diagonals> constexpr auto products_of_bands(std::integer_sequence<int, Diagonals...>) {
-  constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
-  return std::array{product_of_band<Diagonals, transposition::none, T>()...,
-      product_of_band<Diagonals, transposition::transposed, T>()..., product_of_band<Diagonals, conjugated, T>()...};
+template<class T> inline void gbmv(transposition op, const band_call<T>& call) {
+  if (op == transposition::none) gbmv<transposition::none>(call);
+  else if (is_complex<T> && op == transposition::conjugated) gbmv<transposition::conjugated>(call);
+  else gbmv<transposition::transposed>(call);
 }
-template<class T>
-constexpr auto band_products = products_of_bands<T>(std::make_integer_sequence<int, most_diagonals + 1>{});
 
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
 template<bool FromMemory, class T, class X, class Y>
@@ -545,11 +546,7 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl,              \
       const int64_t* ku, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,            \
       const T* beta, T* y, const int64_t* incy) {                                                                    \
-    const bool plain = same_letter(*trans, 'N');                                                                     \
-    const int row = !plain + (is_complex<T> & !plain & !same_letter(*trans, 'T'));                                   \
-    const uint64_t diagonals = std::min<uint64_t>(*kl + *ku + 1, most_diagonals);                                    \
-    band_products<T>[row * (most_diagonals + 1) + diagonals](                                                        \
-        trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);                                                 \
+    gbmv(transposition_of(*trans), band_call<T>{*m, *n, *kl, *ku, *alpha, a, *lda, x, *incx, *beta, y, *incy});      \
   }
 FOR_ALL(GENERAL)
 
