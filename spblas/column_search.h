@@ -80,8 +80,8 @@ template<class Int> struct span_of {
   }
 };
 
-// The columns, from 0, that the entries of the first m > 0 rows reach into. Rows
-// that follow one another are searched as one.
+// The columns, from 0, that the entries of the first m > 0 rows reach into. Rows that follow one another are searched
+// as one.
 template<class T, class Int> number_span columns_used(const csr_matrix<T, Int>& a, int64_t m, int base) {
   Int gaps = a.end[0] < a.begin[0];
   for (int64_t r = 1; r < m; ++r) gaps |= Int(a.begin[r] != a.end[r - 1]) | Int(a.end[r] < a.begin[r]);

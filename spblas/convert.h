@@ -2,7 +2,7 @@
 // bases, and what is wanted: job[0] = 0 goes from compressed rows to the other storage, but for dense matrices, where
 // it goes to compressed rows.
 #pragma once
-#include "csr_sums_and_products.h"
+#include "one_based_rows.h"
 
 namespace qor::sparse {
 
@@ -125,8 +125,8 @@ void dnscsr(
 }
 
 // Square blocks, stored by rows if their index base is 0 and by columns if not. To blocks, m counts rows and job[5] is
-// -1 to count the blocks, above 0 to fill them, and else for their places alone. From blocks, m counts rows of
-// blocks, job[3] = 1 leaves zeros out, and job[5] = 0 values.
+// -1 to count the blocks, above 0 to fill them, and else for their places alone. From blocks, m counts rows of blocks,
+// job[3] = 1 leaves zeros out, and job[5] = 0 values.
 template<class T, class Int>
 void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val, Int* csr_col, Int* csr_ptr, T* bsr_val,
     Int* bsr_col, Int* bsr_ptr, Int& info) {
@@ -157,8 +157,8 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
   }
   const bool counting = job[5] == -1, filling = job[5] > 0;
   const int64_t rows_of_blocks = (m - 1) / size + 1;
-  const auto last =
-      take_cleared_work<Int>(rows_of_blocks);  // by column of blocks: the block there that came last, counted from 1
+  // By column of blocks: the block there that came last, counted from 1.
+  const auto last = take_cleared_work<Int>(rows_of_blocks);
   if (!last) {
     info = -1;
     return;
@@ -184,8 +184,8 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
 }
 
 // Diagonals, by their distance from the main one. To them, the tens of job[5] let the fullest diagonals come first
-// instead of those given, and its units collect what lies on none of them in further compressed rows, which may
-// take the place of the old. From them, job[5] = 0 leaves zeros out. Only a failure is reported.
+// instead of those given, and its units collect what lies on none of them in further compressed rows, which may take
+// the place of the old. From them, job[5] = 0 leaves zeros out. Only a failure is reported.
 template<class T, class Int>
 void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* dia_val, int64_t dia_ld,
     Int* dia_dist, Int& dia_count, T* rem_val, Int* rem_col, Int* rem_ptr, Int& info) {
@@ -236,8 +236,8 @@ void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T
   }
 }
 
-// The lower triangle (job[3] = 0) as one profile a row, or the upper as one a column: everything from the first
-// entry to the diagonal. job[4] is the room; job[5] asks for the positions alone, and reports nothing.
+// The lower triangle (job[3] = 0) as one profile a row, or the upper as one a column: everything from the first entry
+// to the diagonal. job[4] is the room; job[5] asks for the positions alone, and reports nothing.
 template<class T, class Int>
 void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T* sky_val, Int* sky_ptr, Int& info) {
   const compressed<T, Int> rows{csr_val, csr_col, csr_ptr, job[1]};

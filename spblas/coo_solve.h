@@ -1,6 +1,6 @@
-// Triangular and diagonal solves with matrices in coordinates, in place, for a vector or a
-// block of dense columns. Entries come in any order. Of several on one diagonal place a
-// triangle takes the last; a diagonal matrix divides by each.
+// Triangular and diagonal solves with matrices in coordinates, in place, for a vector or a block of dense columns.
+// Entries come in any order. Of several on one diagonal place a triangle takes the last; a diagonal matrix divides by
+// each.
 #pragma once
 #include "coo_product.h"
 #include "summation_order.h"

@@ -22,8 +22,8 @@ template<class R, int W> struct parts_apart {
   }
 };
 
-// Rows of W columns that stand side by side, from an address that registers are
-// aligned to; or W columns out of such rows.
+// Rows of W columns that stand side by side, from an address that registers are aligned to; or W columns out of such
+// rows.
 template<class T, int W, int All = W> struct columns_side_by_side {
   using R = real_of<T>;
   static constexpr bool apart = is_complex<T> && W % lanes_per_register<R> == 0;

@@ -1,5 +1,5 @@
-// Triangular and diagonal solves with CSR matrices, in place, for a vector or a block of dense columns. Rows
-// hold their columns in ascending order; a row's diagonal is where the search for it stops.
+// Triangular and diagonal solves with CSR matrices, in place, for a vector or a block of dense columns. Rows hold their
+// columns in ascending order; a row's diagonal is where the search for it stops.
 #pragma once
 #include "column_search.h"
 #include "dense_view.h"
@@ -15,9 +15,9 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   using row = typename csr_matrix<T, Int>::row;
 
   csr_matrix<T, Int> a;
-  T* y;                                       // counts rows as the stored columns do
+  T* y;  // counts rows as the stored columns do
   int64_t ld, n;
-  int64_t base;                               // the first row's number
+  int64_t base;  // the first row's number
 
   static T value(T v) { return conj_if<K.conjugated>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
@@ -27,8 +27,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     else body(dense_view<T, 1, false>{y, 1});
   }
 
-  // The diagonal is the first entry at or right of it, seen from the left, or the last one at or left of it.
-  // A row without one is solved as if it held a one.
+  // The diagonal is the first entry at or right of it, seen from the left, or the last one at or left of it. A row
+  // without one is solved as if it held a one.
   struct found {
     int64_t at;
     T diagonal;
@@ -53,8 +53,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   static constexpr bool remembers = !Many && !is_complex<T>;
   static constexpr int64_t long_row = 32;
 
-  // A row, less what its entries from .. to-1 make of solved ones. One vector
-  // divides; many columns multiply by a reciprocal.
+  // A row, less what its entries from .. to-1 make of solved ones. One vector divides; many columns multiply by a
+  // reciprocal.
   template<sum_order Order, int Registers>
   void solve_row(const row& row, int64_t r, int64_t from, int64_t to, const T& diagonal) const {
     const T factor = Many && !K.unit ? divided(T{1}, diagonal) : diagonal;

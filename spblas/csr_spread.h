@@ -10,8 +10,8 @@ template<kernel K, class Int, class X, class Y> struct csr_spread : csr_rows<K, 
   using typename rows::T, typename rows::E, typename rows::row;
   using rows::a, rows::x, rows::y, rows::alpha, rows::own, rows::prefetch, rows::rows_prefetched;
 
-  // Adds the entries of a row, times multiple(k), to the rows that their columns
-  // name. Real products are formed two at a time.
+  // Adds the entries of a row, times multiple(k), to the rows that their columns name. Real products are formed two at
+  // a time.
   template<bool Long, class Multiple> void spread_entries(const row& entries, const Multiple& multiple) const {
     const auto two = [&](int64_t k) {
       const auto columns = neighbouring_columns<2>(entries.columns + k);

@@ -39,8 +39,8 @@ void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t first, int64_t last) {
 }
 
 // A piece of rows, where row-major operands meet a general matrix: a row of C, or a strip of it, stays in registers
-// while its entries go by. Long rows go one by one, strip after strip: memory sees whole rows of B.
-// Sums: alpha multiplies a row's sum instead of its entries.
+// while its entries go by. Long rows go one by one, strip after strip: memory sees whole rows of B. With Sums, alpha
+// multiplies a row's sum instead of its entries.
 template<kernel K, bool Sums = false, class Int>
 void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> alpha,
     const csr_matrix<value_of<K>, Int>& a, const value_of<K>* b, int64_t ldb, value_of<K>* c, int64_t ldc,

@@ -56,9 +56,9 @@ private:
   static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
 };
 
-// body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at
-// half speed if it has more than 12 instructions in one cache line, which is the linker's choice:
-// two short entries a round don't fit into a line.
+// body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
+// more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
+// line.
 template<class E, class Body> inline __attribute__((always_inline)) void each_entry(int64_t n, const Body& body) {
   if constexpr (sizeof(E) <= 32) {
 #pragma GCC unroll 2
@@ -117,8 +117,8 @@ template<class T, entry_use Use> struct entry_times_row {
 template<class T, class View> inline typename View::value scaled(const View& y, int64_t row, const T& beta) {
   return is_zero(beta) ? typename View::value{} : beta * y(row);
 }
-// What many kernels do once to all rows is compiled once for them: y := beta y,
-// and y += alpha x for a diagonal of ones.
+// What many kernels do once to all rows is compiled once for them: y := beta y, and y += alpha x for a diagonal of
+// ones.
 template<class T, class View>
 __attribute__((noinline)) void scale_rows(const View y, int64_t first, int64_t count, const T beta) {
   for (int64_t r = first; r < first + count; ++r) y.put(r, scaled(y, r, beta));

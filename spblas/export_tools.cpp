@@ -1,5 +1,7 @@
 // The tools under all their names.
 #include "convert.h"
+#include "matrix_products.h"
+#include "matrix_sums.h"
 #include "qor_core.h"
 #include "qor_spblas_tools.h"
 #include "vector_utilities.h"

@@ -24,14 +24,6 @@ template<class T, class Int> struct entries {
   }
 };
 
-template<class T>
-::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha,
-    const T* x, int64_t step, T beta, T old) {
-  wider<T> sum{};
-  for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
-  return near(got, widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old)), 400 * epsilon<T>);
-}
-
 template<class T, class Int, class Call> void check_vector(const char* name, const Call& call) {
   const kernel k = parse<Int>(name);
   inputs in(int(k.kind));

@@ -8,14 +8,6 @@ namespace {
 
 using namespace test;
 
-template<class T>
-::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha,
-    const T* x, int64_t step, T beta, T old) {
-  wider<T> sum{};
-  for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
-  return near(got, widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old)), 400 * epsilon<T>);
-}
-
 constexpr int64_t order = 37, wide_columns = 23;
 int threads = 0;                           // every call is split among another number of them
 
@@ -214,8 +206,8 @@ TEST(SparseProducts, NegativeZerosStayInShortRows) {
   EXPECT_TRUE(y == 0 && std::signbit(y));
 }
 
-// Of a long band, column-major operands copy only what some rows meet, where there is memory for it: both must give
-// the same bits. This band leaps back, and ends in rows that reach everywhere.
+// Of a long band, column-major operands copy only what some rows meet, where there is memory for it: both must give the
+// same bits. This band leaps back, and ends in rows that reach everywhere.
 TEST(SparseProducts, LongBandsTimesDenseColumns) {
   constexpr int64_t rows = 27'000, n = 15;
   const auto check = []<class T, class Int>(dense_call<T, Int>* call, const char* name, T) {

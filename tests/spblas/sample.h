@@ -28,8 +28,8 @@ template<class T, class Int> struct sample {
     }
   }
 
-  // Of a solvable system: every row in ascending order, with a diagonal that
-  // outweighs it; one place in a few is filled.
+  // Of a solvable system: every row in ascending order, with a diagonal that outweighs it; one place in a few is
+  // filled.
   sample(inputs& in, int64_t order, int base, int64_t few = 3) : rows(order), columns(order) {
     for (int64_t r = 0; r < order; ++r) {
       begin.push_back(values.size() + 7);
@@ -74,6 +74,15 @@ template<class T, class Int> struct sample {
     return op;
   }
 };
+
+// got = beta old + alpha (row of op) x, where x has an element every `step`.
+template<class T>
+::testing::AssertionResult close(T got, const std::vector<wider<T>>& op, int64_t row, int64_t columns, T alpha,
+    const T* x, int64_t step, T beta, T old) {
+  wider<T> sum{};
+  for (int64_t c = 0; c < columns; ++c) sum += op[row * columns + c] * widen(x[c * step]);
+  return near(got, widen(alpha) * sum + (is_zero(beta) ? wider<T>{} : widen(beta) * widen(old)), 400 * epsilon<T>);
+}
 
 // check(name, kernel, ...) in both widths of integers.
 #define BOTH_WIDTHS(check, T, name, ...)                                      \
