@@ -288,8 +288,8 @@ int32_t rank_k_product(
   if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
   const auto products = take_filled<int64_t>(x.order + 1, 0);
   if (!products) return sparse_no_memory;
-  return product_in_stages(product_shape{x.order, c_base, x.order, x.inner, x.left.elements}, stage, c,
-      Kernels<T, Int>{{x.left, x.right, c_base, products.get()}, more...});
+  return product_in_stages(product_shape{x.order, c_base, std::max(x.order, x.inner), x.inner, x.left.elements}, stage,
+      c, Kernels<T, Int>{{x.left, x.right, c_base, products.get()}, more...});
 }
 
 }  // namespace qor::core

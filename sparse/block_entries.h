@@ -162,6 +162,11 @@ void triple_product_of_blocks(int64_t start, int64_t end, Int* marker, Int* betw
   });
 }
 
+// Kernels that leave a free marker at each column of A which they have visited, not only at those of C.
+template<class T, class Int>
+constexpr bool frees_columns_of_a =
+    std::is_same_v<T, cdouble> || std::is_same_v<T, std::conditional_t<sizeof(Int) == 4, double, cfloat>>;
+
 template<bool ByColumns, class T, class Int>
 void rank_k_of_blocks(int64_t start, int64_t end, Int* marker, Int* passed, const stored_rows<T, Int>& a,
     const stored_rows<T, Int>& t, int64_t c_base, T* c_values, Int* c_columns, const Int* c_begins, int64_t size) {
@@ -170,6 +175,9 @@ void rank_k_of_blocks(int64_t start, int64_t end, Int* marker, Int* passed, cons
     rank_k_rows<T, Int, entry>(
         start, end, marker, passed, a, t, c_base, c_values, c_columns, c_begins, size * size, {size});
   });
+  if constexpr (frees_columns_of_a<T, Int>)
+    for (int64_t r = start; r < end; ++r)
+      for (int64_t p = a.begin(r); p < a.end(r); ++p) marker[a.column(p)] = -2;
 }
 
 }  // namespace qor::executor

@@ -43,11 +43,11 @@ void take_solved_blocks(
   constexpr block_rule rule = solve_rule<T>(Size, ByColumns, Derived);
   const int64_t n = Size > 0 ? Size : a.size;
   each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
-    using joined = joined_rows<rule, W, ByColumns, T, false, real_of<T>>;
+    using joined = joined_rows<rule, W, ByColumns, T, false, true>;
     auto all = joined::load_from(own + r);
     for (int64_t p = first; p < last; ++p)
       if (const int64_t column = a.column(p); kept(column))
-        all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n, -1);
+        all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n);
     joined::store_to(own + r, all);
   });
 }

@@ -34,8 +34,8 @@ template<class T, class Int> constexpr block_rule product_rule(int size, bool by
   return {real && size != 5 ? in_pairs : one_by_one, alpha_at::x, false};
 }
 
-// Entries of W neighbouring rows of a block by rows, times (alpha) x: the terms of as many sums.
-template<class T, int W, bool Scaled> struct terms_of_rows {
+// Entries of W neighbouring rows of a block by rows, times (alpha) x: the terms of as many sums, or what leaves them.
+template<class T, int W, bool Scaled, bool Subtracted = false> struct terms_of_rows {
   const T* a;
   int64_t size;
   const T* x;
@@ -45,7 +45,7 @@ template<class T, int W, bool Scaled> struct terms_of_rows {
     const T v = Scaled ? alpha * x[k] : x[k];
     abreast<T, W> all;
 #pragma GCC unroll 8
-    for (int q = 0; q < W; ++q) all.each[q] = a[q * size + k] * v;
+    for (int q = 0; q < W; ++q) all.each[q] = signed_term(a[q * size + k] * v);
     return all;
   }
   template<int L> abreast<lanes<T, L>, W> vector(int64_t k) const {
@@ -53,22 +53,26 @@ template<class T, int W, bool Scaled> struct terms_of_rows {
     if constexpr (Scaled) v = alpha * v;
     abreast<lanes<T, L>, W> all;
 #pragma GCC unroll 8
-    for (int q = 0; q < W; ++q) all.each[q] = load<lanes<T, L>>(a + q * size + k) * v;
+    for (int q = 0; q < W; ++q) all.each[q] = signed_term(load<lanes<T, L>>(a + q * size + k) * v);
     return all;
   }
+  template<class V> static V signed_term(const V& product) { return Subtracted ? -product : product; }
 };
 // The same in registers, the rows side by side: for entries that lie so, and for complex ones anyway. The last register
 // may be filled in part.
-template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate, class Alpha = T> struct terms_in_registers {
+template<class T, int W, bool ByColumns, bool Scaled, bool Conjugate, bool Subtracted = false>
+struct terms_in_registers {
   using rows = short_line<T, W>;
   const T* a;
   int64_t size;
   const T* x;
-  Alpha alpha;
+  T alpha;
   typename rows::type one(int64_t k) const {
     auto entries = rows::template load_from<!ByColumns>(a + (ByColumns ? k * size : k), size);
     if constexpr (Conjugate) entries = conj(entries);
-    return factor<T>(Scaled ? alpha * x[k] : x[k]) * entries;
+    const auto products = factor<T>(Scaled ? alpha * x[k] : x[k]) * entries;
+    if constexpr (Subtracted) return -products;
+    else return products;
   }
 };
 
@@ -94,13 +98,15 @@ struct four_rows_in_pairs {
   }
 };
 
-// How a block joins the sums of W of its rows. `a` begins with the first of
-// them. A real alpha serves complex types too.
-template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, class Alpha = T> struct joined_rows {
-  static constexpr bool scaled = R.alpha == alpha_at::x, in_registers = ByColumns || is_complex<T>;
+// How a block joins the sums of W of its rows, or leaves them: without alpha then. `a` begins with the first of them.
+template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, bool Subtracted = false>
+struct joined_rows {
+  static constexpr bool scaled = R.alpha == alpha_at::x && !Subtracted, in_registers = ByColumns || is_complex<T>;
+  static constexpr bool terms_subtracted = Subtracted && !R.apart;
   static constexpr bool four_in_pairs = W == 4 && !in_registers && std::is_same_v<T, float> && R.order.lanes == 2;
-  using terms = std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate, Alpha>,
-      terms_of_rows<T, W, scaled>>;
+  using terms =
+      std::conditional_t<in_registers, terms_in_registers<T, W, ByColumns, scaled, Conjugate, terms_subtracted>,
+          terms_of_rows<T, W, scaled, terms_subtracted>>;
   using value = std::conditional_t<four_in_pairs, f32x4, decltype(std::declval<terms>().one(0))>;
 
   static value load_from(const T* at) {
@@ -112,9 +118,9 @@ template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, c
     else store(at, sums);
   }
   static __attribute__((always_inline)) value add(
-      const value& sums, const T* a, int64_t n, const T* x, const Alpha& alpha) {
+      const value& sums, const T* a, int64_t n, const T* x, const T& alpha = {}) {
     const terms given{a, n, x, alpha};
-    if constexpr (four_in_pairs) return four_rows_in_pairs{a, n, x, scaled ? alpha : 1}.add_to(sums);
+    if constexpr (four_in_pairs) return four_rows_in_pairs{a, n, x, scaled ? alpha : Subtracted ? -1 : 1}.add_to(sums);
     else if constexpr (R.apart) {
       value products = given.one(0);
       for (int64_t k = 1; k < n; ++k) products = products + given.one(k);
@@ -123,10 +129,17 @@ template<block_rule R, int W, bool ByColumns, class T, bool Conjugate = false, c
         std::memcpy(&products, &turned, sizeof(T));
       }
       if constexpr (R.alpha == alpha_at::block_sum) products = alpha * products;
-      return sums + products;
+      if constexpr (!Subtracted) return sums + products;
+      else if constexpr (in_registers) return sums - products;
+      else {
+        value rest;
+        for (int q = 0; q < W; ++q) rest.each[q] = sums.each[q] - products.each[q];
+        return rest;
+      }
     } else if constexpr (ByColumns && !Conjugate && W % lanes_per_register<T> == 0) {  // products need no room
       value all = sums;
-      for (int64_t k = 0; k < n; ++k) all = all + multiple<T>{factor<T>(scaled ? alpha * x[k] : x[k]), a + k * n};
+      for (int64_t k = 0; k < n; ++k)
+        all = all + multiple<T, Subtracted>{factor<T>(scaled ? alpha * x[k] : x[k]), a + k * n};
       return all;
     } else return ordered_sum<R.order, value>(n, given, sums);
   }
@@ -295,7 +308,6 @@ template<class T> struct subtracted_products : products<T> {
 template<class T>
 int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* diag, const T* x, const T* b, T* z) {
   constexpr block_rule one_by_one{{}, alpha_at::x, false};
-  constexpr real_of<T> subtracted = -1;
   by_size<2, 3, 4, 5>(size, [&](auto known) {
     const int64_t n = known > 0 ? int64_t(known) : size;
     const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;  // the last row
@@ -312,8 +324,8 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
         }
       const T last = in_turn ? to[n - 1] : T{};
       each_rows<known, false, T>(n, [&]<int W>(int64_t r) {
-        using joined = joined_rows<one_by_one, W, false, T, false, real_of<T>>;
-        const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own, subtracted);
+        using joined = joined_rows<one_by_one, W, false, T, false, true>;
+        const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own);
         joined::store_to(to + r, rest + joined::load_from(to + r));
       });
       if (in_turn) {

@@ -1,5 +1,7 @@
 // Products of matrices of blocks, row by row: columns and blocks in the order in which they appear, to the last bit
 // where sums are short.
+#include <set>
+
 #include "awkward_blocks.h"
 #include "qor_sparse_bsr_products.h"
 
@@ -122,7 +124,8 @@ void check_triple(const char* letters, const Full& full, const Values& values_al
   }
 }
 
-template<class T, class Int, class Full> void check_rank_k(const char* letters, const Full& full) {
+// marks_a: columns of A that were visited are marked as free, too.
+template<class T, class Int, class Full> void check_rank_k(const char* letters, const Full& full, bool marks_a) {
   inputs in(55);
   for (const int64_t size : sizes) {
     const int64_t m = 9, inner = 6;
@@ -136,12 +139,19 @@ template<class T, class Int, class Full> void check_rank_k(const char* letters, 
     auto t = transposed(a);
     for (int64_t i = 0; i < m; ++i) c.row[i] = times(a.row[i], t, i, false);
     a.store(letters[0] == 'c'), t.store(letters[0] == 'c');
-    std::vector<Int> marker(m, -1);
+    std::vector<Int> marker(m);
     check_rows(c, letters[0] == 'c', letters, [&](bool, const Int* starts, Int* columns, T* values) {
+      std::fill(marker.begin(), marker.end(), Int(-7));
       std::vector<Int> cursor(inner);
       for (const auto& [first, end] : {std::pair{0, 4}, {3, 3}, {4, 9}})
         full(marker.data(), cursor.data(), first, end, STORED(a), STORED(t), c.base, values, columns, starts, size);
-      expect_free(marker);
+      std::vector<Int> freed(m, -7);
+      for (int64_t i = 0; i < m; ++i) {
+        for (const auto& met : c.row[i]) freed[met.column] = -2;
+        if (marks_a)
+          for (const auto& met : a.row[i]) freed[met.column] = -2;
+      }
+      EXPECT_EQ(marker, freed);
     });
   }
 }
@@ -169,9 +179,10 @@ TEST(BsrProducts, RowsOfTripleProducts) {
 }
 
 TEST(BsrProducts, RowsTimesTheirTransposes) {
-#define CHECK(p, T, w, Int)                                                     \
-  check_rank_k<T, Int>("rr", qor_sparse_##p##_bsr__g_n_syrk_notr_rr_##w##_ry4); \
-  check_rank_k<T, Int>("cc", qor_sparse_##p##_bsr__g_n_syrk_notr_cc_##w##_ry4);
+  const std::set<std::string> marking_a = {"di4", "ci8", "zi4", "zi8"};
+#define CHECK(p, T, w, Int)                                                                                \
+  check_rank_k<T, Int>("rr", qor_sparse_##p##_bsr__g_n_syrk_notr_rr_##w##_ry4, marking_a.contains(#p #w)); \
+  check_rank_k<T, Int>("cc", qor_sparse_##p##_bsr__g_n_syrk_notr_cc_##w##_ry4, marking_a.contains(#p #w));
   FOR_SPARSE(CHECK)
 #undef CHECK
 }

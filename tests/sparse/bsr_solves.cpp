@@ -161,6 +161,21 @@ TEST(BsrSolves, WithoutDerivedDataRowsNeedNoOrder) {
   EXPECT_EQ(solve('l'), (std::vector<double>{4, 8, 2}));
 }
 
+TEST(BsrSolves, ProductsThatCancelLeaveNegativeZeros) {
+  const int32_t columns[] = {0}, begin[] = {0, 0}, order[] = {1}, diag_pos[] = {0, 1};
+  for (const int32_t layout : {0, 1}) {
+    const double ones[] = {1, 1, 1, 1}, x[] = {0, 0, -0., -0.};
+    double y[] = {1, -1, 7, 7};
+    qor_sparse_d_bsr_ntl_sv_ker_i4_ry4(
+        1, 0, 2, layout, 1, ones, columns, begin, order, diag_pos, x, y, 0, nullptr, 25, 0);
+    EXPECT_TRUE(same(y + 2, x + 2, 2)) << layout;
+  }
+  const cdouble one = {1, 0}, block = {1, 1}, x[] = {{}, {-0., 0}};
+  cdouble y[] = {{1, 1}, {7, 7}};
+  qor_sparse_z_bsr_ntl_sv_ker_i4_ry4(1, 0, 1, 1, one, &block, columns, begin, order, diag_pos, x, y, 0, nullptr, 25, 0);
+  EXPECT_TRUE(same_bits(y[1], cdouble{-0., -2}));
+}
+
 template<class T, class Int, class One, class Several> void check_diagonal(const One& one, const Several& several) {
   inputs in(63);
   constexpr int64_t rows = 4, count = 5, ld = rows + 1;
