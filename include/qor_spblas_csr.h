@@ -78,6 +78,11 @@
   CSR_LAYOUTS(CSR_PRODUCTS, X, T, p, __mmout_par) CSR_LAYOUTS(CSR_TRANSPOSED, X, T, p, __mmout_par)
 #define CSR_DENSE_PIECES_COMPLEX(X, T, p) \
   CSR_LAYOUTS(CSR_COMPLEX_PRODUCTS, X, T, p, __mmout_par) CSR_LAYOUTS(CSR_COMPLEX_TRANSPOSED, X, T, p, __mmout_par)
+#define CSR_DENSE_PIECES(X)              \
+  CSR_DENSE_PIECES_REAL(X, float, s)     \
+  CSR_DENSE_PIECES_REAL(X, double, d)    \
+  CSR_DENSE_PIECES_COMPLEX(X, cfloat, c) \
+  CSR_DENSE_PIECES_COMPLEX(X, cdouble, z)
 #define CSR_DENSE_WHOLE(X)                                     \
   CSR_LAYOUTS(CSR_DIAGONAL, X, float, s, __mmout_seq)          \
   CSR_LAYOUTS(CSR_DIAGONAL, X, double, d, __mmout_seq)         \
@@ -142,9 +147,7 @@ CSR_VECTOR_PIECES(DECLARE)
 CSR_VECTOR_WHOLE(DECLARE)
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE_PIECE, T, name)
-// clang-format off
-CSR_DENSE_PIECES_REAL(DECLARE, float, s) CSR_DENSE_PIECES_REAL(DECLARE, double, d)
-CSR_DENSE_PIECES_COMPLEX(DECLARE, cfloat, c) CSR_DENSE_PIECES_COMPLEX(DECLARE, cdouble, z)
+CSR_DENSE_PIECES(DECLARE)
 #undef DECLARE
 #define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE, T, name)
 CSR_DENSE_WHOLE(DECLARE)

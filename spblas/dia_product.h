@@ -1,6 +1,6 @@
 // Products of a matrix stored by its diagonals with a vector or with dense columns. A diagonal is walked in runs,
-// where its entries, x and y all lie side by side. The letters of a kernel's name are looked at once a run, so that
-// all kernels of a type share one body.
+// where its entries, x and y all lie side by side. What a kernel does is asked once a run, so that all kernels of a
+// type share one body.
 #pragma once
 #include <algorithm>
 

@@ -113,10 +113,7 @@ TEST(SparseBorders, CompressedRows) {
   CSR_VECTOR_PIECES(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_rows_times_dense, T, name)
-  CSR_DENSE_PIECES_REAL(RUN, float, s);
-  CSR_DENSE_PIECES_REAL(RUN, double, d);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
+  CSR_DENSE_PIECES(RUN);
 #undef RUN
 }
 

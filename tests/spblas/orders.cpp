@@ -226,10 +226,7 @@ TEST(SparseOrders, TransposedTriangleTimesVector) {
 }
 TEST(SparseOrders, TimesDenseColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE, T, name)
-  CSR_DENSE_PIECES_REAL(RUN, float, s);
-  CSR_DENSE_PIECES_REAL(RUN, double, d);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
+  CSR_DENSE_PIECES(RUN);
 #undef RUN
 }
 

@@ -122,10 +122,7 @@ TEST(SparseProducts, PiecesTimesDenseColumns) {
   },                                                                                                                   \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
-  CSR_DENSE_PIECES_REAL(RUN, float, s);
-  CSR_DENSE_PIECES_REAL(RUN, double, d);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cfloat, c);
-  CSR_DENSE_PIECES_COMPLEX(RUN, cdouble, z);
+  CSR_DENSE_PIECES(RUN);
 #undef CALL
 }
 
