@@ -38,14 +38,7 @@ public:
   int64_t ldc;
   R* scratch;                                 // 64 bytes a depth step
 
-  void run() const {
-    const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
-    if (done == 0) return by_strips();
-    few_long_rows(done);
-    block_product rest = *this;
-    rest.n -= done, rest.b += done, rest.c += done * ldc;
-    if (rest.n > 0) rest.by_strips();
-  }
+  void run() const;
 
 private:
   // All strips of B pass over as many rows of A as half of the second cache holds.
@@ -287,5 +280,18 @@ private:
     }
   }
 };
+
+// Compiled once, in descriptor.cpp.
+template<class T> void block_product<T>::run() const {
+  const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
+  if (done == 0) return by_strips();
+  few_long_rows(done);
+  block_product rest = *this;
+  rest.n -= done, rest.b += done, rest.c += done * ldc;
+  if (rest.n > 0) rest.by_strips();
+}
+#define ONCE(p, T) extern template void block_product<T>::run() const;
+FOR_ALL(ONCE)
+#undef ONCE
 
 }  // namespace qor

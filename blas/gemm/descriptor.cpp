@@ -8,6 +8,10 @@
 #include "qor_core.h"
 
 namespace qor {
+
+#define BLOCK_PRODUCT(p, T) template void block_product<T>::run() const;
+FOR_ALL(BLOCK_PRODUCT)
+
 namespace {
 
 template<class T, transposition Op>
