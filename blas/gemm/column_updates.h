@@ -32,7 +32,7 @@ template<class T> struct repeated {                            // a complex fact
 template<class A, class T> using factor_of = std::conditional_t<std::is_same_v<A, T>, factor<T>, repeated<T>>;
 
 template<transposition Form, class T> inline register_of<T> in_form(register_of<T> v) {
-  return conj_register < T, Form == transposition::conjugated > (v);
+  return conj_register<T, (Form == transposition::conjugated)>(v);
 }
 
 // to(r, s) = from(s, r) in its form.
@@ -69,10 +69,10 @@ template<class T, class A> struct transposed_piece {
 };
 
 enum class joining {
-  straight,                        // one by one
-  halves,                          // of eight, the second four are added up by themselves first
-  fours_in_pairs,
-  fours_backwards  // four are added up, (0+1)+(2+3) or ((3+2)+1)+0, before they join
+  straight,         // one by one
+  halves,           // of eight, the second four are added up by themselves first
+  fours_in_pairs,   // four are added up before they join, (0+1)+(2+3)
+  fours_backwards,  // or ((3+2)+1)+0
 };
 
 template<joining J, int Steps, class V, class Term> inline V join_terms(V sum, const Term& term) {

@@ -34,27 +34,6 @@ inline auto by_place(int64_t i, int64_t j, int64_t m, int64_t n, const Sum& sum)
   }
 }
 
-// Real values with both operands transposed: four terms join before they meet the sum, in the last column of
-// an odd n of double precision in an order of its own.
-template<class T>
-constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
-template<class T, class Sum, class Terms> inline Sum sum_in_fours(int64_t k, bool last_column, const Terms& terms) {
-  const int64_t groups = k / 4;
-  const auto term = [&](int64_t l) { return detail::single_term(terms, l); };
-  Sum sum{};
-  int64_t l = 4 * groups;
-  if (std::is_same_v<T, double> && last_column)
-    sum = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, Sum>(
-        groups, [&](int64_t g) { return ((term(4 * g) + term(4 * g + 1)) + term(4 * g + 2)) + term(4 * g + 3); });
-  else if constexpr (std::is_same_v<T, float>)
-    sum = ordered_sum<sum_order{}, Sum>(groups,
-        [&](int64_t g) { return join_lanes<join::pairs, Sum, 4>(detail::vector_of_terms<4, Sum>(terms, 4 * g)); });
-  else
-    for (l = 0; l + 4 <= k; l += 4) sum = join_terms<in_fours<T>, 4>(sum, [&](int s) { return term(l + s); });
-  for (; l < k; ++l) sum = sum + term(l);
-  return sum;
-}
-
 // A complex double is added as the register it fills.
 template<class T> using summand = std::conditional_t<sizeof(T) == 16, register_of<T>, T>;
 inline cdouble value_of(f64x2 v) { return {v[0], v[1]}; }
@@ -102,17 +81,11 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   T beta;
   T* c;
   int64_t ldc;
-  static constexpr bool fours = !is_complex<T> && FormB != transposition::none;
+  static_assert(is_complex<T> || FormB == transposition::none);  // others join in fours
 
   void run() const {
     if constexpr (FormB == transposition::none) columns(0, n, b, ldb);
-    else {
-      int64_t done = 0;
-      if (m < 4 && n >= 16) done = by_rows();
-      else if constexpr (fours)
-        if (m >= 4) done = by_fours();
-      if (done < n) by_copied_rows(done);
-    }
+    else m < 4 && n >= 16 ? by_rows() : by_copied_rows();
   }
 
 private:
@@ -124,114 +97,13 @@ private:
 
   template<class Terms> auto sum(int64_t i, int64_t j, const Terms& terms) const {
     using S = decltype(detail::single_term(terms, 0));
-    if constexpr (fours) return sum_in_fours<T, S>(k, j == n - 1 && n % 2 == 1, terms);
-    else return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
+    return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
   }
 
   // Of a matrix, the columns after the four that x begins with, line by line.
   static void prefetch_next(const A* x, int64_t ldx, int64_t l) {
     if (l % per_cache_line<A> == 0)
       for (int r = 4; r < 8; ++r) __builtin_prefetch(x + l + r * ldx, 0, 2);
-  }
-
-  // Terms that join in fours: lanes run along the rows, squares of A's registers are transposed on their way, and the
-  // numbers of some columns of op(B) stand ready to be spread. Returns the number of columns that are done: the last of
-  // an odd number of double precision adds in an order of its own.
-  int64_t by_fours() const {
-    constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
-    constexpr int64_t most_steps = 1024, most_rows = 256;
-    const int64_t whole = k / 4 * 4, end = std::is_same_v<T, double> ? n / 2 * 2 : n;
-    alignas(16) T number[most_steps * width * twice], sums[most_rows / L][width * L];
-    for (int64_t j = 0; j < end; j += width)
-      for (int64_t i = 0; i < m; i += most_rows) {
-        const int count = std::min<int64_t>(width, end - j);
-        const int64_t rows = std::min(most_rows, m - i);
-        std::fill_n(sums[0], (rows + L - 1) / L * width * L, T{});
-        for (int64_t l = 0; l < whole; l += most_steps) {
-          const int64_t steps = std::min(most_steps, whole - l);
-          for (int64_t s = 0; s < steps; ++s)
-            for (int q = 0; q < count * twice; ++q) number[s * count * twice + q] = b[j + q / twice + (l + s) * ldb];
-          for (int64_t r = 0; r < rows; r += L) {
-            const auto add = [&]<int Count>() {
-              add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]);
-            };
-            switch (count) {
-              case 1: add.template operator()<1>(); break;
-              case 2: add.template operator()<2>(); break;
-              case 3: add.template operator()<3>(); break;
-              case 4: add.template operator()<4>(); break;
-              case 5: add.template operator()<5>(); break;
-              case 6: add.template operator()<6>(); break;
-              case 7: add.template operator()<7>(); break;
-              case 8: add.template operator()<8>(); break;
-            }
-          }
-        }
-        for (int q = 0; q < count; ++q)
-          for (int64_t r = 0; r < rows; ++r) {
-            T total = sums[r / L][q * L + r % L];
-            for (int64_t l = whole; l < k; ++l) total = total + a[l + (i + r) * lda] * b[j + q + l * ldb];
-            finish(i + r, j + q, total);
-          }
-      }
-    return end;
-  }
-  // last: of the rows that there are; it takes the place of others.
-  template<int Count>
-  __attribute__((noinline)) void add_fours(int64_t steps, const T* x, int64_t last, const T* number, T* sums) const {
-    constexpr int L = lanes_per_register<T>;
-    using V = register_of<T>;
-    const T* row[L];
-    for (int r = 0; r < L; ++r) row[r] = x + std::min<int64_t>(r, last) * lda;
-    const prefetcher<T, L> ahead(0, steps, lda);
-    const int64_t further = Count <= 2 ? 8 * lda : 0;  // rows that are done sooner than memory answers
-    detail::tile_sums<V> all;
-    all.template each<Count>([&](V& sum, int q) { sum = load<V>(sums + q * L); });
-    for (int64_t l = 0; l < steps; l += 4) {
-      if (l % ahead.line == 0)
-        for (int r = 0; r < L; ++r) __builtin_prefetch(row[r] + ahead.of(l) + further);
-      V v[4];
-#pragma GCC unroll 2
-      for (int s = 0; s < 4; s += L) {
-#pragma GCC unroll 4
-        for (int r = 0; r < L; ++r) v[s + r] = load_whole<V>(row[r] + l + s);
-        transpose_square<L>(v + s);
-      }
-      all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
-        sum = join_terms<in_fours<T>, 4>(sum, [&](int s) {
-          return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + ((l + s) * Count + q) * (8 / sizeof(T))))) *
-                 v[s];
-        });
-        keep_in_register(sum);
-      });
-    }
-    all.template each<Count>([&](const V& sum, int q) { store(sums + q * L, sum); });
-  }
-
-  // Two rows of the last of an odd number of double-precision columns, whose fours are dealt to several sums.
-  void two_last_rows(int64_t i, int64_t j, const T* y) const {
-    using V = register_of<T>;
-    const T* const x = a + i * lda;
-    const V sums = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, V>(
-        k / 4,
-        [&](int64_t g) __attribute__((always_inline)) {
-          const int64_t l = 4 * g;
-          __builtin_prefetch(x + l + (2 + g % 2) * lda, 0, 2);
-          V v[4];
-#pragma GCC unroll 2
-          for (int s = 0; s < 4; s += 2) {
-            v[s] = load_whole<V>(x + l + s), v[s + 1] = load_whole<V>(x + l + s + lda);
-            transpose_square<2>(v + s);
-          }
-          return ((broadcast(y[l]) * v[0] + broadcast(y[l + 1]) * v[1]) + broadcast(y[l + 2]) * v[2]) +
-                 broadcast(y[l + 3]) * v[3];
-        },
-        V{});
-    for (int r = 0; r < 2; ++r) {
-      T total = sums[r];
-      for (int64_t l = k / 4 * 4; l < k; ++l) total = total + x[l + r * lda] * y[l];
-      finish(i + r, j, total);
-    }
   }
 
   // Four rows of two real columns, or two rows of four, share what they read. The terms of every second column go to
@@ -331,10 +203,7 @@ private:
     int64_t i = 0, j = 0;
     for (; i + 4 <= m; i += 4) {
       int64_t q = 0;
-      if constexpr (fours && std::is_same_v<T, double>)
-        if (n % 2 == 1 && first + count == n)
-          two_last_rows(i, n - 1, y + (count - 1) * ldy), two_last_rows(i + 2, n - 1, y + (count - 1) * ldy), q = count;
-      if constexpr (!fours && !is_complex<T>)
+      if constexpr (!is_complex<T>)
         for (; q + 2 <= count; q += 2) two_by_four<false>(i, first + q, y + q * ldy, ldy);
       if constexpr (is_complex<T> && std::is_same_v<A, T>) {
         for (; q + 2 <= count; q += 2) four_complex_rows<2>(i, first + q, y + q * ldy, ldy);
@@ -344,7 +213,7 @@ private:
     }
     for (; i < m && j + 8 <= count; j += 8) {
       int64_t r = i;
-      if constexpr (!fours && !is_complex<T>)
+      if constexpr (!is_complex<T>)
         if (r + 2 <= m)
           two_by_four<true>(r, first + j, y + j * ldy, ldy),
               two_by_four<true>(r, first + j + 4, y + (j + 4) * ldy, ldy), r += 2;
@@ -355,13 +224,13 @@ private:
   }
 
   // Rows of B are laid side by side as columns, if there is room for them.
-  void by_copied_rows(int64_t first) const {
+  void by_copied_rows() const {
     constexpr int64_t width = 128 / sizeof(T), here = 8192 / sizeof(T);
     alignas(16) T stack[here];
-    const int64_t size = std::min(width, n - first) * k;
+    const int64_t size = std::min(width, n) * k;
     const work_array<T> buffer = size <= here ? nullptr : take_work<T>(size);
     T* const rows = size <= here ? stack : buffer.get();
-    for (int64_t j = first; j < n; j += width) {
+    for (int64_t j = 0; j < n; j += width) {
       const int64_t count = std::min(width, n - j);
       if (!rows) {
         for (int64_t q = j; q < j + count; ++q)
@@ -378,49 +247,41 @@ private:
   }
 
   // Few rows: lanes run along the columns of C, and each lane of an order is a sum of its own over its share
-  // of the depth. Returns the number of columns that are done.
-  int64_t by_rows() const {
-    const int64_t end = fours && std::is_same_v<T, double> ? n / 2 * 2 : n;
+  // of the depth.
+  void by_rows() const {
     long_rows<T> sums;
-    for (int64_t j = 0; j < end; j += sums.width) {
-      const int64_t count = std::min(sums.width, end - j);
-      // Adds terms l, l + step, ... of `rows` rows to their sums.
-      const auto add = [&]<joining J>(int64_t i, int64_t rows, int64_t l, int64_t step, int64_t terms, T* to) {
-        update<T, J>(
-            count, rows, terms, b + j + l * ldb, step * ldb, [](register_of<T> v) { return in_form<FormB, T>(v); },
-            [&](int64_t s, int64_t r) {
-              return factor<A>(conj_if<(FormA == transposition::conjugated)>(a[l + s * step + (i + r) * lda]));
+    for (int64_t j = 0; j < n; j += sums.width) {
+      const int64_t count = std::min(sums.width, n - j);
+      // Adds terms l, l + step, ... of a row to its sums.
+      const auto add = [&](int64_t i, int64_t l, int64_t step, int64_t terms, T* to) {
+        update<T, joining::straight>(
+            count, 1, terms, b + j + l * ldb, step * ldb, [](register_of<T> v) { return in_form<FormB, T>(v); },
+            [&](int64_t s, int64_t) {
+              return factor<A>(conj_if<(FormA == transposition::conjugated)>(a[l + s * step + i * lda]));
             },
             to, sums.width);
       };
-      if constexpr (fours) {
-        for (int64_t i = 0; i < m; ++i) std::fill_n(sums.at[i], count, T{});
-        add.template operator()<in_fours<T>>(0, m, 0, 1, k, sums.at[0]);
-        for (int64_t i = 0; i < m; ++i)
-          for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[i][q]);
-      } else
-        for (int64_t i = 0; i < m; ++i) {
-          std::fill_n(sums.at[0], count, T{});
-          by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() {
-            static_assert(O.registers == 1 && (O.lanes <= 2 || O.across_lanes == join::in_order));
-            int64_t l = 0;
-            const auto deal = [&](int64_t terms) {  // to the lanes in turn
-              for (int r = 0; r < O.lanes; ++r) {
-                if (r > 0) std::fill_n(sums.at[r], count, T{});
-                add.template operator()<joining::straight>(i, 1, l + r, O.lanes, terms / O.lanes, sums.at[r]);
-              }
-              for (int r = 1; r < O.lanes; ++r)
-                for (int64_t q = 0; q < count; ++q) sums.at[0][q] = sums.at[0][q] + sums.at[r][q];
-              l += terms;
-            };
-            if (O.lanes > 1 && k >= O.block) deal(k / O.block * O.block);
-            if (O.rest == leftover::second_round && k - l >= O.lanes) deal((k - l) / O.lanes * O.lanes);
-            add.template operator()<joining::straight>(i, 1, l, 1, k - l, sums.at[0]);
-          });
-          for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[0][q]);
-        }
+      for (int64_t i = 0; i < m; ++i) {
+        std::fill_n(sums.at[0], count, T{});
+        by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() {
+          static_assert(O.registers == 1 && (O.lanes <= 2 || O.across_lanes == join::in_order));
+          int64_t l = 0;
+          const auto deal = [&](int64_t terms) {  // to the lanes in turn
+            for (int r = 0; r < O.lanes; ++r) {
+              if (r > 0) std::fill_n(sums.at[r], count, T{});
+              add(i, l + r, O.lanes, terms / O.lanes, sums.at[r]);
+            }
+            for (int r = 1; r < O.lanes; ++r)
+              for (int64_t q = 0; q < count; ++q) sums.at[0][q] = sums.at[0][q] + sums.at[r][q];
+            l += terms;
+          };
+          if (O.lanes > 1 && k >= O.block) deal(k / O.block * O.block);
+          if (O.rest == leftover::second_round && k - l >= O.lanes) deal((k - l) / O.lanes * O.lanes);
+          add(i, l, 1, k - l, sums.at[0]);
+        });
+        for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[0][q]);
+      }
     }
-    return end;
   }
 };
 

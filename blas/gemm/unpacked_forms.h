@@ -6,6 +6,7 @@
 #include "dot_products.h"
 #include "few_steps.h"
 #include "gemm.h"
+#include "products_in_fours.h"
 
 namespace qor {
 namespace unpacked {
@@ -55,7 +56,9 @@ static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, cons
     join_terms_to_c<T, A, FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, c, ldc);
   } else {  // sums are complete before they meet C
     if ((m >= 4 || n < 16) && add_few_steps<FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
-    dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
+    if constexpr (!is_complex<T> && FormB != none)
+      products_in_fours<T>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
+    else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
   }
 }
 
