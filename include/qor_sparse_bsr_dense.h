@@ -20,8 +20,8 @@
           alpha, beta, dense_operands<T>{columns, b, ldb, c, ldc}, dense_layout != 0,                                  \
           dense_layout == 1 && block_layout == 1))
 
-// alpha times a block row of A times the whole B, added to the same rows of a dense C, from c on. All indices are used as
-// they stand. _f: C by columns. _c: C by rows, where n elements of each row are multiplied by beta before.
+// alpha times a block row of A times the whole B, added to the same rows of a dense C, from c on. All indices are used
+// as they stand. _f: C by columns. _c: C by rows, where n elements of each row are multiplied by beta before.
 #define QOR_SPARSE_BLOCKS_INTO_DENSE(KERNEL, p, T, w, Int)                                                             \
   KERNEL(int64_t, qor_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_ry4, add_block_row_product<true>,                        \
          (Int count, const Int* a_columns, const T* a_values, const T* b_values, const Int* b_begin, const Int* b_end, \

@@ -20,7 +20,7 @@
          (Int start, Int end, Int base, const Int* rows_start, const Int* rows_end, const Int* col_indx,               \
           const T* values, scalar<T> alpha, scalar<T> beta, const T* x, T* y, int32_t operation,                       \
           const sparse_matrix_descr* descr, Int layout, Int size),                                                     \
-         (start, end, block_rows<T, Int>{values, col_indx, rows_start, rows_end, size, base, layout != 0},               \
+         (start, end, block_rows<T, Int>{values, col_indx, rows_start, rows_end, size, base, layout != 0},             \
           value_of<T>(alpha), value_of<T>(beta), x, y, operation, *descr))
 // clang-format on
 

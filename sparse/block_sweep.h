@@ -161,13 +161,10 @@ int64_t smooth_lower_blocks(int64_t start, int64_t end, const T* inverse, const 
 template<class T, class Int>
 int32_t smooth_upper_blocks(
     int64_t start, int64_t end, int64_t limit, const T* inverse, const block_rows<T, Int>& a, T* x, T* sum) {
-  T few[64] = {};
-  scratch_array<T> many;
-  if (a.size > 64) {
-    if (!(many = take_scratch<T>(a.size))) return sparse_no_memory;
-    std::fill_n(many.get(), a.size, T{});
-  }
-  sweep_upper_blocks(start, end, a.size, blocks_beside<T, Int>{a, false, limit}, x, sum, many ? many.get() : few,
+  const auto work = take_scratch<T>(a.size);
+  if (!work && a.size > 0) return sparse_no_memory;
+  std::fill_n(work.get(), a.size, T{});
+  sweep_upper_blocks(start, end, a.size, blocks_beside<T, Int>{a, false, limit}, x, sum, work.get(),
       inverse_by_rows<T, false>{inverse});
   return sparse_ok;
 }

@@ -362,7 +362,7 @@ TEST(BsrSolves, Sweeps) {
 }
 
 TEST(BsrSolves, UpperSmootherWithoutMemoryChangesNothing) {
-  constexpr int32_t n = 65;
+  constexpr int32_t n = 2;
   const std::vector<double> block(n * n, 1.);
   const int32_t rows_ptr[] = {0, 0};
   std::vector<double> x(n, 2.), sum(n, 3.);
