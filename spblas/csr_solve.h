@@ -153,16 +153,20 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     }
   }
 
-  // The transpose: a solved row takes its part out of those still to come.
-  void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
+  // The transpose: a solved row takes its part out of those still to come, beginning beside the diagonal: that shows
+  // where a column comes twice.
+  template<bool FromRight> void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
     strips<4>([&](const auto& y) {
       auto x = y(r);
       if constexpr (!K.unit) y.put(r, x = divided_abreast(x, f.diagonal));
-      for (int64_t k = from; k < to; ++k) y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
+      constexpr int64_t step = FromRight ? -1 : 1;
+      for (int64_t k = FromRight ? to - 1 : from; from <= k && k < to; k += step)
+        y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
     });
   }
   void lower_transposed(int64_t m) const {
     const auto rows = a.rows();
+    [[maybe_unused]] const bool from_left = std::is_same_v<T, float> && K.unit && base == 0;  // one kernel of its own
     [[maybe_unused]] T newest{};
     [[maybe_unused]] bool known = false;
     for (int64_t r = m - 1 + base; r >= base; --r) {
@@ -172,9 +176,13 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       if constexpr (remembers) {
         T x = known ? newest : y[r];
         if constexpr (!K.unit) y[r] = x = divided(x, f.diagonal);
-        for (int64_t k = 0; k < to; ++k) y[row.columns[k]] = newest = y[row.columns[k]] - row.values[k] * x;
-        known = to > 0 && row.columns[to - 1] == r - 1;
-      } else reach(row, r, f, 0, to);
+        const auto apply = [&](int64_t k) { return y[row.columns[k]] = y[row.columns[k]] - row.values[k] * x; };
+        known = (from_left ? to > 0 : to == 1) && row.columns[to - 1] == r - 1;  // is what comes last
+        if (from_left)
+          for (int64_t k = 0; k < to; ++k) newest = apply(k);
+        else
+          for (int64_t k = to - 1; k >= 0; --k) newest = apply(k);
+      } else reach<true>(row, r, f, 0, to);
     }
   }
   void upper_transposed(int64_t m) const {
@@ -182,7 +190,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     for (int64_t r = base; r < m + base; ++r) {
       const auto row = rows(r - base);
       const found f = find(row, r);
-      reach(row, r, f, K.unit && !f.on_diagonal ? f.at : f.at + 1, row.size);
+      reach<false>(row, r, f, K.unit && !f.on_diagonal ? f.at : f.at + 1, row.size);
     }
   }
 

@@ -139,6 +139,28 @@ TEST(SparseSolves, RowsWithoutDiagonal) {
   EXPECT_EQ(z[1], 10);
 }
 
+// A transposed solve applies a row from the diagonal down, but for one kernel: seen where a column comes twice.
+template<class T, class Solve> T twice_in_a_row(const Solve& solve) {
+  const int64_t m = 2, begin[] = {0, 1}, end[] = {1, 4}, column[] = {0, 0, 0, 1};
+  const T value[] = {1, -1, -2 / epsilon<T>, 1}, alpha = 1;
+  T y[] = {1, 1};
+  solve(&m, &alpha, value, column, begin, end, y);
+  return y[0] - 2 / epsilon<T>;
+}
+TEST(SparseSolves, ColumnsThatComeTwice) {
+  EXPECT_EQ(twice_in_a_row<double>(qor_spblas_ry4_dcsr0ttlnc__svout_seq), 0);
+  EXPECT_EQ(twice_in_a_row<float>(qor_spblas_ry4_scsr0ttlnc__svout_seq), 0);
+  EXPECT_EQ(twice_in_a_row<float>(qor_spblas_ry4_scsr0ttluc__svout_seq), 2);
+  EXPECT_EQ(twice_in_a_row<double>([](const int64_t* m, auto... rest) {
+    const int64_t one = 1, none = 0;
+    const auto run = [&](auto* alpha, auto* value, auto* column, auto* begin, auto* end, auto* y) {
+      qor_spblas_ry4_dcsr0ttlnc__smout_par(&one, &one, m, &one, alpha, value, column, begin, end, y, &one, &none);
+    };
+    run(rest...);
+  }),
+      0);
+}
+
 // Searches in registers stop where a plain loop does, in sorted rows and in others.
 template<class Int> void check_searches() {
   inputs in(8);
