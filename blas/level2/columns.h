@@ -22,6 +22,7 @@ template<class T> struct full_columns {
   int64_t lda, n;
   triangle stored;
   T* operator()(int64_t j) const { return a + j * lda; }
+  int64_t to_next(int64_t) const { return lda; }  // from an element to the one of the next column in the same row
   int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
   int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
 };
@@ -33,15 +34,10 @@ template<class T> struct packed_columns {
   T* operator()(int64_t j) const {
     return a + (stored == triangle::upper ? j * (j + 1) >> 1 : j * (2 * n - j - 1) >> 1);
   }
+  int64_t to_next(int64_t j) const { return stored == triangle::upper ? j + 1 : n - 1 - j; }
   int64_t first(int64_t j) const { return stored == triangle::upper ? 0 : j; }
   int64_t end(int64_t j) const { return stored == triangle::upper ? j + 1 : n; }
 };
-
-// From one column's element in some row to the next column's.
-template<class T> inline int64_t apart(const full_columns<T>& a, int64_t) { return a.lda; }
-template<class T> inline int64_t apart(const packed_columns<T>& a, int64_t j) {
-  return a.stored == triangle::upper ? j + 1 : a.n - 1 - j;
-}
 
 // `below` and `above` diagonals beside the main one; a triangular band has none on one side.
 template<class T> struct band_columns {

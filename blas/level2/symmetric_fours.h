@@ -113,7 +113,7 @@ struct symmetric_fours {  // M says where A stands
     const int64_t end = upper ? j : column.end(j);
     int64_t first = upper ? 0 : j + 4;
     const T* at[4] = {column(j)};
-    for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + apart(column, j + c - 1);
+    for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + column.to_next(j + c - 1);
     if constexpr (M.from_memory)  // the next block begins with its square
       for (int c = 4; c < 8; ++c) __builtin_prefetch(column(j + c) + j + 4);
     column_register<T> a[4][registers];

@@ -67,7 +67,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   template<int K> group<K> columns_from(int64_t j) const {
     group<K> g;
     g.j = j, g.column[0] = a(j) + j;
-    for (int k = 1; k < K; ++k) g.column[k] = g.column[k - 1] + apart(a, j + k - 1);
+    for (int k = 1; k < K; ++k) g.column[k] = g.column[k - 1] + a.to_next(j + k - 1);
     return g;
   }
   template<int K> int64_t first_outside(const group<K>& g) const { return upper ? 0 : g.j + K; }
