@@ -218,7 +218,7 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
     const auto rows_of_one = [&](int c, int64_t first, int64_t end) __attribute__((always_inline)) {
       if (first < end) update(end - first, {prefetched(a(j + c) + first)}, {t[c]}, from(y, first));
     };
-    for (int c = 0; c < k; ++c) columns[c] = prefetched(a(j + c) + first), t[c] = x[j + c] * alpha;
+    for (int c = 0; c < k; ++c) columns[c] = prefetched(a(j + c) + first), t[c] = scaled(x[j + c], alpha);
     if (end - first < lanes_per_register<T>)
       for (int c = 0; c < k; ++c) rows_of_one(c, a.first(j + c), a.end(j + c));
     else {
@@ -415,7 +415,7 @@ void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X
     constexpr manner how{.conjugate = true, .from_memory = FromMemory};
     const T* columns[k];
     T t[k], dots[k] = {};
-    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = x1[j + c] * alpha;
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = scaled(x1[j + c], alpha);
     if constexpr (!is_complex<T>) {
       open_sum<T> open[k];
       update_and_sum<how>(m, columns, t, y1, x2, open);

@@ -192,6 +192,14 @@ template<class T> struct dot_in_parts {
   }
 };
 
+// x alpha, a factor for a pass. Complex ones are stored in one piece, as it will load them: it would wait for halves.
+template<class T> inline T scaled(const T& x, const T& alpha) {
+  if constexpr (!is_complex<T>) return x * alpha;
+  T t;
+  store_one(&t, factor<T>(alpha) * load_one(&x));
+  return t;
+}
+
 namespace detail {
 
 template<class V> inline V loaded(V v) {

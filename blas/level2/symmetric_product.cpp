@@ -52,7 +52,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
 
   template<sum_order O = lone> void one(int64_t j) const {
     const int64_t only[1] = {j};
-    const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
+    const T t[1] = {scaled(x[j], alpha)}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     if (upper) {
       pass<O>(column.first(j), j, only, t, s);
@@ -97,14 +97,14 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
 
   __attribute__((always_inline)) void one_packed(int64_t j, int64_t n) const {
     const int64_t only[1] = {j};
-    const T t[1] = {alpha * x[j]}, own = on_diagonal(column(j)[j], t[0]);
+    const T t[1] = {scaled(x[j], alpha)}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     upper ? pass<unit_stride ? leading<T> : running>(0, j, only, t, s) : pass<running>(j + 1, n, only, t, s);
     y[j] = upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0];
   }
   __attribute__((always_inline)) void two_below(int64_t a, int64_t n) const {
     const int64_t b = a + 1, both[2] = {a, b};
-    const T t[2] = {alpha * x[a], alpha * x[b]}, c = column(a)[b];
+    const T t[2] = {scaled(x[a], alpha), scaled(x[b], alpha)}, c = column(a)[b];
     T s[2] = {mirror(c, x[b]), T{}};
     pass<running, manner{.conjugate = true, .terms_first = true}>(b + 1, n, both, t, s);
     y[a] = (y[a] + on_diagonal(column(a)[a], t[0])) + alpha * s[0];
@@ -171,7 +171,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     const int64_t first = upper ? column.first(j) : j + 1, end = upper ? j : column.end(j),
                   whole = first + ((end - first) & -8);
     const int64_t only[1] = {j};
-    const T t[1] = {alpha * x[j]};
+    const T t[1] = {scaled(x[j], alpha)};
     T s[1] = {};
     pass<sum_order{1, 8, 8, join::in_order}>(first, whole, only, t, s);
     register_of<T> sum = load_one(&s[0]);
