@@ -6,10 +6,10 @@
 namespace qor {
 
 // N rows as the rules of sums see them, W values each: a register or two, or a single value.
-template<task What, int W, int N, class T> struct rows_in_registers {
-  using number = T;
+template<task What, int W, bool Alone, int N, class T> struct rows_in_registers {
+  using number_type = T;
   using value = detail::strip_value<T, W>;
-  static constexpr bool alone = W == 1;
+  static constexpr bool alone = Alone;
   const turned_triangle<T>& e;
   value x[N];
 
@@ -22,9 +22,9 @@ template<task What, int W, int N, class T> struct rows_in_registers {
     return Subtracted ? value(-product(s, q)) : product(s, q);
   }
   template<sum_order O = sum_order{}, bool Subtracted = What == task::solve>
-  inline __attribute__((always_inline)) value add(value sum, int64_t s, range terms, bool backwards = false) const {
+  QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
     const auto in_order = [&](const auto& place) __attribute__((always_inline)) {
-      return ordered_sum<O, value>(terms.size(), [&](int64_t q) { return term<Subtracted>(s, place(q)); }, sum);
+      return sum_of_rows<O, value>(terms.size(), [&](int64_t q) { return term<Subtracted>(s, place(q)); }, sum);
     };
     return backwards ? in_order([&](int64_t q) { return terms.end - 1 - q; })
                      : in_order([&](int64_t q) { return terms.begin + q; });
@@ -35,7 +35,7 @@ template<task What, int W, int N, class T> struct rows_in_registers {
 
 private:
   value product(int64_t s, int64_t q) const {
-    if constexpr (is_complex<T> || !alone) return e.spread(s, q) * x[q];
+    if constexpr (is_complex<T> || W > 1) return e.spread(s, q) * x[q];
     else {
       value product = e(s, q) * x[q];
       keep_in_register(product);  // compilers would pair them in memory, and wait for that
@@ -45,12 +45,12 @@ private:
 };
 
 // Rows at b, `step` apart; a value that fills a register may stand anywhere, `next` from the one before.
-template<task What, int W, int N, class T, class Rule>
-void work_on_few_rows(
-    const turned_triangle<T>& e, T* b, int64_t step, int64_t next, const Rule& rule, int64_t reciprocals) {
-  using rows_type = rows_in_registers<What, W, N, T>;
+template<task What, int W, bool Alone, int N, class T, class Rule>
+__attribute__((flatten)) void work_on_few_rows(
+    const turned_triangle<T>& e, T* b, int64_t step, int64_t next, const Rule& rule) {
+  using rows_type = rows_in_registers<What, W, Alone, N, T>;
   using value = typename rows_type::value;
-  constexpr bool scattered = std::is_same_v<T, cdouble>;
+  constexpr bool scattered = is_cdouble<T>;
   rows_type rows{e, {}};
 #pragma GCC unroll 8
   for (int s = 0; s < N; ++s) {
@@ -60,43 +60,46 @@ void work_on_few_rows(
   }
 #pragma GCC unroll 8
   for (int s = 0; s < N; ++s) {
-    value sum = rule(rows, s);
+    value x = rule(rows, s);
     if constexpr (What == task::solve) {
       if (!e.unit) {
-        if (!is_complex<T> && s < reciprocals) sum = quotient(T{1}, e(s, s)) * sum;
-        else sum = sum / divisor<T>(e(s, s));
+        if (by_reciprocal(rule, N, s, Alone)) x = quotient(T{1}, e(s, s)) * x;
+        else x = x / divisor<T>(e(s, s));
       }
-      rows.x[s] = sum;
+      rows.x[s] = x;
     }
-    if constexpr (!scattered) detail::put_row<W>(b + s * step, sum);
+    if constexpr (!scattered) detail::put_row<W>(b + s * step, x);
     else
 #pragma GCC unroll 4
-      for (int i = 0; i < W; ++i) store(b + s * step + i * next, sum.part[i]);
+      for (int i = 0; i < W; ++i) store(b + s * step + i * next, x.part[i]);
   }
 }
 
-template<class T> bool fit_registers(const triangular<T>& e, const panel<T>& b) { return e.order <= 8 && b.free <= 8; }
+// So many rows and values of B do. Complex quotients of more values on the right side share what they know of the
+// divisor.
+template<class T> constexpr int most_for_registers(bool right) { return right && is_complex<T> ? 4 : 8; }
+template<class T> bool fit_registers(const triangular<T>& e, const panel<T>& b) {
+  return std::max(e.order, b.free) <= most_for_registers<T>(b.right);
+}
 
-// The first `grouped` values of b's free direction pass so many at a time, each width taking what the one before has
-// left; the others pass alone.
-template<task What, int... Widths, class T, class Rule>
-void few_by_few(
-    const triangular<T>& triangle, const panel<T>& b, int64_t grouped, const Rule& rule, int64_t reciprocals = 0) {
+template<task What, class T, class Rule>
+void few_by_few(const triangular<T>& triangle, const panel<T>& b, const Rule& rule) {
+  constexpr int L = lanes_per_register<T>, wide = What == task::solve ? 4 : std::max(2, L);  // quotients take long
   const turned_triangle<T> e(triangle);
   const int64_t down = b.right ? b.ld : 1, across = b.right ? 1 : b.ld;
   int64_t j = 0;
-  const auto strips = [&]<int W>(int64_t end) __attribute__((always_inline)) {
+  const auto strips = [&]<int W, bool Alone = false>(int64_t end) __attribute__((always_inline)) {
     const auto run = [&](T* first, int64_t distance, int64_t next) {
       [&]<int... N>(std::integer_sequence<int, N...>) {
-        using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Rule&, int64_t);
-        static constexpr routine* by_order[] = {work_on_few_rows<What, W, N + 1, T, Rule>...};
+        using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Rule&);
+        static constexpr routine* by_order[] = {work_on_few_rows<What, W, Alone, N + 1, T, Rule>...};
         if (!e.lower) first += (e.order - 1) * distance, distance = -distance;
-        by_order[e.order - 1](e, first, distance, next, rule, reciprocals);
-      }(std::make_integer_sequence<int, 8>());
+        by_order[e.order - 1](e, first, distance, next, rule);
+      }(std::make_integer_sequence<int, most_for_registers<T>(group_of<Rule> < 4)>());
     };
     for (; j + W <= end; j += W) {
       T* const from = b.b + j * across;
-      if (W == 1 || sizeof(T) == 16 || b.right) {
+      if (W == 1 || L == 1 || b.right) {
         run(from, down, across);
         continue;
       }
@@ -106,8 +109,12 @@ void few_by_few(
       transpose_tile(e.order, W, unchanged<T>{}, rows, W, from, across);
     }
   };
-  (strips.template operator()<Widths>(grouped), ...);
-  strips.template operator()<1>(b.free);
+  constexpr int group = group_of<Rule>;
+  const int64_t grouped = b.free / group * group;
+  strips.template operator()<wide>(grouped);
+  if constexpr (wide > 2 && group <= 2) strips.template operator()<2>(grouped);
+  if constexpr (L == 2 && group > 2) strips.template operator()<2, true>(b.free);
+  strips.template operator()<1, (group > 1)>(b.free);
 }
 
 }  // namespace qor

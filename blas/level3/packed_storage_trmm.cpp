@@ -118,8 +118,9 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
         const int64_t i = lower ? s : order - 1 - s, k = lower ? q : order - 1 - q;
         return alpha * (transposes ? column(k)[i] : column(i)[k]);
       }
+      factor<T> spread(int64_t s, int64_t q) const { return factor<T>((*this)(s, q)); }
     } const e{columns, order, !plain, upper == plain, unit, false, alpha};
-    for (int64_t i = 0; i < m; ++i) multiply_rows<1>(e, b + i, ldb, 1, own_first{.outwards = !upper && !plain});
+    work_on_rows<task::multiply>(e, b, ldb, m, own_first{.outwards = !upper && !plain});
     return;
   }
 

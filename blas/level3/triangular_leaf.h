@@ -44,56 +44,24 @@ template<class T> struct turned_triangle {
   }
 };
 
-// alpha E laid out row by row in the same way, conjugated already. Single precision would spend an instruction on
-// spreading each real number over a register, and has it stand twice: one load then does the rest.
-template<class T, int64_t limit> struct leaf_triangle {
-  static constexpr bool twice = std::is_same_v<real_of<T>, float>;
-  using kept = std::conditional_t<twice, f32x4, T>;
-  int64_t order;
-  bool lower, unit;
-  alignas(16) kept value[limit * limit];
-
-  leaf_triangle() = default;
-  explicit leaf_triangle(const triangular<T>& e, const T& alpha = T{1}) { lay_out(e, alpha); }
-  void lay_out(const triangular<T>& e, const T& alpha = T{1}) {
-    order = e.order, lower = e.lower, unit = e.unit && is_one(alpha);
-    const turned_triangle<T> turned(e);
-    const auto rows = [&](const auto& change) {
-      const T* row = turned.a;
-      kept* to = value;
-      for (int64_t s = 0; s < order; ++s, row += turned.down, to += order) {
-        const T* from = row;
-        for (kept *at = to, *const end = to + s + !e.unit; at < end; ++at, from += turned.along) {
-          *at = keep(change(*from));
-          asm("" : "+r"(from));  // rows are too short for what a vector loop has to prepare
-        }
-        if (e.unit) to[s] = keep(alpha);
+// alpha E in one piece, where it meets so many values of B that they would wait for its columns.
+template<class T, int64_t limit> struct copied_triangle {
+  alignas(64) T at[limit * limit];
+  triangular<T> e;
+  explicit copied_triangle(const triangular<T>& from, const T& alpha = T{1}) : e(from) {
+    const int64_t n = e.order;
+    const bool upper = e.lower != e.as_stored, scales = !is_one(alpha);
+    e.a = at, e.ld = n, e.unit = from.unit && !scales;
+    for (int64_t j = 0; j < n; ++j) {
+      const T* const column = from.a + j * from.ld;
+      for (int64_t i = upper ? 0 : j, end = upper ? j + 1 : n; i < end; ++i) {
+        T x = column[i];
+        if (scales) x = from.conjugates ? conj(alpha * conj(x)) : alpha * x;
+        at[i + j * n] = x;
+        asm("");  // columns are too short for what a vector loop has to prepare
       }
-    };
-    if (is_one(alpha) && !e.conjugates) rows([](const T& x) { return x; });
-    else if (!e.conjugates) rows([&](const T& x) { return alpha * x; });
-    else if (is_one(alpha)) rows([](const T& x) { return conj(x); });
-    else rows([&](const T& x) { return alpha * conj(x); });
-  }
-  static kept keep(const T& x) {
-    if constexpr (!twice) return x;
-    else if constexpr (is_complex<T>) return kept{x.re, x.re, x.im, x.im};
-    else return broadcast(x);
-  }
-  T operator()(int64_t s, int64_t q) const {
-    const kept& x = value[s * order + q];
-    if constexpr (!twice) return x;
-    else if constexpr (is_complex<T>) return {x[0], x[2]};
-    else return x[0];
-  }
-  factor<T> spread(int64_t s, int64_t q) const {
-    const auto half = [&](int i) {
-      return register_of<T>(broadcast(load<double>(reinterpret_cast<const char*>(value + s * order + q) + 8 * i)));
-    };
-    factor<T> f;
-    if constexpr (is_complex<T>) f.re = half(0), f.im = half(1);
-    else f.value = half(0);
-    return f;
+      if (from.unit && scales) at[j * (n + 1)] = from.conjugates ? conj(alpha) : alpha;
+    }
   }
 };
 
@@ -119,11 +87,11 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
 
 // start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the
 // other unless they fit into the registers side by side.
-template<sum_order O, class E, class Terms>
-inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term, E sum) {
+template<sum_order O, class E, class Terms> QOR_INLINE E sum_of_rows(int64_t n, const Terms& term, E sum) {
   constexpr int L = O.lanes;
   int64_t whole = 0;
-  if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.rest == leftover::one_by_one) {
+  if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.across_lanes == join::halves &&
+                O.rest == leftover::one_by_one) {
     whole = n / L * L;
     const auto lane = [&](int64_t first, E all) __attribute__((always_inline)) {
       for (int64_t q = first; q < whole; q += L) all = all + term(q);
@@ -142,38 +110,60 @@ inline __attribute__((always_inline)) E sum_of_rows(int64_t n, const Terms& term
       sum = sum + (odd + lane(3, E{}));
     }
   } else if constexpr (L * O.registers > 1) return ordered_sum<O, E>(n, term, sum);
-#pragma GCC unroll 2
   for (int64_t q = whole; q < n; ++q) sum = sum + term(q);
   return sum;
 }
 
-// Rows as the rules of sums see them, W values each, `step` apart.
-template<task What, int W, class T, class Triangle> struct rows_in_memory {
-  using number = T;
+// W neighbouring values of each row. `Alone`: left over of groups. `Early`: the last register begins early enough to be
+// whole, and shares values with the one before.
+template<int W, bool Alone = false, bool Early = false> struct strip_width {
+  static constexpr int width = W;
+  static constexpr bool alone = Alone, early = Early;
+};
+
+// Rows as the rules of sums see them, `step` apart.
+template<task What, class Width, class T, class Triangle> struct rows_in_memory {
+  static constexpr int W = Width::width, L = lanes_per_register<T>;
+  static constexpr bool alone = Width::alone;
+  using number_type = T;
   using value = detail::strip_value<T, W>;
-  static constexpr bool alone = W == 1;
   const Triangle& e;
   T* const b;
-  const int64_t step;
+  const int64_t step, shared = 0;  // so many values, if the last register is early
 
   int64_t order() const { return e.order; }
   bool lower() const { return e.lower; }
   bool unit() const { return e.unit; }
-  value old(int64_t s) const { return detail::row_at<W>(b + s * step); }
-  value own(int64_t s) const { return e.unit ? old(s) : value(e(s, s) * old(s)); }
-  auto term(int64_t s, int64_t q) const { return product<What == task::solve>(s, q); }
-  template<sum_order O = sum_order{}>
-  inline __attribute__((always_inline)) value add(value sum, int64_t s, range terms, bool backwards = false) const {
-    return add_products<O, What == task::solve>(sum, s, terms, backwards);
+  value old(int64_t s) const {
+    const T* const row = b + s * step;
+    if constexpr (Width::early) return value::each([&](int i) { return load<register_of<T>>(part(row, i)); });
+    else return detail::row_at<W>(row);
   }
+  void put(int64_t s, const value& x) const {
+    T* const row = b + s * step;
+    if constexpr (!Width::early) return detail::put_row<W>(row, x);
+    else
+#pragma GCC unroll 8
+      for (int i = 0; i < value::registers; ++i) store(part(row, i), x.part[i]);
+  }
+  value own(int64_t s) const { return e.unit ? old(s) : value(e(s, s) * old(s)); }
+  auto number(int64_t s, int64_t q) const { return e.spread(s, q); }
+  auto term(int64_t s, int64_t q) const { return product < What == task::solve > (s, q); }
   template<sum_order O = sum_order{}>
-  inline __attribute__((always_inline)) value sum(int64_t s, range terms, bool backwards = false) const {
+  QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
+    return add_products < O, What == task::solve > (sum, s, terms, backwards);
+  }
+  template<sum_order O = sum_order{}> QOR_INLINE value sum(int64_t s, range terms, bool backwards = false) const {
     return add_products<O, false>(value{}, s, terms, backwards);
   }
 
 private:
+  template<class Row> Row part(Row row, int i) const { return row + i * L - (i + 1 == value::registers ? shared : 0); }
   template<bool Subtracted> auto product(int64_t s, int64_t q) const {
-    if constexpr (W >= lanes_per_register<T>) return multiple<T, Subtracted>{e.spread(s, q), b + q * step};
+    if constexpr (Width::early) {
+      const value x = e.spread(s, q) * old(q);
+      return Subtracted ? -x : x;
+    } else if constexpr (W >= L) return multiple<T, Subtracted>{e.spread(s, q), b + q * step};
     else {
       value x;
       if constexpr (detail::half_filled<T, W>) x = e.spread(s, q) * old(q);
@@ -182,82 +172,87 @@ private:
     }
   }
   template<sum_order O, bool Subtracted>
-  inline __attribute__((always_inline)) value add_products(value sum, int64_t s, range terms, bool backwards) const {
-    const int64_t first = backwards ? terms.end - 1 : terms.begin, way = backwards ? -1 : 1;
-    return sum_of_rows<O, value>(
-        terms.size(), [&](int64_t q) { return product<Subtracted>(s, first + way * q); }, sum);
+  QOR_INLINE value add_products(value sum, int64_t s, range terms, bool backwards) const {
+    const int64_t n = terms.size(), first = backwards ? terms.end - 1 : terms.begin, way = backwards ? -1 : 1;
+    const auto term = [&](int64_t q) { return product<Subtracted>(s, first + way * q); };
+    if constexpr (O.lanes * O.registers > 1) return sum_of_rows<O, value>(n, term, sum);
+#pragma GCC unroll 2
+    for (int64_t q = 0; q < n; ++q) sum = sum + term(q);  // or the compiler keeps sums of many registers in memory
+    return sum;
   }
 };
 
-// body(W, strip) for W of some neighbouring values at a time: each width takes what the one before has left.
-template<int... Widths, class T, class Body>
-inline __attribute__((always_inline)) void each_strip(T* b, int64_t count, const Body& body) {
-  T* const end = b + count;
-  const auto strips = [&](auto width) __attribute__((always_inline)) {
-    for (; b + width <= end; b += width) body(width, b);
+// body(strip_width, strip) for some neighbouring values at a time: as many as fill so many registers, then fewer.
+template<int Registers, int Group, class T, class Body>
+QOR_INLINE void each_strip(T* b, int64_t count, const Body& body) {
+  constexpr int L = lanes_per_register<T>;
+  T *const stop = b + count / Group * Group, *const end = b + count;
+  const auto strips = [&]<int W, bool Alone = false>(const T* end) __attribute__((always_inline)) {
+    for (; b + W <= end; b += W) body(strip_width<W, Alone>(), b);
   };
-  (strips(std::integral_constant<int, Widths>()), ...);
+  strips.template operator()<Registers * L>(stop);
+  if constexpr (Registers == 8) strips.template operator()<4 * L>(stop);
+  if constexpr (Registers % 4 == 0 && 2 * L >= Group) strips.template operator()<2 * L>(stop);
+  if constexpr (Registers % 2 == 0 && Registers != 6 && L >= Group) strips.template operator()<L>(stop);
+  if constexpr (Group == 1 && L > 2) strips.template operator()<2>(stop);
+  if constexpr (Group > 2 && L > 1) strips.template operator()<2, true>(end);
+  if constexpr (Group > 1 || L > 1) strips.template operator()<1, (Group > 1)>(end);
 }
 
-// E X = B for `count` values of each row. All strips take a row before the next one: none waits for its own last
-// unknown. The first rows meet the reciprocals of E's diagonal.
-template<int... Widths, class Triangle, class T, class Rule>
-void solve_rows(const Triangle& e, T* b, int64_t step, int64_t count, const Rule& rule, int64_t reciprocals = 0) {
+// E X = B or B := E B, for `count` values of each row. All strips take a row before the next one: none waits for its
+// own last unknown.
+template<task What, int Registers, bool Early = false, class Triangle, class T, class Rule>
+__attribute__((flatten)) void work_on_strips(const Triangle& e, T* b, int64_t step, int64_t count, const Rule& rule) {
+  constexpr int width = Registers * lanes_per_register<T>;
+  constexpr bool solves = What == task::solve;
   if (!e.lower) b += (e.order - 1) * step, step = -step;
-  for (int64_t s = 0; s < e.order; ++s) {
-    const T own = e.unit ? T{1} : e(s, s), inverse = s < reciprocals ? quotient(T{1}, own) : T{1};
-    const divisor<T> by(s < reciprocals ? T{1} : own);
-    each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
-      constexpr int W = width;
-      const rows_in_memory<task::solve, W, T, Triangle> rows{e, strip, step};
-      typename decltype(rows)::value x = rule(rows, s);
-      T* const to = strip + s * step;
-      if (e.unit) detail::put_row<W>(to, x);
-      else if (s < reciprocals) detail::put_row<W>(to, inverse * x);
-      else if constexpr (std::is_same_v<T, cdouble>) x.store_to(to), by.divide(W, to);
-      else detail::put_row<W>(to, x / by);
-    });
+  for (int64_t i = 0; i < e.order; ++i) {
+    const int64_t s = solves ? i : e.order - 1 - i;
+    const T own = solves && !e.unit ? e(s, s) : T{1},
+            inverse = !is_complex<T> && by_reciprocal(rule, e.order, s, false) ? quotient(T{1}, own) : T{1};
+    const divisor<T> by(own);
+    const auto work = [&]<class Width>(Width, T* strip) {
+      const rows_in_memory<What, Width, T, Triangle> rows{e, strip, step, Early ? width - count : 0};
+      const typename decltype(rows)::value x = rule(rows, s);
+      if (!solves || e.unit) rows.put(s, x);
+      else rows.put(s, by_reciprocal(rule, e.order, s, Width::alone) ? inverse * x : x / by);
+    };
+    if constexpr (Early) work(strip_width<width, false, true>(), b);
+    else each_strip<Registers, group_of<Rule>>(b, count, work);
   }
 }
-
-// B := E B.
-template<int... Widths, class Triangle, class T, class Rule>
-void multiply_rows(const Triangle& e, T* b, int64_t step, int64_t count, const Rule& rule) {
-  if (!e.lower) b += (e.order - 1) * step, step = -step;
-  for (int64_t s = e.order - 1; s >= 0; --s)
-    each_strip<Widths...>(b, count, [&](auto width, T* strip) __attribute__((always_inline)) {
-      constexpr int W = width;
-      const rows_in_memory<task::multiply, W, T, Triangle> rows{e, strip, step};
-      detail::put_row<W>(strip + s * step, rule(rows, s));
-    });
-}
-
-template<task What, int... Widths, class Triangle, class T, class Rule>
+template<task What, class Triangle, class T, class Rule>
 void work_on_rows(const Triangle& e, T* b, int64_t step, int64_t count, const Rule& rule) {
-  if constexpr (What == task::solve) solve_rows<Widths...>(e, b, step, count, rule);
-  else multiply_rows<Widths...>(e, b, step, count, rule);
+  constexpr int L = lanes_per_register<T>, group = group_of<Rule>, most = is_complex<T> ? 4 : registers_of<Rule>;
+  constexpr bool early = group == 1 && L > 1;
+  const int64_t registers = early ? (count + L - 1) / L : std::max<int64_t>(count / group * group / L, 1);
+  if (registers > most || (early && registers == 1)) return work_on_strips<What, most>(e, b, step, count, rule);
+  [&]<int... R>(std::integer_sequence<int, R...>) {
+    ((registers == R + 1 ? work_on_strips<What, R + 1, early>(e, b, step, count, rule) : void()), ...);
+  }(std::make_integer_sequence<int, most>());
 }
 
-// Runs body(first row, distance of rows, values of a row) for as many of b's values as the first cache holds. Rows that
-// don't lie side by side are brought together in a buffer.
+// Runs body on some of b's values after the other, rows lying side by side in the first cache: those of columns are
+// brought together in a buffer.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
-  constexpr int64_t line = per_cache_line<T>, most = in_first_cache / sizeof(T) / limit, pitch = most + line;  // apart in the cache
+  constexpr int64_t line = per_cache_line<T>;
   if (b.right) {
     const int64_t most = in_first_cache / sizeof(T) / order / line * line;
-    for (int64_t j = 0; j < b.free; j += most) body(b.b + j, b.ld, std::min(most, b.free - j));
+    for (int64_t j = 0; j < b.free; j += most) body(b.columns({j, std::min(b.free, j + most)}));
     return;
   }
+  constexpr int64_t most = 4 * line, pitch = 5 * line;  // apart in the cache, too
   alignas(64) T rows[limit * pitch];
-  for (int64_t j = 0, count; j < b.free; j += count) {
-    count = std::min(most, b.free - j);
-    T* const from = b.columns({j, j + count}).b;
+  for (int64_t j = 0; j < b.free; j += most) {
+    const panel<T> now = b.columns({j, std::min(b.free, j + most)});
     // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.
-    const int64_t whole = count / 4 * 4;
-    transpose_tile(whole, order, unchanged<T>{}, from, b.ld, rows, pitch);
-    transpose_tile(count - whole, order, unchanged<T>{}, from + whole * b.ld, b.ld, rows + whole, pitch);
-    body(rows, pitch, count);
-    transpose_tile(order, whole, unchanged<T>{}, rows, pitch, from, b.ld);
-    transpose_tile(order, count - whole, unchanged<T>{}, rows + whole, pitch, from + whole * b.ld, b.ld);
+    const int64_t whole = now.free / 4 * 4, rest = now.free - whole;
+    T* const last = now.columns({whole, now.free}).b;
+    transpose_tile(whole, order, unchanged<T>{}, now.b, b.ld, rows, pitch);
+    transpose_tile(rest, order, unchanged<T>{}, last, b.ld, rows + whole, pitch);
+    body(panel<T>{rows, pitch, now.free, true});
+    transpose_tile(order, whole, unchanged<T>{}, rows, pitch, now.b, b.ld);
+    transpose_tile(order, rest, unchanged<T>{}, rows + whole, pitch, last, b.ld);
   }
 }
 

@@ -28,6 +28,8 @@ template<class T> struct triangular {
   triangular block(range r) const { return {a + r.begin * (ld + 1), ld, r.size(), as_stored, lower, unit, conjugates}; }
 };
 
+template<class T> bool transposes(const triangular<T>& e, bool right) { return e.as_stored == right; }
+
 template<class T> struct panel {      // `free` neighbours of each row of E's order
   T* b;
   int64_t ld, free;
@@ -49,9 +51,9 @@ template<task What, class T, class Body> void for_each_block(const triangular<T>
 
 // What lies beside the diagonal: B(rest) += f E(rest, r) B(r) by general products.
 template<task What, class T> struct general_products {
-  T alpha;
-  char letter;  // E's transposition
+  T alpha{1};
   void operator()(const triangular<T>& e, const panel<T>& b, range rest, range r) const {
+    const char letter = e.conjugates ? 'C' : transposes(e, b.right) ? 'T' : 'N';
     const range rows = e.as_stored ? rest : r, columns = e.as_stored ? r : rest;
     const T* a = e.a + rows.begin + columns.begin * e.ld;
     const T f = What == task::solve ? T{-1} : alpha, one{1};

@@ -2,26 +2,16 @@
 // products by what lies beside them.
 #include <cassert>
 
-#include "column_leaf.h"
 #include "few_by_few.h"
-#include "strip_of_rows.h"
+#include "triangular_products.h"
 #include "qor_blas_triangular.h"
 
 namespace qor {
 namespace {
 
-template<class T, int64_t limit, class Rule>
-void multiply(const leaf_triangle<T, limit>& e, const panel<T>& b, const Rule& rule) {
-  constexpr int L = lanes_per_register<T>;
-  by_cachefuls<limit>(b, e.order, [&](T* rows, int64_t step, int64_t count) {
-    if constexpr (L > 1) multiply_rows<8 * L, 2 * L, L, 1>(e, rows, step, count, rule);
-    else multiply_rows<8, 2, 1>(e, rows, step, count, rule);
-  });
-}
-
 // A column of B beside a transposed triangle, whose rows lie as columns of A.
 template<class R> struct rows_along_columns {
-  using number = R;
+  using number_type = R;
   using value = R;
   static constexpr bool alone = true;
   const turned_triangle<R> e;
@@ -50,97 +40,71 @@ __attribute__((noinline)) void multiply_by_columns(const triangular<R>& e, const
   }
 }
 
-void left_leaf(const triangular<double>& e, const panel<double>& b, bool transposes, char) {
-  const int64_t fours = b.free / 4 * 4;
-  const panel<double> grouped = b.columns({0, fours}), others = b.columns({fours, b.free});
-  if (transposes) multiply_by_columns(e, others, own_then_rounds{});
-  if (transposes && fours == 0) return;
-  const leaf_triangle<double, 64> t(e);
-  if (fours > 0) multiply(t, grouped, product_in_fours{transposes});
-  if (!transposes) multiply(t, others, skipping_zeros{});
+// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block takes what the others give
+// by general products of their depth. The inner ones stay in the first cache.
+struct block_sizes {
+  int outer[4], inner[2];
+};
+template<class T>
+constexpr block_sizes left_blocks = is_complex<T>  ? block_sizes{{256, 32}, {8}}
+                                    : is_double<T> ? block_sizes{{256, 128, 64}, {64}}
+                                                   : block_sizes{{256, 64}, {16}};
+template<class T>
+constexpr block_sizes right_blocks = is_complex<T> ? block_sizes{{256, 32}, {8}} : block_sizes{{256, 64, 16}, {16}};
+
+// Calls use(rule) with the order in which a leaf adds up. Small: the whole triangle has eight rows at most.
+template<bool Small, class T, class Use> void with_rule(const triangular<T>& e, bool right, const Use& use) {
+  if (right || (Small && is_double<T>)) {
+    if constexpr (!Small && !is_complex<T>)
+      if (e.order > 8) return use(own_first{.outwards = e.as_stored});
+    use(own_in_place{});
+  } else if constexpr (!is_double<T>) transposes(e, right) ? use(pairs_by_place{}) : use(pair_by_pair{});
+  else if constexpr (!Small) use(product_in_fours{transposes(e, right)});
 }
-template<class T> void left_leaf(const triangular<T>& e, const panel<T>& b, bool transposes, char letter) {
-  constexpr int L = lanes_per_register<T>;
-  constexpr int64_t fine = is_complex<T> ? 8 : 16, limit = 4 * fine;
-  if (e.order > fine && !blocks_add_up(e, b, fine)) {
-    constexpr int blocks[] = {fine, 0};
+
+template<bool Small, class T> void multiply_leaf(const triangular<T>& e, const panel<T>& b, const T& alpha) {
+  const bool right = b.right;
+  const int* const blocks = right ? right_blocks<T>.inner : left_blocks<T>.inner;
+  if (few_columns(b) && e.order > blocks[0])
     return walk<task::multiply>(
-        e, b, blocks,
-        [&](const triangular<T>& block, const panel<T>& rows) { left_leaf(block, rows, transposes, letter); },
-        general_products<task::multiply, T>{T{1}, letter});
-  }
-  if (fit_registers(e, b)) {
-    constexpr int wide = L == 1 ? 2 : L;
-    const int64_t grouped = b.free / 4 * 4;
-    return transposes ? few_by_few<task::multiply, wide>(e, b, grouped, pairs_by_place{})
-                      : few_by_few<task::multiply, wide>(e, b, grouped, pair_by_pair{});
-  }
-  if constexpr (std::is_same_v<T, float>)
-    if (const int64_t grouped = b.free / 4 * 4; transposes && e.order <= fine && grouped < b.free) {
-      multiply_by_columns(e, b.columns({grouped, b.free}), pairs_by_place{});
-      if (grouped > 0) left_leaf(e, b.columns({0, grouped}), transposes, letter);
-      return;
+        e, b, blocks, [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<Small>(block, rows, alpha); },
+        general_products<task::multiply, T>());
+  if constexpr (Small || !is_double<T>)
+    if (fit_registers(e, b) && is_one(alpha))
+      return with_rule<Small>(e, right, [&](const auto& rule) { few_by_few<task::multiply>(e, b, rule); });
+  if constexpr (!is_complex<T> && !(Small && is_double<T>))
+    if (const int64_t fours = b.free / 4 * 4; fours < b.free && !right && transposes(e, right) && e.order <= blocks[0]) {
+      const panel<T> alone = b.columns({fours, b.free});
+      if constexpr (is_float<T>) multiply_by_columns(e, alone, pairs_by_place{});
+      else multiply_by_columns(e, alone, product_in_fours{true});
+      return fours > 0 ? multiply_leaf<Small>(e, b.columns({0, fours}), alpha) : void();
     }
-  transposes ? by_columns<task::multiply, fine, limit, std::max(8, 4 * L)>(e, b, pairs_by_place{})
-             : by_columns<task::multiply, fine, limit, 8 * L>(e, b, pair_by_pair{});
+  in_first_cache_at_once<task::multiply, 64>(e, b, alpha, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
+    with_rule<Small>(block, right, [&](const auto& rule) {
+      work_on_rows<task::multiply>(turned_triangle<T>(block), rows.b, rows.ld, rows.free, rule);
+    });
+  });
 }
-
-template<class T> void right_leaf(const triangular<T>& e, const T& alpha, const panel<T>& b) {
-  if constexpr (is_complex<T>) {
-    if (is_one(alpha)) {
-      const int64_t whole = whole_strips(b);
-      if (whole < b.free) by_strips_of_rows<task::multiply>(e, b.columns({whole, b.free}), own_in_place{});
-      if (whole > 0) multiply(leaf_triangle<T, 16>(e), b.columns({0, whole}), own_in_place{});
-    } else multiply(leaf_triangle<T, 16>(e, alpha), b, own_in_place{});
-  } else {
-    const auto by = [&](const auto& rule) {
-      if (b.free <= most_for_strips && is_one(alpha)) by_strips_of_rows<task::multiply>(e, b, rule);
-      else multiply(leaf_triangle<T, 16>(e, alpha), b, rule);
-    };
-    e.order <= 8 ? by(own_in_place{}) : by(own_first{.outwards = e.as_stored});
-  }
-}
-
-// On the left side the leaves cut their triangles once more.
-constexpr int fine_blocks[] = {256, 64, 16, 0}, double_blocks[] = {256, 128, 64, 0}, complex_blocks[] = {256, 32, 8, 0};
-constexpr int left_fine_blocks[] = {256, 64, 0}, left_complex_blocks[] = {256, 32, 0};
 
 template<class T>
 void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda,
     T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
-  constexpr bool is_double = std::is_same_v<T, double>;
-  const bool left = same_letter(side, 'L'), transposes = !same_letter(transa, 'N');
+  const bool left = same_letter(side, 'L');
   const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
-  const char letter = e.conjugates ? 'C' : transposes ? 'T' : 'N';
-  const int* const blocks = left            ? (is_complex<T>  ? left_complex_blocks
-                                                  : is_double ? double_blocks
-                                                              : left_fine_blocks)
-                            : is_complex<T> ? complex_blocks
-                                            : fine_blocks;
-  if constexpr (is_complex<T>)
-    if (fit_strips(e, all) && is_one(alpha)) return by_strips_of_rows<task::multiply>(e, all, own_in_place{});
-  if (fit_registers(e, all) && is_one(alpha)) {
-    if (is_double || !left) return few_by_few<task::multiply, lanes_per_register<T>>(e, all, all.free, own_in_place{});
-    return left_leaf(e, all, transposes, letter);
-  }
-  if (is_double && left && m <= 8) return multiply(leaf_triangle<T, 8>(e, alpha), all, own_in_place{});
-  if (!left && !is_complex<T> && n <= 16) return right_leaf(e, alpha, all);
-  if (!left)
-    return by_pieces(all, rows_at_once(n, m), [&](const panel<T>& piece) {
-      walk<task::multiply>(
-          e, piece, blocks, [&](const triangular<T>& block, const panel<T>& rows) { right_leaf(block, alpha, rows); },
-          general_products<task::multiply, T>{alpha, letter});
-    });
-  if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
-  const auto leaf = [&](const triangular<T>& block, const panel<T>& rows) {
-    left_leaf(block, rows, transposes, letter);
-  };
-  for (int64_t j = 0; j < n; j += 1000)
+  const bool small = e.order <= 8, scales = left && !(is_double<T> && small);  // or E meets alpha
+  if (scales && !is_one(alpha)) scale(m, n, alpha, b, ldb);
+  const T by = scales ? T{1} : alpha;
+  if (small) return multiply_leaf<true>(e, all, by);
+  constexpr int finest[] = {256, 32, 8, 0};        // of complex triangles that meet alpha
+  const int* const blocks = left ? left_blocks<T>.outer : is_complex<T> && !is_one(by) ? finest : right_blocks<T>.outer;
+  by_pieces(all, left ? 1000 : rows_at_once(n, m), [&](const panel<T>& piece) {
     walk<task::multiply>(
-        e, all.columns({j, std::min(n, j + 1000)}), blocks, leaf, general_products<task::multiply, T>{T{1}, letter});
+        e, piece, blocks, [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<false>(block, rows, by); },
+        general_products<task::multiply, T>{by});
+  });
 }
 
 }  // namespace
