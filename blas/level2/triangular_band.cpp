@@ -429,12 +429,16 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
   }
 }
 
+// From which order on each column of a complex band is a step by itself: in single and double precision, with an upper
+// or lower triangle, plain and transposed. Vast ones don't go so, but for double complex products.
+constexpr int64_t never = INT64_MAX;
+constexpr int64_t least_order_of_products[2][4] = {{never, 64, never, 0}, {never, 128, 128, 128}},
+                  least_order_of_solves[2][4] = {{256, 256, 64, 64}, {64, 64, 64, 64}};
 template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, int64_t n, int64_t k) {
-  const bool upper = o.stored == triangle::upper, plain = o.op == transposition::none, vast = n > 1000 && k > 500;
   if constexpr (!is_complex<T>) return false;
-  else if constexpr (Solves) return !(n < 64 || vast || (!is_wide<T> && plain && n < 256));
-  else if constexpr (is_wide<T>) return n >= 128 && !(upper && plain);
-  else return !upper && !vast && (!plain || n >= 64);
+  const auto& least = (Solves ? least_order_of_solves : least_order_of_products)[is_wide<T>];
+  const bool vast = n > 1000 && k > 500 && (Solves || !is_wide<T>);
+  return !vast && n >= least[2 * (o.op != transposition::none) + (o.stored == triangle::lower)];
 }
 
 // One function for each case, with few arguments.
