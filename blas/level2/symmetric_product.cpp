@@ -232,10 +232,9 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
       const bool from_memory = beyond_caches<T>(n * (S == storage_kind::banded ? k : n / 2));
       if constexpr (may_lead)  // the core is asked only where a round would wait
         if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
-          using Y = met_on_alignment<T>;
-          return (from_memory ? add_product_apart<Stored, S, far_away, T, Columns, decltype(from), Y>
-                              : add_product_apart<Stored, S, manner{}, T, Columns, decltype(from), Y>)(n, k, alpha,
-              columns, from, Y{to});
+          const met_on_alignment<T> peeled{to};
+          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, peeled)
+                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, columns, from, peeled);
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (is_aligned(columns.a, columns.lda))
