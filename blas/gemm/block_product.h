@@ -1,6 +1,6 @@
 // A block of C from a panel of A and B, which is a panel too or still lies in its matrix.
 #pragma once
-#include "column_products.h"
+#include "few_long_rows.h"
 #include "few_single_rows.h"
 #include "numeric/caches.h"
 #include "odd_rows.h"
@@ -68,89 +68,6 @@ private:
           if (whole < m && i + piece >= m) odd_rows(whole, s, by_depth ? &below : nullptr, strip);
       });
     }
-  }
-
-  // Few rows against a transposed B too large for the second cache: lanes run along its columns, as long as they are.
-  bool meets_long_rows() const {
-    const int odd = m % mr;
-    constexpr int64_t large =
-        in_second_cache / (mr == 4 ? 4 : 1);  // single numbers straight from a matrix need a shuffle each
-    return form == b_operand::plain_transposed && m <= 8 && n * k * int64_t(sizeof(T)) > large &&
-           (odd == 0 || is_complex<T> || pads || k % mr == 0);
-  }
-  __attribute__((noinline)) void few_long_rows(int64_t columns) const {  // whose sums take much of the stack
-    waiting_sums<T> sums;
-    constexpr int64_t piece = sums.length;
-    const int whole = m / mr * mr, odd = m - whole;
-    // An odd row has a sum for each lane of its order.
-    const auto value = [&](int64_t l, int i) {
-      return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr);
-    };
-    column_products<R> products;
-    const int64_t together = products.steps * (odd > 0 && !is_complex<T> ? mr : 1);  // so that each lane gets as many
-    for (int64_t j = 0; j < columns; j += piece / parts) {
-      const int64_t width = std::min(piece / parts, columns - j) * parts;
-      sums.clear(whole * parts + odd * (is_complex<T> ? 1 : mr), width);
-      for (int64_t l0 = 0; l0 < k; l0 += together) {
-        const int64_t end = std::min(k, l0 + together);
-        const R* const first = reinterpret_cast<const R*>(b + j + l0 * b_stride);
-        for (int64_t l = l0; l < end; l += products.steps) {
-          const int steps = std::min<int64_t>(products.steps, end - l);
-          for (int s = 0; s < steps; ++s)
-            for (int i = 0; i < whole * parts; ++i)
-              products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
-          if (whole > 0)
-            products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts, sums.at[0],
-                sums.step);
-          if constexpr (std::is_same_v<T, cfloat>)
-            if (odd > 0)
-              add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride,
-                  reinterpret_cast<T*>(sums.at[whole * parts]));
-        }
-        if constexpr (!is_complex<T>)
-          for (int r = 0; r < mr && odd > 0 && l0 + r < end; ++r) {
-            const int share = (end - l0 - r + mr - 1) / mr;
-            for (int s = 0; s < share; ++s)
-              for (int q = 0; q < odd; ++q) products.set(s, q, *value(l0 + r + s * mr, whole + q));
-            products.add(width, share, odd, first + r * b_stride, mr * b_stride, sums.at[whole + r * odd], sums.step);
-          }
-      }
-      for (int64_t q = 0; q < width / parts; ++q) {
-        T* const to = c + (j + q) * ldc;
-        const auto put = [&](int i, T sum) { to[i] = add ? sum + to[i] : sum; };
-        for (int i = 0; i < whole; ++i) put(i, sums.element(q, i));
-        if constexpr (std::is_same_v<T, cfloat>)
-          if (odd > 0) put(whole, reinterpret_cast<const T*>(sums.at[whole * parts])[q]);
-        if constexpr (!is_complex<T>)
-          for (int i = 0; i < odd; ++i) {
-            const auto lane = [&](int r) { return sums.at[whole + r * odd + i][q]; };
-            if constexpr (mr == 4) put(whole + i, (lane(0) + lane(2)) + (lane(1) + lane(3)));
-            else put(whole + i, lane(0) + lane(1));
-          }
-      }
-    }
-  }
-
-  // The odd row of complex numbers, times `columns` of B, a multiple of four: both
-  // parts take each step's products at once.
-  __attribute__((noinline)) void add_odd_row(int64_t columns, int steps, const T* row, const T* from, T* sums) const {
-    constexpr int abreast = 4, L = lanes_per_register<T>;
-    using V = register_of<T>;
-    const auto some = [&]<int Registers>(int64_t q) {
-      V sum[Registers];
-#pragma GCC unroll 4
-      for (int r = 0; r < Registers; ++r) sum[r] = load<V>(sums + q + r * L);
-      for (int l = 0; l < steps; ++l) {
-        const factor<T> t(row[l * mr]);
-#pragma GCC unroll 4
-        for (int r = 0; r < Registers; ++r) sum[r] = t.add_by_parts(sum[r], load<V>(from + l * b_stride + q + r * L));
-      }
-#pragma GCC unroll 4
-      for (int r = 0; r < Registers; ++r) store(sums + q + r * L, sum[r]);
-    };
-    int64_t q = 0;
-    for (; q + abreast * L <= columns; q += abreast * L) some.template operator()<abreast>(q);
-    if (q < columns) some.template operator()<abreast / 2>(q);
   }
 
   int64_t depth() const { return round_up(k, depth_step); }
@@ -283,9 +200,10 @@ private:
 
 // Compiled once, in descriptor.cpp.
 template<class T> void block_product<T>::run() const {
-  const int64_t done = meets_long_rows() ? n / 4 * 4 : 0;
+  using long_rows = detail::few_long_rows<T>;
+  const int64_t done = form == b_operand::plain_transposed && long_rows::pays(m, n, k, pads) ? n / 4 * 4 : 0;
   if (done == 0) return by_strips();
-  few_long_rows(done);
+  long_rows{int(m), k, a, a_stride, b, b_stride, add, c, ldc}.multiply(done);
   block_product rest = *this;
   rest.n -= done, rest.b += done, rest.c += done * ldc;
   if (rest.n > 0) rest.by_strips();

@@ -1,11 +1,11 @@
 // Products with a transposed A, whose elements are summed along the depth before they meet C. The order of a sum is
 // part of the result, and it differs by operation, precision and place in C. Sums go four abreast.
 #pragma once
-#include "column_updates.h"
 #include "gemm.h"
 #include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
+#include "row_updates.h"
 
 namespace qor::unpacked {
 

@@ -1,9 +1,9 @@
 // Real products whose operands are both transposed. Four terms are added up before they join a sum, but for the last of
 // an odd number of double-precision columns, whose fours are dealt to several sums.
 #pragma once
-#include "column_updates.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
+#include "row_updates.h"
 
 namespace qor::unpacked {
 
@@ -41,7 +41,7 @@ private:
       const int64_t count = std::min(sums.width, end - j);
       for (int64_t i = 0; i < m; ++i) clear(count, sums.at[i]);
       update<T, in_fours>(
-          count, m, k, b + j, ldb, unchanged, [&](int64_t l, int64_t i) { return factor<T>(a[l + i * lda]); },
+          count, m, k, b + j, ldb, unchanged<T>{}, [&](int64_t l, int64_t i) { return factor<T>(a[l + i * lda]); },
           sums.at[0], sums.width);
       for (int64_t i = 0; i < m; ++i)
         for (int64_t q = 0; q < count; ++q) finish(i, j + q, sums.at[i][q]);

@@ -1,5 +1,7 @@
-// Which way a thin product takes is decided by its form, since sums add up by it, and by what is thin. One source a
-// type, so that they compile side by side.
+// How a thin product adds up is decided by its form. With a plain A, terms join C one by one: along its columns
+// (column_updates.h) or along less than four rows (row_updates.h). With a transposed one, sums are complete before they
+// meet C: of up to three steps (few_steps.h), by fours (products_in_fours.h) or along the depth (dot_products.h).
+// One source a type, so that they compile side by side.
 #pragma once
 #include "unpacked.h"
 
@@ -21,7 +23,7 @@ inline __attribute__((always_inline)) void join_terms_to_c(int64_t m, int64_t n,
   const auto factors = [&](int64_t l, int64_t j) {
     return factor_of<A, T>(alpha * conj_if<(FormB == conjugated)>(FormB == none ? b[l + j * ldb] : b[j + l * ldb]));
   };
-  if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged, factors, c, ldc);
+  if (plain && (m >= 4 || n * k < 64)) update<T, J>(m, n, k, a, lda, unchanged<T>{}, factors, c, ldc);
   else if (!plain && m >= 4) update_transposed<T, J>(m, n, k, a, lda, factors, c, ldc);
   else if constexpr (FormB == none) {  // whose columns run along the depth
     const auto rows = [&]<int Rows>() {
