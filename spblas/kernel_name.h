@@ -2,7 +2,7 @@
 //   <type><format><base><operation><kind><triangle><diagonal><layout>__<call>
 // parse<Int>("dcsr0nslnc__mvout_par") reads it once, into a `kernel` K: double values, columns counted from 0, A
 // itself, which is symmetric and stored as its lower triangle with the diagonal, row-major. Exports, algorithms and
-// tests ask K, in words; nobody looks at a letter again. include/qor_spblas_csr.h lists them all.
+// tests ask K, in words; nobody reads a name again. include/qor_spblas_csr.h lists all letters.
 //
 // Kernels come in lists X(type, name), in include/qor_spblas_FORMAT.h. DEFINE_KERNEL exports what such a line names,
 // for both widths of integers: export_csr_vector.cpp is the shortest example.
