@@ -21,6 +21,7 @@ int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
   if (root->internal_batch.count > 1) return dft_not_applicable;  // transforms stand in one row here
   if (lacked_memory(root)) return dft_no_memory;
   root->decommit(root);
+  if (root->number_of_transforms < 1) root->thread_count = 1;  // drivers begin with one transform at least
   const bool real = root->forward_domain == dft_real;
   root->total_count = root->ce_total_count = 1;
   dft_descriptor* node = root;

@@ -29,7 +29,8 @@ struct split_storage {
   static bool accepts(const dft_descriptor* desc) {
     const dft_dim_list& dims = desc->internal_dims;
     return holds_complex(desc, dft_split) && is_free(desc) &&
-           std::all_of(dims.items, dims.items + dims.count, [](const dft_dim& d) { return d.length <= INT32_MAX; });
+           std::all_of(dims.items, dims.items + dims.count,
+               [](const dft_dim& d) { return d.length > 0 && d.length <= INT32_MAX; });
   }
 
   int32_t build(dft_descriptor* desc) {

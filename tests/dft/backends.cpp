@@ -305,5 +305,11 @@ TEST(SplitStorage, OfSeveralAxesIsLeftToNobodyElse) {
   EXPECT_GT(refused, 0);
 }
 
+TEST(SplitStorage, SaysThatAxesWithoutElementsAreNotServed) {
+  test::descriptor d;
+  const test::layout l{{1, 1}, 8};
+  EXPECT_EQ(test::make<cdouble>(d, {.lengths = {0, 8}, .complex_storage = dft_split}, dft_complex, l, l), dft_internal);
+}
+
 }  // namespace
 }  // namespace qor

@@ -45,6 +45,21 @@ TEST(Commit, GivesATransformTheThreadsItIsWorth) {
   EXPECT_EQ(threads_for({4096}, dft_complex, 8, 100), 8);
 }
 
+// The setting takes every number but 0.
+TEST(Commit, MakesNothingOfFewerTransformsThanOne) {
+  for (const int32_t domain : {dft_complex, dft_real}) {
+    test::descriptor d;
+    ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&d.handle, domain, 5001), 0);
+    ASSERT_EQ(d->param_ops->set_number_of_transforms(d.handle, -1), 0);
+    core::qor_test_set_threads(4);
+    ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+    core::qor_test_set_threads(1);
+    std::vector<double> x(10004, 7);
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data()), 0);
+    EXPECT_EQ(x, std::vector<double>(10004, 7));
+  }
+}
+
 TEST(Commit, TellsTooLongFromUnservable) {
   const auto status = [](int64_t n, int64_t stride, int32_t precision) {
     dft_descriptor* d;
