@@ -63,6 +63,7 @@ __attribute__((always_inline)) inline void each_row_times(int64_t n, const T* bl
 
 // The blocks of a matrix that lie on one side of the diagonal, and left of a limit.
 template<class T, class Int> struct blocks_beside {
+  static constexpr bool fused = false;
   const block_rows<T, Int>& a;
   bool lower;
   int64_t limit;
@@ -76,6 +77,7 @@ template<class T, class Int> struct blocks_beside {
 };
 // Lists in the order of the sweep, with the number of blocks of each row.
 template<class T, class Int> struct listed_blocks {
+  static constexpr bool fused = true;
   const T* values;
   const Int *counts, *columns;
   int64_t size, base;
@@ -119,14 +121,14 @@ struct no_inverse {
 template<class T, class Blocks, class Inverse>
 int64_t sweep_lower_blocks(
     int64_t start, int64_t end, int64_t size, Blocks blocks, T* y, T* x, const Inverse& inverse) {
-  constexpr bool fused = !requires { blocks.limit; };
   by_size<1, 2, 3, 4>(size, [&](auto known) {
     const int64_t n = known > 0 ? known : size;
     inverse.set(n, 0, y, x);
     for (int64_t i = start; i < end; ++i) {
       T* const own = y + i * n;
       blocks.each(i, [&](const T* block, int64_t column) {
-        each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { own[r] = own[r] - product; });
+        each_row_times<Blocks::fused>(
+            n, block, x + column * n, [&](int64_t r, T product) { own[r] = own[r] - product; });
       });
       inverse.set(n, i, own, x + i * n);
     }
@@ -138,12 +140,12 @@ int64_t sweep_lower_blocks(
 template<class T, class Blocks, class Inverse>
 int64_t sweep_upper_blocks(
     int64_t start, int64_t end, int64_t size, Blocks blocks, T* x, T* sum, T* work, const Inverse& inverse) {
-  constexpr bool fused = !requires { blocks.limit; };
   by_size<1, 2, 3, 4>(size, [&](auto known) {
     const int64_t n = known > 0 ? known : size;
     for (int64_t i = end - 1; i >= start; --i) {
       const bool any = blocks.each(i, [&](const T* block, int64_t column) {
-        each_row_times<fused>(n, block, x + column * n, [&](int64_t r, T product) { work[r] = work[r] + product; });
+        each_row_times<Blocks::fused>(
+            n, block, x + column * n, [&](int64_t r, T product) { work[r] = work[r] + product; });
       });
       if (any) inverse.correct(n, i, work, x + i * n);
       for (int64_t r = 0; r < n; ++r) sum[i * n + r] = sum[i * n + r] + x[i * n + r], work[r] = T{};
