@@ -95,6 +95,7 @@ template<class T> struct waiting_sums {
   static constexpr int64_t step = length + 128 / sizeof(R);  // or all would compete for the same lines of the cache
   alignas(16) R at[most][step];
 
+  R* from(int i) { return reinterpret_cast<R*>(at) + i * step; }  // not of one row alone, as compilers take at[i]
   void clear(int count, int64_t reals) {
     for (int i = 0; i < count; ++i) std::fill_n(at[i], reals, R(0));
   }

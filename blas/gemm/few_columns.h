@@ -51,7 +51,7 @@ __attribute__((noinline)) void multiply_plain(
             for (int v = 0; v < count; ++v) products.set(s, v, number_of_b(p, tb, l + s, v));
           const T* a = p.a + i + l * p.lda;
           if (scaled) std::copy_n(a, width, column), scale(width, 1, *p.alpha, column, width), a = column;
-          products.add(width * parts, steps, count, reinterpret_cast<const real_of<T>*>(a), p.lda * parts, sums.at[0],
+          products.add(width * parts, steps, count, reinterpret_cast<const real_of<T>*>(a), p.lda * parts, sums.from(0),
               sums.step);
         }
       };

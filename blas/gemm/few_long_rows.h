@@ -49,8 +49,8 @@ template<class T> struct few_long_rows {
             for (int i = 0; i < whole * parts; ++i)
               products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);
           if (whole > 0)
-            products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts, sums.at[0],
-                sums.step);
+            products.add(width, steps, whole * parts, first + (l - l0) * b_stride * parts, b_stride * parts,
+                sums.from(0), sums.step);
           if constexpr (std::is_same_v<T, cfloat>)
             if (odd > 0)
               add_odd_row(width / parts, steps, value(l, whole), b + j + l * b_stride,
@@ -61,7 +61,7 @@ template<class T> struct few_long_rows {
             const int share = (end - l0 - r + mr - 1) / mr;
             for (int s = 0; s < share; ++s)
               for (int q = 0; q < odd; ++q) products.set(s, q, *value(l0 + r + s * mr, whole + q));
-            products.add(width, share, odd, first + r * b_stride, mr * b_stride, sums.at[whole + r * odd], sums.step);
+            products.add(width, share, odd, first + r * b_stride, mr * b_stride, sums.from(whole + r * odd), sums.step);
           }
       }
       for (int64_t q = 0; q < width / parts; ++q) {
