@@ -81,6 +81,10 @@ void walk(const triangular<T>& e, const panel<T>& b, const int* blocks, const Le
   });
 }
 
+// Runs body on panels of B, `width` values each. Their borders are part of the results.
+template<class T, class Body> void by_panels(const panel<T>& b, int64_t width, const Body& body) {
+  for (int64_t j = 0; j < b.free; j += width) body(b.columns({j, std::min(b.free, j + width)}));
+}
 // Runs body on some of b's rows after the other, at least `width` each: what
 // comes back to them finds them in the cache.
 template<class T, class Body> void by_pieces(const panel<T>& b, int64_t width, const Body& body) {

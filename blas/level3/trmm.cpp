@@ -40,8 +40,8 @@ __attribute__((noinline)) void multiply_by_columns(const triangular<R>& e, const
   }
 }
 
-// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block takes what the others give
-// by general products of their depth. The inner ones stay in the first cache.
+// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block takes what the others
+// give by general products of their depth. The inner ones stay in the first cache.
 struct block_sizes {
   int outer[4], inner[2];
 };
@@ -67,23 +67,26 @@ template<bool Small, class T> void multiply_leaf(const triangular<T>& e, const p
   const int* const blocks = right ? right_blocks<T>.inner : left_blocks<T>.inner;
   if (few_columns(b) && e.order > blocks[0])
     return walk<task::multiply>(
-        e, b, blocks, [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<Small>(block, rows, alpha); },
+        e, b, blocks,
+        [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<Small>(block, rows, alpha); },
         general_products<task::multiply, T>());
   if constexpr (Small || !is_double<T>)
     if (fit_registers(e, b) && is_one(alpha))
       return with_rule<Small>(e, right, [&](const auto& rule) { few_by_few<task::multiply>(e, b, rule); });
   if constexpr (!is_complex<T> && !(Small && is_double<T>))
-    if (const int64_t fours = b.free / 4 * 4; fours < b.free && !right && transposes(e, right) && e.order <= blocks[0]) {
+    if (const int64_t fours = b.free / 4 * 4;
+        fours < b.free && !right && transposes(e, right) && e.order <= blocks[0]) {
       const panel<T> alone = b.columns({fours, b.free});
       if constexpr (is_float<T>) multiply_by_columns(e, alone, pairs_by_place{});
       else multiply_by_columns(e, alone, product_in_fours{true});
       return fours > 0 ? multiply_leaf<Small>(e, b.columns({0, fours}), alpha) : void();
     }
-  in_first_cache_at_once<task::multiply, 64>(e, b, alpha, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
-    with_rule<Small>(block, right, [&](const auto& rule) {
-      work_on_rows<task::multiply>(turned_triangle<T>(block), rows.b, rows.ld, rows.free, rule);
-    });
-  });
+  in_first_cache_at_once<task::multiply, 64>(
+      e, b, alpha, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
+        with_rule<Small>(block, right, [&](const auto& rule) {
+          work_on_rows<task::multiply>(turned_triangle<T>(block), rows.b, rows.ld, rows.free, rule);
+        });
+      });
 }
 
 template<class T>
@@ -100,11 +103,13 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if (small) return multiply_leaf<true>(e, all, by);
   constexpr int finest[] = {256, 32, 8, 0};        // of complex triangles that meet alpha
   const int* const blocks = left ? left_blocks<T>.outer : is_complex<T> && !is_one(by) ? finest : right_blocks<T>.outer;
-  by_pieces(all, left ? 1000 : rows_at_once(n, m), [&](const panel<T>& piece) {
+  const auto multiply = [&](const panel<T>& part) {
     walk<task::multiply>(
-        e, piece, blocks, [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<false>(block, rows, by); },
+        e, part, blocks,
+        [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<false>(block, rows, by); },
         general_products<task::multiply, T>{by});
-  });
+  };
+  left ? by_panels(all, 1000, multiply) : by_pieces(all, rows_at_once(n, m), multiply);
 }
 
 }  // namespace

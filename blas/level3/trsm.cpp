@@ -52,19 +52,18 @@ template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b) {
     return walk<task::solve>(e, b, blocks, solve_leaf<T>, general_products<task::solve, T>());
   if (fit_registers(e, b) && !troubles(e))
     return with_rule(e, right, [&](const auto& rule) { few_by_few<task::solve>(e, b, rule); });
-  in_first_cache_at_once<task::solve, 64>(
-      e, b, T{1}, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
-        const turned_triangle<T> own(block);
-        if (!troubles(block))
-          return with_rule(block, right,
-              [&](const auto& rule) { work_on_rows<task::solve>(own, rows.b, rows.ld, rows.free, rule); });
-        const auto by = [&](const auto& rule) { work_on_strips<task::solve, 1>(own, rows.b, rows.ld, rows.free, rule); };
-        const bool turned = transposes(e, right);
-        if (!right && turned) scale(rows.free, block.order, T{1}, rows.b, rows.ld);  // which complex numbers show
-        if (right == turned) by(one_by_one{});
-        else if (right || (is_cdouble<T> && e.conjugates)) by(one_by_one{.by_place = true});
-        else by(in_rounds{});
-      });
+  in_first_cache_at_once<task::solve, 64>(e, b, T{1}, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
+    const turned_triangle<T> own(block);
+    if (!troubles(block))
+      return with_rule(
+          block, right, [&](const auto& rule) { work_on_rows<task::solve>(own, rows.b, rows.ld, rows.free, rule); });
+    const auto by = [&](const auto& rule) { work_on_strips<task::solve, 1>(own, rows.b, rows.ld, rows.free, rule); };
+    const bool turned = transposes(e, right);
+    if (!right && turned) scale(rows.free, block.order, T{1}, rows.b, rows.ld);  // which complex numbers show
+    if (right == turned) by(one_by_one{});
+    else if (right || (is_cdouble<T> && e.conjugates)) by(one_by_one{.by_place = true});
+    else by(in_rounds{});
+  });
 }
 
 template<class T>
@@ -80,13 +79,12 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   int blocks[4];
   std::copy_n(left ? left_blocks<T>.outer : right_blocks<T>.outer, 4, blocks);
   if (blocks[0] == coarse) blocks[0] = n < 2000 ? 128 : 256;
-  const general_products<task::solve, T> products;
-  if (!left && !std::is_same_v<T, double>)
-    return by_pieces(
-        all, rows_at_once(n, m), [&](const panel<T>& piece) { walk<task::solve>(e, piece, blocks, solve_leaf<T>, products); });
-  const int64_t width = left ? 1000 : 512;
-  for (int64_t j = 0; j < all.free; j += width)
-    walk<task::solve>(e, all.columns({j, std::min(all.free, j + width)}), blocks, solve_leaf<T>, products);
+  const auto solve = [&](const panel<T>& part) {
+    walk<task::solve>(e, part, blocks, solve_leaf<T>, general_products<task::solve, T>());
+  };
+  if (left) by_panels(all, 1000, solve);
+  else if (is_double<T>) by_panels(all, 512, solve);
+  else by_pieces(all, rows_at_once(n, m), solve);
 }
 
 }  // namespace

@@ -76,23 +76,68 @@ TYPED_TEST(Triangular, EveryLetterAndBorder) {
   check<T>(in, 'R', 'L', 'T', 'N', 1100, 40, T{1});
 }
 
-// The sizes of the blocks into which a solution on the left side is cut are part of its result: what one gives to the
-// rows below is a general product of that depth.
-TYPED_TEST(Triangular, SolutionsGoOnBlockByBlock) {
+// The sizes of the blocks into which a triangle is cut are part of the results: what one gives to the others is a
+// general product of its depth. Each size, from coarse to fine, with half a block more of its rows.
+template<class T> const std::vector<int64_t>& block_sizes(bool solves, char side) {
+  static const std::vector<int64_t> solutions[4][2] = {{{256, 64, 16}, {128, 64, 16}}, {{128, 32}, {128, 32}},
+      {{256, 32, 8}, {128, 64, 16, 8}}, {{256, 64, 16}, {128, 32, 8}}};
+  static const std::vector<int64_t> products[4][2] = {{{256, 64, 16}, {256, 64, 16}}, {{256, 128, 64}, {256, 64, 16}},
+      {{256, 32, 8}, {256, 32, 8}}, {{256, 32, 8}, {256, 32, 8}}};
+  return (solves ? solutions : products)[is_complex<T> * 2 + std::is_same_v<real_of<T>, double>][side == 'R'];
+}
+
+TYPED_TEST(Triangular, BlockSizesShowInResults) {
   using T = TypeParam;
   inputs in;
-  const int64_t block = std::is_same_v<T, double> ? 128 : 256, rest = 70, order = block + rest, n = 12;
-  std::vector<T> a = in.vector<T>(order * order);
-  for (int64_t i = 0; i < order * order; ++i) a[i] = i % (order + 1) ? real_of<T>(0.05) * a[i] : T{1};
   const T one{1};
-  std::vector<T> b = in.vector<T>(order * n), by_blocks = b;
-  routines<T>::trsm("L", "L", "N", "N", &order, &n, &one, a.data(), &order, b.data(), &order);
-  routines<T>::trsm("L", "L", "N", "N", &block, &n, &one, a.data(), &order, by_blocks.data(), &order);
-  gemm_blocked("N", "N", rest, n, block, T{-1}, a.data() + block, order, by_blocks.data(), order, one,
-      by_blocks.data() + block, order, is_complex<T> ? 2 : 4);
-  routines<T>::trsm(
-      "L", "L", "N", "N", &rest, &n, &one, a.data() + block * (order + 1), &order, by_blocks.data() + block, &order);
-  EXPECT_TRUE(same(b, by_blocks));
+  const int64_t free = 12;
+  for (const bool solves : {false, true})
+    for (const char side : {'L', 'R'})
+      for (const int64_t block : block_sizes<T>(solves, side)) {
+        // A solution begins with the first rows, a product with the last ones; a short block comes last.
+        const bool left = side == 'L';
+        const int64_t order = block + block / 2, first = solves ? block : order - block, second = order - first,
+                      m = left ? order : free, n = left ? free : order;
+        const char uplo = left ? 'L' : 'U';
+        std::vector<T> a = in.vector<T>(order * order);
+        for (int64_t i = 0; i < order * order; ++i) a[i] = i % (order + 1) ? real_of<T>(0.05) * a[i] : T{1};
+        std::vector<T> b = in.vector<T>(m * n), by_blocks = b;
+        const auto routine = solves ? routines<T>::trsm : routines<T>::trmm;
+        const auto triangle = [&](int64_t at, int64_t size, int64_t of, std::vector<T>& x) {
+          const int64_t rows = left ? size : free, columns = left ? free : size;
+          routine(&side, &uplo, "N", "N", &rows, &columns, &one, &a[at * (of + 1)], &of, &x[at * (left ? 1 : m)], &m);
+        };
+        triangle(0, order, order, b);
+        triangle(solves ? 0 : first, solves ? first : second, order, by_blocks);
+        T *const from = by_blocks.data(), *const to = &by_blocks[first * (left ? 1 : m)];
+        const T* const x = left ? &a[first] : from;
+        const T* const y = left ? from : &a[first * order];
+        const int64_t rows = left ? second : free, columns = left ? free : second, ldx = left ? order : m,
+                      ldy = left ? m : order;
+        if (solves)
+          gemm_blocked("N", "N", rows, columns, first, -one, x, ldx, y, ldy, one, to, m, is_complex<T> ? 2 : 4);
+        else gemm("N", "N", rows, columns, first, one, x, ldx, y, ldy, one, to, m);
+        triangle(solves ? first : 0, solves ? second : first, order, by_blocks);
+        EXPECT_TRUE(same(b, by_blocks)) << (solves ? "solution " : "product ") << side << ", blocks of " << block;
+      }
+}
+
+// On the left side columns pass in panels of 1,000: the next one is alone in general products, which may add up
+// otherwise.
+TYPED_TEST(Triangular, ColumnsPassInPanels) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t m = 319, n = 1001, panel = 1000, last = 1;
+  const T one{1};
+  std::vector<T> a = in.vector<T>(m * m);
+  for (int64_t i = 0; i < m * m; ++i) a[i] = i % (m + 1) ? real_of<T>(0.05) * a[i] : T{1};
+  for (const auto routine : {routines<T>::trmm, routines<T>::trsm}) {
+    std::vector<T> b = in.vector<T>(m * n), by_panels = b;
+    routine("L", "L", "T", "N", &m, &n, &one, a.data(), &m, b.data(), &m);
+    routine("L", "L", "T", "N", &m, &panel, &one, a.data(), &m, by_panels.data(), &m);
+    routine("L", "L", "T", "N", &m, &last, &one, a.data(), &m, &by_panels[m * panel], &m);
+    EXPECT_TRUE(same(b, by_panels));
+  }
 }
 
 TYPED_TEST(Triangular, AlphaZeroReadsNothing) {
