@@ -81,6 +81,12 @@ TYPED_TEST(Passes, SumsKeepTheOrderOfEveryColumn) {
         {with.column_sum(0, first_of_pair.of<T>(), false, false, 1),
             with.column_sum(1, second_of_pair.of<T>(), false, false, 1)});
 
+    const contiguous<const T> behind{with.x.data() + (rows > 0)};
+    T abreast[] = {with.s[0], with.s[0]}, first[] = {with.s[0]}, second[] = {with.s[0]};
+    sums<alone<T>>(rows, {a, a}, std::array{x, behind}, abreast);
+    sums<alone<T>>(rows, {a}, x, first), sums<alone<T>>(rows, {a}, behind, second);
+    check("each with its x", {abreast[0], abreast[1]}, {first[0], second[0]});
+
     T solve[] = {with.s[0], with.s[1]};
     sums<manner{.minus = true, .conjugate = true}, of_four<T>>(rows, {a, b}, x2, solve);
     check("solve", {solve[0], solve[1]},
