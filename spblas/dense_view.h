@@ -1,6 +1,8 @@
 // Dense operands as the kernels see them, and what entries do to their rows. Rows keep the numbers of the caller's
 // index base: operands are shifted instead.
 #pragma once
+#include <cmath>
+
 #include "numeric/neighbours.h"
 
 namespace qor::sparse {
@@ -143,9 +145,11 @@ template<class E, class T> inline E divided(const E& x, const T& d) {
     });
 }
 
-// 1 / d, from the processor's estimate and a step that doubles its digits; NaN if d is zero or infinite.
+// 1 / d, from the processor's estimate and a step that doubles its digits; NaN if d is zero or infinite. Very large and
+// subnormal numbers have no estimate, but a quotient.
 inline float estimated_reciprocal(float d) {
-  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
+  const float size = std::abs(d), estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
+  if (size > 0x1p126f ? std::isfinite(size) : size < 0x1p-126f && size > 0) return 1 / d;
   return (estimate + estimate) - (d * estimate) * estimate;
 }
 // x / d for columns that stand side by side: whole registers of single values are multiplied by the estimate.
