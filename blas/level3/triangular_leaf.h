@@ -54,7 +54,7 @@ template<class T, int64_t limit> struct copied_triangle {
     e.a = at, e.ld = n, e.unit = from.unit && !scales;
     for (int64_t j = 0; j < n; ++j) {
       const T* const column = from.a + j * from.ld;
-      for (int64_t i = upper ? 0 : j, end = upper ? j + 1 : n; i < end; ++i) {
+      for (int64_t i = upper ? 0 : j + from.unit, end = upper ? j + !from.unit : n; i < end; ++i) {
         T x = column[i];
         if (scales) x = from.conjugates ? conj(alpha * conj(x)) : alpha * x;
         at[i + j * n] = x;
@@ -124,7 +124,7 @@ template<int W, bool Alone = false, bool Early = false> struct strip_width {
 // Rows as the rules of sums see them, `step` apart.
 template<task What, class Width, class T, class Triangle> struct rows_in_memory {
   static constexpr int W = Width::width, L = lanes_per_register<T>;
-  static constexpr bool alone = Width::alone;
+  static constexpr bool alone = Width::alone, solves = What == task::solve;
   using number_type = T;
   using value = detail::strip_value<T, W>;
   const Triangle& e;
@@ -148,10 +148,10 @@ template<task What, class Width, class T, class Triangle> struct rows_in_memory 
   }
   value own(int64_t s) const { return e.unit ? old(s) : value(e(s, s) * old(s)); }
   auto number(int64_t s, int64_t q) const { return e.spread(s, q); }
-  auto term(int64_t s, int64_t q) const { return product < What == task::solve > (s, q); }
+  auto term(int64_t s, int64_t q) const { return product<solves>(s, q); }
   template<sum_order O = sum_order{}>
   QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
-    return add_products < O, What == task::solve > (sum, s, terms, backwards);
+    return add_products<O, solves>(sum, s, terms, backwards);
   }
   template<sum_order O = sum_order{}> QOR_INLINE value sum(int64_t s, range terms, bool backwards = false) const {
     return add_products<O, false>(value{}, s, terms, backwards);
@@ -182,18 +182,19 @@ private:
   }
 };
 
-// body(strip_width, strip) for some neighbouring values at a time: as many as fill so many registers, then fewer.
+// body(strip_width, strip) for some neighbouring values at a time: as many as fill so many registers, then half of them
+// and so on, if that is a power of two.
 template<int Registers, int Group, class T, class Body>
 QOR_INLINE void each_strip(T* b, int64_t count, const Body& body) {
-  constexpr int L = lanes_per_register<T>;
+  constexpr int L = lanes_per_register<T>, halved = Registers & (Registers - 1) ? 0 : Registers;
   T *const stop = b + count / Group * Group, *const end = b + count;
   const auto strips = [&]<int W, bool Alone = false>(const T* end) __attribute__((always_inline)) {
     for (; b + W <= end; b += W) body(strip_width<W, Alone>(), b);
   };
   strips.template operator()<Registers * L>(stop);
-  if constexpr (Registers == 8) strips.template operator()<4 * L>(stop);
-  if constexpr (Registers % 4 == 0 && 2 * L >= Group) strips.template operator()<2 * L>(stop);
-  if constexpr (Registers % 2 == 0 && Registers != 6 && L >= Group) strips.template operator()<L>(stop);
+  if constexpr (halved > 4) strips.template operator()<4 * L>(stop);
+  if constexpr (halved > 2 && 2 * L >= Group) strips.template operator()<2 * L>(stop);
+  if constexpr (halved > 1 && L >= Group) strips.template operator()<L>(stop);
   if constexpr (Group == 1 && L > 2) strips.template operator()<2>(stop);
   if constexpr (Group > 2 && L > 1) strips.template operator()<2, true>(end);
   if constexpr (Group > 1 || L > 1) strips.template operator()<1, (Group > 1)>(end);

@@ -1,5 +1,6 @@
 // Between the blocks of a small triangle: B(rest) += f E(rest, r) B(r), f being 1 or -1. Each row adds up as in the
-// general product of these sizes, which has E as its first operand, or as its second one on the right side.
+// general product of these sizes, which has E as its first operand, or as its second one on the right side. On the left
+// side B has more than eight columns.
 #pragma once
 #include "blas/gemm/precision_table.h"
 #include "blas/gemm/small.h"
@@ -11,7 +12,7 @@ template<task What, bool Right, class T> class small_product {
   static constexpr bool solves = What == task::solve;
   static constexpr auto& p = precision<T>;
   const bool transposes, conjugates;
-  const int64_t free;                              // values beside each other in all of B
+  const int64_t free;  // values beside each other in all of B
 
 public:
   small_product(const triangular<T>& e, const panel<T>& b)
@@ -27,7 +28,7 @@ public:
     const auto row = [&](int64_t i) { return e.lower ? rest.begin + i : order - 1 - rest.begin - i; };
     const auto each = [&]<int Registers>(const auto& work) __attribute__((always_inline)) {
       each_strip<Registers, (Right ? 2 : 4)>(corner, b.free, [&]<class Width>(Width, T* strip) {
-        work(rows_in_memory<What, Width, T, turned_triangle<T>>{e, strip, step}, strip - corner);
+        work(rows_in_memory<What, Width, T, turned_triangle<T>>{e, strip, step});
       });
     };
 
@@ -36,7 +37,7 @@ public:
                thin = !tiny && (k < depth_step || m < p.m_min || n < (solves ? 4 : p.nr));
     if (tiny || (thin && !transposes)) {
       for (int64_t i = 0; i < count; ++i)
-        each.template operator()<4>([&](const auto& rows, int64_t) __attribute__((always_inline)) {
+        each.template operator()<4>([&](const auto& rows) __attribute__((always_inline)) {
           const int64_t s = row(i);
           if constexpr (is_complex<T>)
             if (thin) return rows.put(s, joined(rows, s, terms));
@@ -47,15 +48,15 @@ public:
     // Most rows add up alike, real ones two at a time, which share what they load.
     const int64_t alike = thin ? 0 : Right ? count : count / p.mr * p.mr;
     for (int64_t i = 0; i < alike; i += is_complex<T> ? 1 : 2)
-      each.template operator()<4>([&](const auto& rows, int64_t) __attribute__((always_inline)) {
+      each.template operator()<4>([&](const auto& rows) __attribute__((always_inline)) {
         if constexpr (is_cfloat<T> && Right && rows.alone)
           rows.put(row(i), odd(rows, row(i), terms, i >= count / 4 * 4));
         else if (!usual<false>(rows, row(i), row(i + 1), terms))
           if constexpr (is_complex<T>) usual<true>(rows, row(i), row(i + 1), terms);
       });
     for (int64_t i = alike; i < count; ++i)
-      each.template operator()<2>([&](const auto& rows, int64_t j) __attribute__((always_inline)) {
-        if (thin) rows.put(row(i), apart(rows, row(i), terms, i, count, j, b.free));
+      each.template operator()<2>([&](const auto& rows) __attribute__((always_inline)) {
+        if (thin) rows.put(row(i), apart(rows, row(i), terms));
         else if constexpr (!is_cdouble<T>)
           rows.put(row(i), odd(rows, row(i), terms, is_cfloat<T> ? rows.alone : i % 4 > 0 || count % 4 == 3));
       });
@@ -104,29 +105,18 @@ private:
     return sum;
   }
 
-  // Thin products with a transposed one: rows have sums of their own, whose order depends on their place: row i of
-  // `count`, the strip beginning with value j of `values`.
-  template<class Rows>
-  __attribute__((noinline)) auto apart(
-      const Rows& rows, int64_t s, const depth& terms, int64_t i, int64_t count, int64_t j, int64_t values) const {
+  // Thin products with a transposed one: rows have sums of their own. More than three terms meet fewer rows than a
+  // general product packs: up to three of single numbers, where every second column has an order of its own, or a
+  // single one.
+  template<class Rows> __attribute__((noinline)) auto apart(const Rows& rows, int64_t s, const depth& terms) const {
     using value = typename Rows::value;
     const auto by = [&]<sum_order O>() -> value { return rows.template sum<O>(s, terms.rows, terms.backwards); };
-    const bool last = i + 1 == count && count % 2 == 1;
-    const value old = rows.old(s);
     value sum;
-    if (terms.size() < depth_step) sum = by.template operator()<sum_order{}>();
-    else if constexpr (is_cfloat<T>)
-      sum = last ? by.template operator()<along_column<T>>() : by.template operator()<sum_order{2, 1, 4}>();
-    else if constexpr (is_cdouble<T>)
-      sum = last && !conjugates ? by.template operator()<sum_order{4, 1, 4, join::pairs, join::in_order}>()
-                                : by.template operator()<sum_order{}>();
-    else if constexpr (requires { sum.part; })
-      sum = alternate(by.template operator()<sum_order{4, 2, 8}>(), by.template operator()<sum_order{4, 1, 8}>());
-    else if (j % 2 == 1) sum = by.template operator()<sum_order{4, 1, 8}>();
-    else
-      sum = i < count / 4 * 4 && j + 1 == values ? by.template operator()<sum_order{4, 1, 4}>()
-                                                 : by.template operator()<sum_order{4, 2, 8}>();
-    const value result = solves ? old - sum : old + sum;
+    if (terms.size() < depth_step || (is_cdouble<T> && conjugates)) sum = by.template operator()<sum_order{}>();
+    else if constexpr (is_cdouble<T>) sum = by.template operator()<sum_order{4, 1, 4, join::pairs, join::in_order}>();
+    else if constexpr (is_cfloat<T> || !requires { sum.part; }) sum = by.template operator()<along_column<T>>();
+    else sum = alternate(by.template operator()<sum_order{4, 2, 8}>(), by.template operator()<sum_order{4, 1, 8}>());
+    const value old = rows.old(s), result = solves ? old - sum : old + sum;
     if constexpr (is_complex<T>)
       if (!is_finite(result)) return value(factor<T>(T{1}) * old + f() * sum);
     return result;
