@@ -86,8 +86,8 @@ int32_t run_lines(const lines<In>& in, const lines<Out>& out, int64_t count, voi
   const int64_t together = lies && lands ? 1 : bytes_at_once / std::max(from_size, to_size);
   const int64_t pitch = row_pitch(std::max(in.length * from_size, out.length * to_size));
   const auto row = [&](int64_t i) { return static_cast<char*>(rows) + i * pitch; };
-  // Blocks of adjacent vectors end with a cache line of the array, unless they are
-  // so few that another, narrow one costs more.
+  // Blocks of adjacent vectors end with a cache line of the array, unless they are so few that another, narrow one
+  // costs more.
   const auto begun = [](const auto& side) {
     return side.lie() || side.distance != 1
                ? 0

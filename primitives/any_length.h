@@ -19,8 +19,8 @@ namespace qor {
 template<class T> class any_length {
 public:
   static constexpr bool in_double = std::is_same_v<T, cdouble>;
-  // Largest prime factor that passes are still faster for: one transform alone
-  // can't use its registers as well as several.
+  // Largest prime factor that passes are still faster for: one transform alone can't use its registers as well as
+  // several.
   static constexpr int largest_prime(int64_t n) { return !in_double && n < 90 ? 73 : 90; }
 
   // Takes the quickest road whose tables and buffer have room.

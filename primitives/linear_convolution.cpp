@@ -10,8 +10,8 @@
 namespace qor {
 namespace {
 
-// to += a * b. Four values of b at a time meet a run of a, so that each result is
-// loaded and stored once for four products.
+// to += a * b. Four values of b at a time meet a run of a, so that each result is loaded and stored once for four
+// products.
 template<class R> void add_products(const R* a, int64_t na, const R* b, int64_t nb, R* to) {
   int64_t j = 0;
   for (; j + 4 <= nb && na >= 4; j += 4) {

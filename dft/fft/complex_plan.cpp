@@ -13,8 +13,8 @@ namespace {
 
 using namespace passes;
 
-// Radices that have kernels, and what a pass over some thousand elements costs: the
-// same in both precisions, but for a factor.
+// Radices that have kernels, and what a pass over some thousand elements costs: the same in both precisions, but for a
+// factor.
 struct priced_radix {
   int radix, cost;
 };
@@ -102,8 +102,8 @@ template<class T, bool Alone> void transform_odd(int r, const double* factors, c
   if (k < h) find(std::integral_constant<int, 2>{}, k);
 }
 
-// Kernels of longer primes, which there are in double precision, take up to half the
-// time. That of 53 is quick only on its own.
+// Kernels of longer primes, which there are in double precision, take up to half the time. That of 53 is quick only on
+// its own.
 template<class T> constexpr bool by_kernel(int r) {
   return std::is_same_v<T, cdouble> && r > 23 && r != 53 && has_quick_kernel(r);
 }

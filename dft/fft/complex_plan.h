@@ -25,8 +25,8 @@ template<class T> struct complex_plan {
   // Backwards is forwards over the reversed input. In may equal out; the buffer is as long.
   void run(const T* in, T* out, T* buffer, direction way) const;
 
-  // `count` vectors side by side: element k of vector j stands at [k * stride +
-  // j]. In may equal out, with equal strides.
+  // `count` vectors side by side: element k of vector j stands at [k * stride + j]. In may equal out, with equal
+  // strides.
   void run_adjacent(
       const T* in, int64_t in_stride, T* out, int64_t out_stride, int64_t count, T* buffer, direction way) const;
   int64_t buffer_length(int64_t count) const;

@@ -5,12 +5,12 @@
 
 namespace qor {
 
-// Bins k = 1 .. n/2 - 1 stand at bins[k]; `ends` are the two real ones, X_0 and
-// X_(n/2). All is read before anything is written.
+// Bins k = 1 .. n/2 - 1 stand at bins[k]; `ends` are the two real ones, X_0 and X_(n/2). All is read before anything is
+// written.
 template<class T> struct real_grid {
   using R = real_of<T>;
-  T (*forward)(const R* in, T* bins);                       // returns the ends; null for lengths that have no grid
-  void (*inverse)(T ends, const T* bins, R* out);           // unnormalised; may be null on its own
+  T (*forward)(const R* in, T* bins);  // returns the ends; null for lengths that have no grid
+  void (*inverse)(T ends, const T* bins, R* out);  // unnormalised; may be null on its own
 };
 template<class T> real_grid<T> find_real_grid(int64_t n);
 
