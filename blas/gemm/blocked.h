@@ -108,14 +108,15 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
     if (p.m == 0) return 0;
   }
 
-  // Few rows or steps repay no panel of B. Their sums stay those of one. With few rows a panel holds all of A, so that
-  // B can be read by whole columns, as memory gives it fastest.
-  const bool low = room && walk.b == operand::packed && p.m <= few_rows<T>;
-  const bool flat = walk.b == operand::packed && (low || shallow);
-  const gemm_request request = flat ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
+  // Few rows or steps repay no panel of B, which is read where it lies: sums stay those of one. With few rows a panel
+  // holds all of A, so that B can be read by whole columns, as memory gives it fastest.
+  const bool holds_a = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const bool reads_b = walk.b == operand::packed && (holds_a || shallow);
+  const gemm_request request = reads_b ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;
   const int64_t block_depth = d.k_blk;
-  if (both_panels || low) d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
+  if (both_panels || holds_a)
+    d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
   if (walk.a == operand::packed &&
@@ -137,16 +138,18 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
            : t == transposition::transposed || !is_complex<T> ? transposed
                                                               : conjugated;
   };
-  copy_fn *const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac), *const copy_b =
-                                                                         copy_of(tb, d.copybn, d.copybt, d.copybc);
+  copy_fn* const copy_a = copy_of(ta, d.copyan, d.copyat, d.copyac);
+  copy_fn* const copy_b = copy_of(tb, d.copybn, d.copybt, d.copybc);
   const int64_t m_blk = walk.a == operand::panel ? p.m : d.m_blk,
-                n_blk = walk.b == operand::panel                            ? p.n
-                        : low && tb == transposition::none && p.k > d.k_blk ? 128
-                                                                            : d.n_blk;
+                n_blk = walk.b == operand::panel                                ? p.n
+                        : holds_a && tb == transposition::none && p.k > d.k_blk ? 128
+                                                                                : d.n_blk;
   const bool one_depth = walk.a == operand::panel || walk.b == operand::panel;
   const int64_t k_blk = both_panels ? p.k : d.k_blk, k = one_depth ? std::min(p.k, k_blk) : p.k;
-  const operand b_comes = flat ? operand::in_place : walk.b;
-  const int32_t kernel_mode = flat ? padded_in_place_mode : b_comes == operand::in_place ? in_place_mode : panel_mode;
+  const operand b_comes = reads_b ? operand::in_place : walk.b;
+  const int32_t kernel_mode = reads_b                        ? padded_in_place_mode
+                              : b_comes == operand::in_place ? in_place_mode
+                                                             : panel_mode;
   // With one block of rows each piece of B is used once: it need not leave the second cache.
   const bool one_block = p.m <= m_blk;
   const int64_t piece = b_comes == operand::packed && one_block ? std::min<int64_t>(n_blk, 64) : n_blk;
@@ -168,8 +171,8 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
           const T* a = p.a;
           const int64_t* a_stride = &p.lda;
           if (walk.a == operand::packed) {
-            T* const panel = static_cast<T*>(d.a.buf) + (low ? l * d.mr : 0);
-            if (low ? j == 0 : !one_block || j == j0)
+            T* const panel = static_cast<T*>(d.a.buf) + (holds_a ? l * d.mr : 0);
+            if (holds_a ? j == 0 : !one_block || j == j0)
               copy_a(&rows, &steps, p.a + (ta == transposition::none ? i + l * p.lda : l + i * p.lda), &p.lda, panel,
                   &d.a.stride, p.alpha);
             a = panel, a_stride = &d.a.stride;

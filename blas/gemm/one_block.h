@@ -28,8 +28,9 @@ __attribute__((noinline)) void gemm_in_registers(transposition ta, transposition
 inline constexpr int64_t small_panel = 8 * 1024, small_depth = 128;
 template<class T> constexpr bool fits_one_block(int64_t m, int64_t n, int64_t k) {
   constexpr int64_t parts = detail::parts<T>;
-  return m * n * k * parts * parts <= 32 * 32 * 32 && k <= small_depth &&
-         round_up(m, precision<T>.mr) * round_up(k, depth_step) * int64_t(sizeof(T)) <= small_panel;
+  return k <= small_depth &&
+         round_up(m, precision<T>.mr) * round_up(k, depth_step) * int64_t(sizeof(T)) <= small_panel &&
+         m * n * k * parts * parts <= 32 * 32 * 32;
 }
 template<class T>
 __attribute__((noinline)) void gemm_one_block(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k,
