@@ -95,9 +95,10 @@ private:
     to = is_zero(beta) ? product : to * beta + product;
   }
 
-  template<class Terms> auto sum(int64_t i, int64_t j, const Terms& terms) const {
+  // use(sum) where the order of the element (i, j) is known: returned through branches, sums would go by memory.
+  template<class Terms, class Use> void sum_up(int64_t i, int64_t j, const Terms& terms, const Use& use) const {
     using S = decltype(detail::single_term(terms, 0));
-    return by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { return ordered_sum<O, S>(k, terms); });
+    by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { use(ordered_sum<O, S>(k, terms)); });
   }
 
   // Of a matrix, the columns after the four that x begins with, line by line.
@@ -197,8 +198,9 @@ private:
       products_abreast<T, A, FormA, N> terms;
       for (int r = 0; r < N; ++r) terms.a[r] = a + (i + r * down) * lda, terms.b[r] = y + (j + r * right) * ldy;
       terms.next = N * down * lda;
-      const auto sums = sum(i, first + j, terms);
-      for (int r = 0; r < N; ++r) finish(i + r * down, first + j + r * right, value_of(sums.each[r]));
+      sum_up(i, first + j, terms, [&](const auto& sums) {
+        for (int r = 0; r < N; ++r) finish(i + r * down, first + j + r * right, value_of(sums.each[r]));
+      });
     };
     int64_t i = 0, j = 0;
     for (; i + 4 <= m; i += 4) {
@@ -235,10 +237,13 @@ private:
       if (!rows) {
         for (int64_t q = j; q < j + count; ++q)
           for (int64_t i = 0; i < m; ++i)
-            finish(i, q, sum(i, q, [&](int64_t l) {
-              return conj_if<(FormA == transposition::conjugated)>(a[l + i * lda]) *
-                     conj_if<(FormB == transposition::conjugated)>(b[q + l * ldb]);
-            }));
+            sum_up(
+                i, q,
+                [&](int64_t l) {
+                  return conj_if<(FormA == transposition::conjugated)>(a[l + i * lda]) *
+                         conj_if<(FormB == transposition::conjugated)>(b[q + l * ldb]);
+                },
+                [&](const T& sum) { finish(i, q, sum); });
         continue;
       }
       copy_transposed<FormB>(k, count, b + j, ldb, rows, k);
