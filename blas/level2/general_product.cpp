@@ -25,16 +25,32 @@ inline __attribute__((always_inline)) void in_groups(
   if constexpr (sizeof...(Smaller) > 0) in_groups<Smaller...>(j, n, work, constant<K>);
 }
 
-// y += alpha A x; x and y are contiguous here and in the next functions.
-template<manner How, class T>
+// The first four rows of eight columns in single precision. Those `apart` add up the last four terms before these join.
+inline void first_rows_of_eight(const float* const (&a)[8], const float (&t)[8], float* y, f32x4 apart) {
+  const auto term = [&](int c) { return broadcast(t[c]) * load<f32x4>(a[c]); };
+  const f32x4 half = load<f32x4>(y) + term(0) + term(1) + term(2) + term(3);
+  store(y, _mm_blendv_ps(
+               half + term(4) + term(5) + term(6) + term(7), half + (term(4) + term(5) + term(6) + term(7)), apart));
+}
+
+// y += alpha A x; x and y are contiguous here and in the next functions. `Leads`: y has a lead, and if the core allows
+// that results depend on it, these rows are apart.
+template<manner How, class T, bool Leads = false>
 void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
+  const int64_t lead = Leads && qor_serv_cbwr_get(1) == 1 ? lead_of(y) : 0;
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
   const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
     const T* columns[k];
     T t[k];
     for (int c = 0; c < k; ++c)
       columns[c] = a + (j + c) * lda, t[c] = lane<T, lanes_per_register<T>>(by_alpha * load_one(x + j + c), 0);
-    update<How>(m, columns, t, contiguous<T>{y});
+    int64_t i = 0;
+    if constexpr (Leads && k == 8)
+      if (lead > 0) {
+        first_rows_of_eight(columns, t, y, f32x4{-1, lead > 1 ? -1.f : 0, lead > 2 ? -1.f : 0, 0});
+        for (i = 4; const T*& column : columns) column += i;
+      }
+    update<How>(m - i, columns, t, contiguous<T>{y + i});
   };
   if constexpr (is_complex<T>) in_groups<4, 2, 1>(0, n, group);
   else in_groups<8, 4, 2, 1>(0, n, group);
@@ -133,23 +149,6 @@ void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int6
   else add_sums<Conjugate, How>(m, n, alpha, a, lda, x, y);
 }
 
-// The first four rows of y + alpha A x with eight columns at a time in two chains.
-f32x4 rows_in_two_chains(int64_t n, float alpha, const float* a, int64_t lda, strided<const float> x, const float* y) {
-  const auto term = [=](int64_t j) { return broadcast(x[j] * alpha) * load<f32x4>(a + j * lda); };
-  f32x4 rows = load<f32x4>(y);
-  int64_t j = 0;
-  for (; j + 8 <= n; j += 8)
-    rows = (rows + term(j) + term(j + 1) + term(j + 2) + term(j + 3)) +
-           (term(j + 4) + term(j + 5) + term(j + 6) + term(j + 7));
-  for (; j < n; ++j) rows = rows + term(j);
-  return rows;
-}
-
-// Whether y begins with rows that the core may let add up so: as long as it doesn't stand on 16 bytes.
-template<class T> inline bool may_begin_apart(transposition op, int64_t m, int64_t n, const T* y) {
-  return std::is_same_v<T, float> && op == transposition::none && n >= 8 && lead_of(y) > 0 && lead_of(y) <= m - 4;
-}
-
 template<class T>
 inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha,
     const T* a, int64_t lda, const T* x, T* y, bool from_memory) {
@@ -163,6 +162,9 @@ inline __attribute__((always_inline)) void add_product(transposition op, int64_t
           ahead{.apart = is_wide<T>, .from_memory = 1, .aligned = Aligned};
       run(add_columns<ahead, T>, add_columns<how, T>);
     };
+    if constexpr (std::is_same_v<T, float>)
+      if (n >= 8 && lead_of(y) > 0 && lead_of(y) <= m - 4)
+        return run(add_columns<manner{.from_memory = 1}, T, true>, add_columns<manner{}, T, true>);
     if (is_aligned(a, lda)) by_columns.template operator()<std::is_same_v<T, cfloat>>();
     else by_columns.template operator()<false>();
   } else {
@@ -191,10 +193,12 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
                           : add_dots<manner{}, strided<const T>, strided<T>>)(m, n, alpha, a, lda, from_x, to_y);
     }
   constexpr int64_t rows_in_a_sum = 1000, most_columns = 128;
-  T x_part[rows_in_a_sum], y_part[rows_in_a_sum];
+  const int64_t most_rows = transposed || incy != 1 ? rows_in_a_sum : m;
+  T x_part[rows_in_a_sum];
+  alignas(16) T y_part[rows_in_a_sum];
   for (int64_t j = 0; j < n; j += most_columns)
-    for (int64_t i = 0; i < m; i += rows_in_a_sum) {
-      const int64_t rows = std::min(rows_in_a_sum, m - i), columns = std::min(most_columns, n - j),
+    for (int64_t i = 0; i < m; i += most_rows) {
+      const int64_t rows = std::min(most_rows, m - i), columns = std::min(most_columns, n - j),
                     results = transposed ? columns : rows;
       const strided<const T> factors = from(from_x, transposed ? i : j);
       const strided<T> sums = from(to_y, transposed ? j : i);
@@ -513,25 +517,15 @@ __attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, cons
   if (incy == 1) scale(length, beta, contiguous<T>{y});
   else scale(length, beta, standard_walk(y, length, incy));
   if (is_zero(alpha)) return;
-  const auto add = [&] {
-    if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
-    else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
-  };
-  if constexpr (std::is_same_v<T, float>)
-    if (incy == 1 && may_begin_apart(op, m, n, y) && qor_serv_cbwr_get(1) == 1) {
-      const f32x4 first = rows_in_two_chains(n, alpha, a, lda, standard_walk(x, n, incx), y);
-      add();
-      for (int64_t i = 0; i < lead_of(y); ++i) y[i] = first[i];
-      return;
-    }
-  add();
+  if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
+  else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
 }
 
 // The usual case goes straight to its kernel: a small product takes no longer than its entry.
 template<class T>
 inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
     int64_t incx, const T& beta, T* y, int64_t incy) {
-  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha) && !may_begin_apart(op, m, n, y))
+  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha))
     add_product(op, m, n, alpha, a, lda, x, y, false);
   else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }

@@ -110,8 +110,7 @@ struct symmetric_fours {  // M says where A stands
   // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the
   // other triangle is never chosen.
   template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
-    const int64_t end = upper ? j : column.end(j);
-    int64_t first = upper ? 0 : j + 4;
+    const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + column.to_next(j + c - 1);
     if constexpr (M.from_memory)  // the next block begins with its square
@@ -164,13 +163,11 @@ struct symmetric_fours {  // M says where A stands
       add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
     });
-    if constexpr (leads)
-      for (int64_t before = lead(first, end); before > 0; --before, ++first)
-        last_rows<B, 1>(first, first, at, t, joined);
     const T* const outside[4] = {at[0] + first, at[1] + first, at[2] + first, at[3] + first};
     if constexpr (B.outside == B.pairs) outside_in_pairs<B>(first, end, outside, t, products, joined);
     else if (first < end) {
       if constexpr (B.outside == B.one) last_rows<B, 1>(first, 0, outside, t, joined);
+      else if constexpr (leads) outside_by_turned_lanes<B>(first, end, outside, t, joined);
       else outside_in_fours<B>(first, end, outside, t, joined);
     }
     repeat<registers>([&](auto i) __attribute__((always_inline)) {
@@ -230,15 +227,20 @@ struct symmetric_fours {  // M says where A stands
     else whole_rows<B>(first, rows, a, t, sums);
   }
 
-  // Rows that fill no register join the sums one by one. They begin with row r, k rows below the first one of a.
+  // A few rows, or a register of them, from row r on, k rows below the first one of a: they go to y, and what their
+  // sums take stands in `products`, zeros behind it.
   template<block_rule B, int Rows>
-  __attribute__((always_inline)) void last_rows(
-      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+  __attribute__((always_inline)) void few_rows(
+      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&products)[4]) const {
     const auto rows_of = [](const T* v)
                              __attribute__((always_inline)) { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
     const row_factor<T, is_complex<T>> by_x(rows_of(&x[r]));
-    V old = load_one(&y[r]), terms[4], products[4];  // these rows may just have been stored one by one
-    repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
+    V old, terms[4];
+    if constexpr (Rows == L) old = load_rows<L>(y, r);
+    else {  // these rows may just have been stored one by one
+      old = load_one(&y[r]);
+      repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
+    }
     for (int c = 0; c < 4; ++c) {
       const V own = rows_of(a[c] + k);
       terms[c] = factor<T>(t[c]) * own, products[c] = by_x * own;
@@ -246,8 +248,17 @@ struct symmetric_fours {  // M says where A stands
     const V rows = B.outside >= B.pairs ? ((terms[0] + terms[1]) + old) + (terms[2] + terms[3])
                    : B.last_terms_first ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
                                         : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3];
+    if constexpr (Rows == L) return store_rows<L>(y, r, rows);
     if constexpr (Rows > 1) store(&y[r], ((f64x2)rows)[0]);
     if constexpr (Rows != 2) store_one(&y[r + Rows - 1], Rows == 1 ? rows : upper_half(rows));
+  }
+
+  // Rows that fill no register join the sums one by one.
+  template<block_rule B, int Rows>
+  __attribute__((always_inline)) void last_rows(
+      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+    V products[4];
+    few_rows<B, Rows>(r, k, a, t, products);
     repeat<Rows>([&](auto row) __attribute__((always_inline)) {
       repeat<registers>([&](auto i) __attribute__((always_inline)) {
         s[i] = s[i] + across<row, (1 << L) - 1>(
@@ -275,14 +286,56 @@ struct symmetric_fours {  // M says where A stands
       rows_outside<B>(first, whole - first, a, t, lanes);
       join_four(lanes, s);
     }
-    if constexpr (B.outside == B.any) {
-      const int64_t left = end - whole, k = whole - first;
-      if constexpr (L == 4) {
-        if (left == 3) last_rows<B, 3>(whole, k, a, t, s);
-        if (left == 2) last_rows<B, 2>(whole, k, a, t, s);
-      }
-      if (left == 1) last_rows<B, 1>(whole, k, a, t, s);
+    if constexpr (B.outside == B.any)
+      with_constant<L - 1>(end - whole,
+          [&](auto left) __attribute__((always_inline)) { last_rows<B, left>(whole, whole - first, a, t, s); });
+  }
+
+  // The same with sums whose rounds begin where y stands on 16 bytes; the rows before go one by one. y has just been
+  // stored by the registers that begin with the first row, and would wait for others. So these hold the rows here too:
+  // the lanes of a sum stand turned by the lead, which makes no difference once they are joined.
+  template<block_rule B>
+  __attribute__((always_inline)) void outside_by_turned_lanes(
+      int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+    static_assert(L == 4 && B.order.registers == 1);
+    const int64_t rows = end - first, before = lead(first, end);
+    int64_t k = 0;
+    V products[4];
+    const auto one_by_one = [&](int64_t from, int64_t to) __attribute__((always_inline)) {
+      V row[4] = {products[0], products[1], products[2], products[3]};
+      transpose_square<4>(row);
+      repeat<4>([&](auto q) __attribute__((always_inline)) {
+        if (from <= q && q < to) s[0] = s[0] + row[q];
+      });
+    };
+    if (rows - before >= L) {
+      using numbers = int32_t __attribute__((vector_size(16)));
+      const numbers number = {0, 1, 2, 3}, its_first = numbers{} + int32_t(before);
+      const auto only = [](const numbers& which, const V& v) { return V(which & numbers(v)); };
+      const numbers inside = number >= its_first;
+      few_rows<B, L>(first, 0, a, t, products);
+      one_by_one(0, before);
+      V lanes[4];
+      repeat<4>([&](auto c) __attribute__((always_inline)) {
+        lanes[c] = only(number == its_first, broadcast(lane<T, L>(s[0], c))) + only(inside, products[c]);
+      });
+      k = (rows - before) / L * L;
+      const T* const next[4] = {a[0] + L, a[1] + L, a[2] + L, a[3] + L};
+      if (k > L) rows_outside<B>(first + L, k - L, next, t, lanes);
+      const auto last_round = [&](auto count) __attribute__((always_inline)) {
+        few_rows<B, count>(first + k, k, a, t, products);
+        repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = lanes[c] + only(~inside, products[c]); });
+        join_four(lanes, s);
+        one_by_one(before, count);
+        k += count;
+      };
+      if (B.outside == B.fill_registers || rows - k >= L) last_round(constant<L>);
+      else with_constant<L - 1>(rows - k, last_round);
     }
+    for (; k + L <= rows; k += L) few_rows<B, L>(first + k, k, a, t, products), one_by_one(0, L);
+    if constexpr (B.outside == B.any)
+      with_constant<L - 1>(
+          rows - k, [&](auto left) __attribute__((always_inline)) { last_rows<B, left>(first + k, k, a, t, s); });
   }
 
   // Columns a, b, c, d of a packed real triangle: two pairs that share the pass over the rows beside both. On the rows

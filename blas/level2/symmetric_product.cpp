@@ -64,8 +64,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     }
   }
 
-  template<bool Aligned = upper && !fours::leads>
-  __attribute__((always_inline)) void full(int64_t first, int64_t last) const {
+  template<bool Aligned = upper> __attribute__((always_inline)) void full(int64_t first, int64_t last) const {
     for (int64_t j = fours::template blocks_of_full<Aligned>(first, last); j < last; ++j) one(j);
   }
 
@@ -191,10 +190,18 @@ constexpr manner far_away{.from_memory = 1};
 
 enum class storage_kind { full, packed, banded };
 
+template<triangle Stored, storage_kind S, class T> auto columns_of(const T* a, int64_t lda, int64_t n, int64_t k) {
+  if constexpr (S == storage_kind::full) return full_columns<const T>{a, lda, n, Stored};
+  else if constexpr (S == storage_kind::packed) return packed_columns<const T>{a, n, Stored};
+  else return triangular_band(a, lda, n, k, Stored);
+}
+
 // y += alpha A x
-template<triangle Stored, storage_kind S, manner Where, class T, class Columns, class X, class Y>
-inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
-  const symmetric<Stored, Where, T, Columns, X, Y> a{{columns, alpha, x, y}};
+template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
+inline __attribute__((always_inline)) void add_product(
+    int64_t n, int64_t k, T alpha, const T* at, int64_t lda, X x, Y y) {
+  const auto columns = columns_of<Stored, S>(at, lda, n, k);
+  const symmetric<Stored, Where, T, std::remove_const_t<decltype(columns)>, X, Y> a{{columns, alpha, x, y}};
   constexpr bool unit_stride = a.unit_stride;
   if (!unit_stride && step(y) == 0)  // one element takes all terms: no rows go abreast
     for (int64_t j = 0; j < n; ++j) a.one(j);
@@ -210,13 +217,14 @@ inline __attribute__((always_inline)) void add_product(int64_t n, int64_t k, T a
   else a.last_packed(a.blocks_of_packed(n), n);
 }
 
-template<triangle Stored, storage_kind S, manner Where, class T, class Columns, class X, class Y>
-__attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, Columns columns, X x, Y y) {
-  add_product<Stored, S, Where>(n, k, alpha, columns, x, y);
+// All that it is given fits into registers: a record would be stored in pieces, loaded whole, and wait.
+template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
+__attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, const T* a, int64_t lda, X x, Y y) {
+  add_product<Stored, S, Where>(n, k, alpha, a, lda, x, y);
 }
 
-template<triangle Stored, storage_kind S, class T, class Columns>
-inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const Columns& columns,
+template<triangle Stored, storage_kind S, class T>
+inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const T* a, int64_t lda,
     const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
   if (n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;
@@ -233,17 +241,17 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
       if constexpr (may_lead)  // the core is asked only where a round would wait
         if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
           const met_on_alignment<T> peeled{to};
-          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, peeled)
-                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, columns, from, peeled);
+          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, peeled)
+                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, a, lda, from, peeled);
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
-        if (is_aligned(columns.a, columns.lda))
+        if (is_aligned(a, lda))
           return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
-                                   n, k, alpha, columns, from, to)
-                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, columns, from, to);
-      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, columns, from, to);
+                                   n, k, alpha, a, lda, from, to)
+                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, a, lda, from, to);
+      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, to);
     }
-    add_product<Stored, S, manner{}>(n, k, alpha, columns, from, to);
+    add_product<Stored, S, manner{}>(n, k, alpha, a, lda, from, to);
   });
 }
 
@@ -251,20 +259,17 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
 template<triangle Stored, class T>
 __attribute__((noinline)) void full(const char*, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,
     const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
-  multiply<Stored, storage_kind::full>(
-      *n, 0, *alpha, full_columns<const T>{a, *lda, *n, Stored}, x, *incx, *beta, y, *incy);
+  multiply<Stored, storage_kind::full>(*n, 0, *alpha, a, *lda, x, *incx, *beta, y, *incy);
 }
 template<triangle Stored, class T>
 __attribute__((noinline)) void packed(const char*, const int64_t* n, const T* alpha, const T* ap, const T* x,
     const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
-  multiply<Stored, storage_kind::packed>(
-      *n, 0, *alpha, packed_columns<const T>{ap, *n, Stored}, x, *incx, *beta, y, *incy);
+  multiply<Stored, storage_kind::packed>(*n, 0, *alpha, ap, 0, x, *incx, *beta, y, *incy);
 }
 template<triangle Stored, class T>
 __attribute__((noinline)) void banded(const char*, const int64_t* n, const int64_t* k, const T* alpha, const T* a,
     const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {
-  multiply<Stored, storage_kind::banded>(
-      *n, *k, *alpha, triangular_band(a, *lda, *n, *k, Stored), x, *incx, *beta, y, *incy);
+  multiply<Stored, storage_kind::banded>(*n, *k, *alpha, a, *lda, x, *incx, *beta, y, *incy);
 }
 
 // Columns first .. last, from 1, of a product whose y no other thread writes.
