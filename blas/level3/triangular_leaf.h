@@ -68,19 +68,22 @@ template<class T, int64_t limit> struct copied_triangle {
 // W neighbouring values of a row: some registers of them, or a single one.
 namespace detail {
 template<class T, int W> constexpr bool in_registers = W >= lanes_per_register<T>;
-// Two floats, or one complex value, which is quicker than its two parts by themselves.
-template<class T, int W> constexpr bool half_filled = W * sizeof(T) == 8 && std::is_same_v<real_of<T>, float>;
+// Two or three floats, or one complex value, which is quicker than its two parts by themselves.
+template<class T, int W>
+constexpr bool partly_filled = !in_registers<T, W> && std::is_same_v<real_of<T>, float> && W * sizeof(T) > 4;
 template<class T, int W>
 using strip_value =
-    std::conditional_t<in_registers<T, W> || half_filled<T, W>, neighbours<T, half_filled<T, W> ? 2 * W : W>, T>;
+    std::conditional_t<in_registers<T, W> || partly_filled<T, W>, neighbours<T, std::max(W, lanes_per_register<T>)>, T>;
 template<int W, class T> inline strip_value<T, W> row_at(const T* x) {
-  if constexpr (half_filled<T, W>) return {load_first<W>(x)};
+  if constexpr (partly_filled<T, W>) return {load_up_to(x, W)};
   else if constexpr (in_registers<T, W>) return neighbours<T, W>::load_from(x);
   else return *x;
 }
 template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
-  if constexpr (half_filled<T, W>) store_first<W>(x, v.part[0]);
-  else if constexpr (in_registers<T, W>) v.store_to(x);
+  if constexpr (partly_filled<T, W>) {
+    store_first<std::min(W, 2)>(x, v.part[0]);
+    if constexpr (W == 3) x[2] = v.part[0][2];
+  } else if constexpr (in_registers<T, W>) v.store_to(x);
   else *x = v;
 }
 }  // namespace detail
@@ -166,7 +169,7 @@ private:
     } else if constexpr (W >= L) return multiple<T, Subtracted>{e.spread(s, q), b + q * step};
     else {
       value x;
-      if constexpr (detail::half_filled<T, W>) x = e.spread(s, q) * old(q);
+      if constexpr (detail::partly_filled<T, W>) x = e.spread(s, q) * old(q);
       else x = e(s, q) * old(q);
       return Subtracted ? value(-x) : x;
     }
@@ -195,6 +198,7 @@ QOR_INLINE void each_strip(T* b, int64_t count, const Body& body) {
   if constexpr (halved > 4) strips.template operator()<4 * L>(stop);
   if constexpr (halved > 2 && 2 * L >= Group) strips.template operator()<2 * L>(stop);
   if constexpr (halved > 1 && L >= Group) strips.template operator()<L>(stop);
+  if constexpr (L > 2) strips.template operator()<3, (Group > 1)>(end);
   if constexpr (Group == 1 && L > 2) strips.template operator()<2>(stop);
   if constexpr (Group > 2 && L > 1) strips.template operator()<2, true>(end);
   if constexpr (Group > 1 || L > 1) strips.template operator()<1, (Group > 1)>(end);

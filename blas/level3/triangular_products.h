@@ -182,8 +182,10 @@ private:
   }
 };
 
-// With so few columns of B general products are ahead, which run along those of A.
-template<class T> bool few_columns(const panel<T>& b) { return !b.right && b.free <= 8; }
+// With so few values general products are ahead between blocks: on the left side they run along A's columns.
+template<class T> bool few_values(const triangular<T>& e, const panel<T>& b, const int* blocks) {
+  return b.free <= 8 && e.order > (b.right ? 32 : blocks[0]);
+}
 
 // Runs leaf(e, rows) on the diagonal blocks of a triangle of up to `limit` rows, some values of B at a time in the
 // first cache; `blocks` are their sizes, as for walk().

@@ -65,7 +65,7 @@ template<bool Small, class T, class Use> void with_rule(const triangular<T>& e, 
 template<bool Small, class T> void multiply_leaf(const triangular<T>& e, const panel<T>& b, const T& alpha) {
   const bool right = b.right;
   const int* const blocks = right ? right_blocks<T>.inner : left_blocks<T>.inner;
-  if (few_columns(b) && e.order > blocks[0])
+  if (few_values(e, b, blocks))
     return walk<task::multiply>(
         e, b, blocks,
         [&](const triangular<T>& block, const panel<T>& rows) { multiply_leaf<Small>(block, rows, alpha); },

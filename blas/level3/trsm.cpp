@@ -48,7 +48,7 @@ template<class T, class Use> void with_rule(const triangular<T>& e, bool right, 
 template<class T> void solve_leaf(const triangular<T>& e, const panel<T>& b) {
   const bool right = b.right;
   const int* const blocks = right ? right_blocks<T>.inner : left_blocks<T>.inner;
-  if (few_columns(b) && e.order > blocks[0])
+  if (few_values(e, b, blocks))
     return walk<task::solve>(e, b, blocks, solve_leaf<T>, general_products<task::solve, T>());
   if (fit_registers(e, b) && !troubles(e))
     return with_rule(e, right, [&](const auto& rule) { few_by_few<task::solve>(e, b, rule); });
