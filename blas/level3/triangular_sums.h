@@ -8,10 +8,11 @@
 //
 // Rows count from the corner where a solution begins: row s has terms 0 .. s-1. Terms "by place" come in the order of
 // E's columns, which is the other way round in an upper triangle. Values of B that are left over of a group stand
-// `alone` and have orders of their own.
+// `alone` and have orders of their own. Which rule is whose tells with_rule() in trsm.cpp and trmm.cpp.
 #pragma once
 #include "numeric/neighbours.h"
 #include "numeric/ordered_sum.h"
+#include "trans/tile.h"
 #include "triangular_walk.h"
 
 namespace qor {
