@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "messages.h"
+#include "numeric/registers.h"
 #include "qor_dfti.h"
 
 namespace qor::poisson {
@@ -82,13 +83,57 @@ template<class R> void turn_pairs(R* x, int64_t n, const R* turn) {
     x[2 * j - 1] = s * re - c * im, x[2 * j] = c * re + s * im;
   }
 }
-// And forward again. `sign` is that of the imaginary parts.
-template<class R> void form_pairs(R* x, int64_t n, const R* turn, R sign) {
-  const int64_t odd = n % 2;
-  for (int64_t j = pairs_of(n); j >= 1; --j) {
-    const R c = turn[2 * j - 2], s = turn[2 * j - 1], v = x[2 * j - 1], u = x[2 * j];
-    x[2 * j - odd] = c * u + s * v, x[2 * j + 1 - odd] = sign * (s * u - c * v);
+// And forward again, from the last pair down, so that results go where nothing is left to read. Before that, odd parts
+// lose the next one for a cosine, even parts the one before for a sine.
+template<bool Cosine, class R> void form_pairs(R* x, int64_t n, const R* turn) {
+  using T = complex_value<R>;
+  using V = register_of<T>;
+  constexpr int width = lanes_per_register<T>;
+  V above = in_first_lane<T, width>({n % 2 ? 0 : x[n - 1], 0});
+  const auto form = [x, n, turn, &above]<int Count>(int64_t j) __attribute__((always_inline)) {
+    const auto pairs_at = [](const R* from) { return load_first<Count>(reinterpret_cast<const T*>(from)); };
+    const V angles = pairs_at(turn + 2 * j - 2), pairs = pairs_at(x + 2 * j - 1);
+    V v = real_twice(pairs), u = imag_twice(pairs);
+    if (!Cosine) u -= real_twice(pairs_at(x + 2 * j - 2));
+    else v -= real_twice(Count < width ? above : (V)_mm_alignr_epi8((__m128i)above, (__m128i)pairs, sizeof(T)));
+    const V by_u = angles * u, by_v = swap_parts(angles) * v;
+    store_first<Count>(
+        reinterpret_cast<T*>(x + 2 * j - n % 2), Cosine ? conj_parts(by_u) + by_v : by_u + conj_parts(by_v));
+    above = pairs;
+  };
+  int64_t left = pairs_of(n);
+  if (left % width) form.template operator()<1>(left--);
+#pragma GCC unroll 2  // a loop this short can take half as long again where it crosses a cache line of code
+  for (; left; left -= width) form.template operator()<width>(left - width + 1);
+}
+
+// Elements i and n-1-i become combine(both, divisor[i]), from the ends to the middle, as far as no divisor is zero.
+// Returns whether none was. With `Shift` 1 they are made of elements i+1 and n-i, where n stands for 0.
+template<int Shift, class R, class Combine>
+bool combine_ends(R* x, int64_t n, const R* divisor, const Combine& combine) {
+  using V = register_of<R>;
+  constexpr int width = lanes_per_register<R>;
+  const auto reversed = [](V v) {
+    if constexpr (width == 2) return swap_parts(v);
+    else return __builtin_shufflevector(v, v, 3, 2, 1, 0);
+  };
+  int64_t i = 0;
+  V before = broadcast(x[0]);
+  for (; i + width <= n / 2; i += width) {
+    const V d = load<V>(divisor + i), low = load<V>(x + i + Shift), high = reversed(load<V>(x + n - width - i));
+    if (_mm_movemask_epi8((__m128i)(d == V{}))) break;
+    const V shifted = (V)_mm_alignr_epi8((__m128i)high, (__m128i)before, 16 - sizeof(R));
+    const auto [first, last] = combine(low, Shift ? shifted : high, d);
+    store(x + i, first), store(x + n - width - i, reversed(last));
+    before = high;
   }
+  for (R one_before = before[width - 1]; i < n / 2; ++i) {
+    if (divisor[i] == 0) return false;
+    const R high = x[n - 1 - i];
+    const auto [first, last] = combine(x[i + Shift], Shift ? one_before : high, divisor[i]);
+    x[i] = first, x[n - 1 - i] = last, one_before = high;
+  }
+  return true;
 }
 
 // x[k] = 2 sum of x_j cos(pi (2j+1)k / 2n), k = 0 .. n-1.
@@ -125,12 +170,6 @@ int32_t backward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const 
   return 0;
 }
 
-// The forward kernels divide by the table of halves, and stop at a zero in it: this many pairs can be formed.
-template<class R> int64_t pairs_with_divisor(const R* half, int64_t n) {
-  int64_t count = 0;
-  while (count < n / 2 && half[count] != 0) ++count;
-  return count;
-}
 inline constexpr int32_t zero_divisor = INT32_MIN;   // no status of a DFT
 
 // x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), k = 0 .. n-1, times 2 `mean`.
@@ -138,19 +177,16 @@ template<class R>
 int32_t forward_staggered_cosine(
     R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, R mean = R(0.5)) {
   const R middle = 2 * x[n - 1];
-  for (int64_t j = 1; 2 * j + 1 < n; ++j) x[2 * j - 1] -= x[2 * j + 1];
-  form_pairs(x, n, table.turn, R(-1));
+  form_pairs<true>(x, n, table.turn);
   if (n % 2 == 0) x[1] = middle;
   if (const int32_t status = dft_backward(handle, x)) return status;
-  const int64_t pairs = pairs_with_divisor(table.half, n);
-  R b = x[0];
-  for (int64_t j = 0; j < pairs; ++j) {
-    const R a = x[j + 1], next = x[n - 1 - j], m = (a + b) * mean, d = (b - a) * (mean / 2) / table.half[j];
-    x[j] = m + d, x[n - 1 - j] = m - d;
-    b = next;
-  }
-  if (pairs < n / 2) return zero_divisor;
-  if (n % 2) x[n / 2] = b * (2 * mean);
+  const R centre = x[(n + 1) / 2 % n];
+  if (!combine_ends<1>(x, n, table.half, [mean](auto a, auto b, auto half) {
+        const auto m = (a + b) * mean, d = (b - a) * (mean / 2) / half;
+        return std::pair(m + d, m - d);
+      }))
+    return zero_divisor;
+  if (n % 2) x[n / 2] = centre * (2 * mean);
   return 0;
 }
 
@@ -158,48 +194,54 @@ int32_t forward_staggered_cosine(
 template<class R>
 int32_t forward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, R mean = R(0.5)) {
   const R middle = x[n - 1];
-  for (int64_t j = pairs_of(n); j >= 1; --j) x[2 * j] -= x[2 * j - 2];
+  form_pairs<false>(x, n, table.turn);
   x[0] *= 2;
-  form_pairs(x, n, table.turn, R(1));
   if (n % 2 == 0) x[1] = middle;
   if (const int32_t status = dft_backward(handle, x)) return status;
   if (n % 2) x[n / 2] *= mean;
-  const int64_t pairs = pairs_with_divisor(table.half, n);
-  for (int64_t i = 0; i < pairs; ++i) {
-    const R u = x[i], v = x[n - 1 - i], e = (u - v) * mean, t = (u + v) * (mean / 2) / table.half[i];
-    x[i] = e + t, x[n - 1 - i] = t - e;
-  }
-  return pairs < n / 2 ? zero_divisor : 0;
+  const bool finished = combine_ends<0>(x, n, table.half, [mean](auto u, auto v, auto half) {
+    const auto e = (u - v) * mean, t = (u + v) * (mean / 2) / half;
+    return std::pair(e + t, t - e);
+  });
+  return finished ? 0 : zero_divisor;
 }
 
 // x[k] = 2 sum of x_j cos or sin(pi (2j+1)(2k+1) / 4n), k = 0 .. n-1, in both directions: the other staggered
-// transform between products with, or quotients by, the table of fourths and sums, or differences, of neighbours.
+// transform between products with, or quotients by, the table of fourths and sums, or differences, of neighbours. The
+// last pass, which waits for sums or quotients anyway, also multiplies by `scale`.
 template<class R>
-int32_t backward_staggered2(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine) {
+int32_t backward_staggered2(
+    R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
   for (int64_t i = 0; i < n; ++i) x[i] *= table.fourth[i];
   if (const int32_t status =
           (is_cosine ? backward_staggered_sine<R> : backward_staggered_cosine<R>)(x, n, handle, table))
     return status;
-  R sum = is_cosine ? x[n - 1] : x[0];
-  if (is_cosine)
-    for (int64_t k = n - 2; k >= 0; --k) x[k] = sum += 2 * x[k];
-  else
-    for (int64_t k = 1; k < n; ++k) x[k] = sum += 2 * x[k];
+  const int64_t first = is_cosine ? n - 1 : 0, step = is_cosine ? -1 : 1;
+  R sum = x[first];
+  x[first] *= scale;
+  for (int64_t i = 1, k = first + step; i < n; ++i, k += step) x[k] = scale * (sum += 2 * x[k]);
   return 0;
 }
 template<class R>
-int32_t forward_staggered2(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine) {
+int32_t forward_staggered2(
+    R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
   if (is_cosine) {
     for (int64_t i = 0; i < n - 1; ++i) x[i] -= x[i + 1];
     x[n - 1] *= 2;
   } else {
-    for (int64_t i = n - 1; i >= 1; --i) x[i] -= x[i - 1];
+    using V = register_of<R>;
+    int64_t i = n;
+    for (constexpr int width = lanes_per_register<R>; i > width;) {
+      i -= width;
+      store(x + i, load<V>(x + i) - load<V>(x + i - 1));
+    }
+    while (--i >= 1) x[i] -= x[i - 1];
     x[0] *= 2;
   }
   if (const int32_t status =
           (is_cosine ? forward_staggered_sine<R> : forward_staggered_cosine<R>)(x, n, handle, table, 1))
     return status;
-  for (int64_t i = 0; i < n; ++i) x[i] /= 4 * table.fourth[i];
+  for (int64_t i = 0; i < n; ++i) x[i] = x[i] / (4 * table.fourth[i]) * scale;
   return 0;
 }
 

@@ -137,7 +137,9 @@ void release(QOR_TT_FREE) {
   c.finish(0);
 }
 
-template<class R> int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* dpar, bool forward) {
+// Kinds 4 and 5 come back scaled.
+template<class R>
+int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* dpar, bool forward, R scale) {
   const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
   if (n < 1) return 0;                              // changed since the commit: there are no data
   const trig_tables<R> tables(dpar + pde_tt_dpar::tables, n, kind);
@@ -152,8 +154,8 @@ template<class R> int32_t run_kernel(R* f, dft_descriptor** handle, const int64_
                      : backward_staggered_sine(data, n, handle, tables);
     }
     default:
-      return (
-          forward ? forward_staggered2<R> : backward_staggered2<R>)(f, n, handle, tables, kind == tt_staggered2_cosine);
+      return (forward ? forward_staggered2<R> : backward_staggered2<R>)(f, n, handle, tables,
+          kind == tt_staggered2_cosine, scale);
   }
 }
 
@@ -162,14 +164,14 @@ template<class R> void transform(QOR_TT_RUN(R), bool forward) {
   const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
   if (ipar[status]) return c.fail(5, misuse);
   if (uint64_t(kind) > tt_staggered2_sine) return c.fail(3, bad_parameter);
-  const int32_t failed = run_kernel(f, handle, ipar, dpar, forward);
+  const R scale = ipar[plain] ? 1 : forward ? 1 / R(n) : R(0.5);
+  const int32_t failed = run_kernel(f, handle, ipar, dpar, forward, scale);
   if (failed == zero_divisor) return c.fail(4, bad_tables);
   if (failed) return c.dft_failure(failed);
   if (forward && n == 0) return c.fail(6, misuse);
-  if (!ipar[plain]) {
+  if (!ipar[plain] && kind < tt_staggered2_cosine) {
     const bool inner = kind == tt_sine && !forward;
-    const R factor = forward ? 1 / R(n) : R(0.5);
-    for (int64_t i = inner; i < n + (kind < tt_staggered2_cosine && !inner); ++i) f[i] *= factor;
+    for (int64_t i = inner; i <= n - inner; ++i) f[i] *= scale;
   }
   c.finish(0);
 }
