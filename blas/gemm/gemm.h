@@ -2,6 +2,7 @@
 // the letters are the caller's own, because each road reads unknown ones in its own way.
 #pragma once
 #include "numeric/complex.h"
+#include "numeric/registers.h"
 
 namespace qor {
 
@@ -19,9 +20,14 @@ int gemm_blocked(const char* transa, const char* transb, int64_t m, int64_t n, i
 // Zeros for n neighbours. Seeing a zero, the compiler would call a library routine, which short columns don't repay.
 template<class T> inline void clear(int64_t n, T* c) {
   using R = real_of<T>;
-  R zero = 0, *const to = reinterpret_cast<R*>(c);
-  asm("" : "+x"(zero));
-  for (int64_t i = 0, end = n * int64_t(sizeof(T) / sizeof(R)); i < end; ++i) to[i] = zero;
+  constexpr int L = lanes_per_register<R>;
+  register_of<R> zero{};
+  keep_in_register(zero);
+  R* const to = reinterpret_cast<R*>(c);
+  int64_t i = 0;
+  const int64_t end = n * int64_t(sizeof(T) / sizeof(R));
+  for (; i + L <= end; i += L) store(to + i, zero);
+  for (; i < end; ++i) to[i] = zero[0];
 }
 
 // C := beta C; with beta = 0 C is not read.
