@@ -199,7 +199,7 @@ void multiply_columns(
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   // A shallow product waits for C: it comes from memory where columns are long.
   const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
-  const auto tile = [&](int columns, int strips) __attribute__((always_inline)) {  // a single one is taken twice
+  const auto tile = [&](int columns, int strips, int64_t depth) __attribute__((always_inline)) {
     if (ahead > 0)
 #pragma GCC unroll 4
       for (int j = 0; j < columns; ++j) __builtin_prefetch(c + ahead + j * ldc, 1);
@@ -219,8 +219,10 @@ void multiply_columns(
   };
   int64_t strips = m / mr;
   if (constexpr int full = 4 / parts<T>; columns == full)
-    for (; strips >= 2; strips -= 2) tile(full, 2);  // written out: no sum passes through memory
-  for (; strips > 0; strips -= 2) tile(columns, std::min<int>(strips, 2));
+    for (; strips >= 2;
+        strips -= 2)  // written out: no sum passes through memory, and nothing is left to decide for four
+      depth == qor::depth_step ? tile(full, 2, qor::depth_step) : tile(full, 2, depth);
+  for (; strips > 0; strips -= 2) tile(columns, std::min<int>(strips, 2), depth);  // a single one is taken twice
 }
 
 }  // namespace detail
