@@ -94,14 +94,25 @@ inline __attribute__((always_inline)) void add_dots_of(
     return broadcast(x[i]) * f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]};
   };
   f32x4 dots[K / 4];
-  for (int g = 0; g < K; g += 4) dots[g / 4] = products(g, 0);
   int64_t i = 1;
   const auto add_rows = [&](int64_t end) __attribute__((always_inline)) {
     for (; i < end; ++i)
       for (int g = 0; g < K; g += 4) dots[g / 4] = dots[g / 4] + products(g, i);
   };
-  if (m - 1 - lead >= 4) {
-    add_rows(1 + lead);
+  const bool rounds = m - 1 - lead >= 4;
+  if (rounds && lead == 3) {  // the usual matrix, which is aligned itself: four rows come by registers
+    const f32x4 x_rows = load_rows<4>(x, 0);
+    for (int g = 0; g < K; g += 4) {
+      f32x4 row[4];
+      for (int c = 0; c < 4; ++c) row[c] = x_rows * load<f32x4>(a[g + c]);
+      transpose_square<4>(row);
+      dots[g / 4] = row[0] + row[1] + row[2] + row[3];
+    }
+    i = 4;
+  } else
+    for (int g = 0; g < K; g += 4) dots[g / 4] = products(g, 0);
+  add_rows(rounds ? 1 + lead : m);
+  if (rounds) {
     const float* below[K];
     open_sum<float> sum[K];
     for (int c = 0; c < K; ++c) sum[c].lanes = detail::first_lane(dots[c / 4][c % 4]), below[c] = a[c] + i;
@@ -111,8 +122,8 @@ inline __attribute__((always_inline)) void add_dots_of(
     f32x4 lanes[K];
     for (int c = 0; c < K; ++c) lanes[c] = sum[c].lanes;
     for (int g = 0; g < K; g += 4) dots[g / 4] = joined_each<float>(lanes + g);
+    add_rows(m);
   }
-  add_rows(m);
   for (int g = 0; g < K; g += 4) store_rows<4>(y, g, dots[g / 4] * broadcast(alpha) + load_rows<4>(y, g));
 }
 // The columns beside the groups of four go in pairs when y is contiguous.

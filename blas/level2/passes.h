@@ -335,7 +335,8 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
     ((sums[C] = total[C]), ...);
   }
 
-  template<sum_order... O, class X> __attribute__((always_inline)) void sum_in_order(X x, T* sums) const {
+  template<sum_order... O, class X>
+  __attribute__((always_inline)) void sum_in_order(X x, T* sums, int64_t lead = 0) const {
     constexpr sum_order given[] = {O...}, order[K] = {given[sizeof...(O) == K ? C : 0]...};
     constexpr int L = order[0].lanes, block = order[0].block, most = std::max({O.registers...});
     static_assert((L == 1 || L == W) && ((O.lanes == L && O.block == block && O.rest == order[0].rest) && ...),
@@ -351,7 +352,13 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
         else add(by(load_rows<count>(x, k)), column);
       });
     };
-    int64_t k = 0;
+    int64_t k = -lead;
+    const auto one_by_one = [&](int64_t end) __attribute__((always_inline)) {
+      for (; k < end; ++k)
+        with_x(k, constant<1>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+          (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
+        });
+    };
     const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
       V part[K][most] = {};
       ((part[C][0] = total[C]), ...);
@@ -367,6 +374,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
       rounds_of(size);
       ((total[C] = first_lane(joined_sum<order[C], T>(part[C]))), ...);
     };
+    one_by_one(0);
     if (block > 1 && rows >= block) round(rows / block * block, constant<block>);
     if constexpr (order[0].rest == leftover::second_round)
       if (rows - k >= L) round(k + (rows - k) / L * L, constant<L>);
@@ -379,10 +387,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
           for (int i = 0; i < W; ++i)
             ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
         });
-    for (; k < rows; ++k)
-      with_x(k, constant<1>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
-        (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
-      });
+    one_by_one(rows);
     ((sums[C] = lane<T, W>(total[C], 0)), ...);
   }
 };
@@ -439,6 +444,11 @@ inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, 
 template<sum_order... O, int K, class A, class T, class Y, class X>
 inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, T (&s)[K]) {
   update_and_sum<manner{}, O...>(rows, a, t, y, x, s);
+}
+// The same for `lead` more rows, those before: they join the sums one by one, and first.
+template<manner M, sum_order... O, int K, class A, class T, class Y, class X>
+inline void update_and_sum_after(int64_t lead, int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, T (&s)[K]) {
+  detail::abreast<M>(rows, a, t, y).template sum_in_order<O...>(x, s, lead);
 }
 template<manner M, int K, class A, class T, class Y, class X>
 inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, X x, open_sum<T> (&s)[K]) {

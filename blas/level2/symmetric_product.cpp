@@ -31,23 +31,22 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   template<sum_order O, manner M = mirrored<T>, int K, class Sum>
   void pass(int64_t first, int64_t end, const int64_t (&j)[K], const T (&t)[K], Sum (&s)[K]) const {
     if (end <= first) return;
-    if constexpr (fours::leads)
-      for (int64_t before = fours::lead(first, end); before > 0; --before, ++first) {
-        T row = y[first];
-        for (int c = 0; c < K; ++c) {
-          const T a = column(j[c])[first];
-          row = row + t[c] * a, s[c] = s[c] + mirror(a, x[first]);
-        }
-        y[first] = row;
-      }
-    decltype(prefetched(column(0))) a[K];
-    for (int c = 0; c < K; ++c) a[c] = prefetched(column(j[c]) + first);
+    const int64_t lead = fours::lead(first, end);
+    first += lead;
+    const T* a[K];
+    for (int c = 0; c < K; ++c) {
+      a[c] = column(j[c]) + first;
+      if constexpr (prefetches)
+        for (int64_t k = 0; k < end - first; k += per_cache_line<T>) prefetched(a[c]).prefetch(k);
+    }
     constexpr manner how = [] {
       manner m = M;
       m.from_memory = in_band ? 0 : Where.from_memory;
       return m;
     }();
-    update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
+    if constexpr (fours::leads)
+      update_and_sum_after<how, O>(lead, end - first, a, t, from(y, first), from(x, first), s);
+    else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
   template<sum_order O = lone> void one(int64_t j) const {
@@ -56,7 +55,8 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     T s[1] = {};
     if (upper) {
       pass<O>(column.first(j), j, only, t, s);
-      y[j] = (own + y[j]) + alpha * s[0];
+      // in one piece: the next columns load it so, and would wait for halves
+      store_one(&y[j], in_first_lane<T, lanes_per_register<T>>((own + y[j]) + alpha * s[0]));
     } else {
       y[j] = own + y[j];
       pass<O>(j + 1, column.end(j), only, t, s);
@@ -181,8 +181,8 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
       sum = sum + row_factor<T, true>(load_one(&x[i])) * a;
       store_one(&y[i], load_one(&y[i]) + by_t * a);
     });
-    s[0] = lane<T, 1>(sum, 0);
-    y[j] = (y[j] + on_diagonal(column(j)[j], t[0])) + alpha * s[0];
+    const register_of<T> own = broadcast(column(j)[j].re) * load_one(&t[0]);
+    store_one(&y[j], (load_one(&y[j]) + own) + factor<T>(alpha) * sum);
   }
 };
 
@@ -200,8 +200,8 @@ template<triangle Stored, storage_kind S, class T> auto columns_of(const T* a, i
 template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
 inline __attribute__((always_inline)) void add_product(
     int64_t n, int64_t k, T alpha, const T* at, int64_t lda, X x, Y y) {
-  const auto columns = columns_of<Stored, S>(at, lda, n, k);
-  const symmetric<Stored, Where, T, std::remove_const_t<decltype(columns)>, X, Y> a{{columns, alpha, x, y}};
+  using Columns = decltype(columns_of<Stored, S>(at, lda, n, k));
+  const symmetric<Stored, Where, T, Columns, X, Y> a{{columns_of<Stored, S>(at, lda, n, k), alpha, x, y}};
   constexpr bool unit_stride = a.unit_stride;
   if (!unit_stride && step(y) == 0)  // one element takes all terms: no rows go abreast
     for (int64_t j = 0; j < n; ++j) a.one(j);
@@ -217,9 +217,10 @@ inline __attribute__((always_inline)) void add_product(
   else a.last_packed(a.blocks_of_packed(n), n);
 }
 
-// All that it is given fits into registers: a record would be stored in pieces, loaded whole, and wait.
+// Neither A nor alpha comes as a record: it would be stored in pieces, loaded whole, and wait.
 template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
-__attribute__((noinline)) void add_product_apart(int64_t n, int64_t k, T alpha, const T* a, int64_t lda, X x, Y y) {
+__attribute__((noinline)) void add_product_apart(
+    int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, X x, Y y) {
   add_product<Stored, S, Where>(n, k, alpha, a, lda, x, y);
 }
 
@@ -232,7 +233,7 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
   constexpr bool may_lead = S == storage_kind::full     ? std::is_same_v<T, float>
                             : S == storage_kind::banded ? std::is_same_v<T, double> || std::is_same_v<T, cfloat>
                                                         : false;
-  with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
+  with_walks(n, x, incx, n, y, incy, [=, &alpha_at](auto from, auto to) __attribute__((always_inline)) {
     scale(n, beta, to);
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
@@ -241,15 +242,15 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
       if constexpr (may_lead)  // the core is asked only where a round would wait
         if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
           const met_on_alignment<T> peeled{to};
-          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, peeled)
-                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, a, lda, from, peeled);
+          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha_at, a, lda, from, peeled)
+                             : add_product_apart<Stored, S, manner{}>(n, k, alpha_at, a, lda, from, peeled);
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (is_aligned(a, lda))
           return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
-                                   n, k, alpha, a, lda, from, to)
-                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, a, lda, from, to);
-      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, to);
+                                   n, k, alpha_at, a, lda, from, to)
+                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha_at, a, lda, from, to);
+      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha_at, a, lda, from, to);
     }
     add_product<Stored, S, manner{}>(n, k, alpha, a, lda, from, to);
   });
