@@ -41,6 +41,9 @@ inline four_columns count_in_registers(const i32* few, i64 n, const i32* others,
   return counts + (of_last & (four_columns{0, 1, 2, 3} >= four_columns{in_both, in_both, in_both, in_both}));
 }
 
+// Without a branch, which compilers make of a comparison and which random columns defeat.
+inline i64 four_if_less(i64 x, i64 y) { return (x - y) >> 63 & 4; }
+
 // The first place from `from` on whose column isn't less. It is looked for where it is likely: not far ahead.
 template<class I> __attribute__((noinline)) i64 place_of(I column, const I* list, i64 from, i64 n) {
   i64 width = 1;
@@ -55,41 +58,45 @@ inline __attribute__((always_inline)) void search_few(const I* few, i64 n, const
     if (many[q] == few[p]) use(p, q++);
   }
 }
+template<class I, class Use>
+inline __attribute__((always_inline)) void walk_both(
+    const I* a, i64 p, i64 na, const I* b, i64 q, i64 nb, const Use& use) {
+  while (p < na && q < nb)
+    if (a[p] < b[q]) ++p;
+    else if (b[q] < a[p]) ++q;
+    else use(p++, q++);
+}
 }  // namespace detail
 
 // use(p, q) for each a[p] == b[q].
 template<class I, class Use>
 inline __attribute__((always_inline)) void common_columns(const I* a, i64 na, const I* b, i64 nb, const Use& use) {
   using namespace detail;
+  if (na + nb <= short_rows || na <= 0 || nb <= 0) return walk_both(a, 0, na, b, 0, nb, use);
+  if (nb / unlike >= na) return search_few(a, na, b, nb, use);
+  if (na / unlike >= nb) return search_few(b, nb, a, na, [&](i64 q, i64 p) { use(p, q); });
   i64 p = 0, q = 0;
-  if (na + nb > short_rows && na > 0 && nb > 0) {
-    if (nb / unlike >= na) return search_few(a, na, b, nb, use);
-    if (na / unlike >= nb) return search_few(b, nb, a, na, [&](i64 q, i64 p) { use(p, q); });
-    while (sizeof(I) == 4 && p + 4 <= na && q + 4 <= nb) {
-      const auto u = load<four_columns>(a + p), v = load<four_columns>(b + q);
-      if (lanes_set(u == v) == 15) {  // bands have many columns in a row in common
-        use(p, q), use(p + 1, q + 1), use(p + 2, q + 2), use(p + 3, q + 3);
-        p += 4, q += 4;
-        continue;
-      }
-      const comparison met(u, v);
-      if (const uint32_t in_a = lanes_set(met.of_a())) {
-        const int lane = std::countr_zero(in_a);
-        p += lane, q += met.place_in_b(lane);
-        use(p++, q++);
-        continue;
-      }
-      const I last_a = a[p + 3], last_b = b[q + 3];
-      p += 4 * (last_a < last_b), q += 4 * (last_b < last_a);
+  while (sizeof(I) == 4 && p + 4 <= na && q + 4 <= nb) {
+    const auto u = load<four_columns>(a + p), v = load<four_columns>(b + q);
+    if (lanes_set(u == v) == 15) {  // bands have many columns in a row in common
+      use(p, q), use(p + 1, q + 1), use(p + 2, q + 2), use(p + 3, q + 3);
+      p += 4, q += 4;
+      continue;
     }
+    const comparison met(u, v);
+    if (const uint32_t in_a = lanes_set(met.of_a())) {
+      const int lane = std::countr_zero(in_a);
+      p += lane, q += met.place_in_b(lane);
+      use(p++, q++);
+      continue;
+    }
+    const I last_a = a[p + 3], last_b = b[q + 3];
+    p += four_if_less(last_a, last_b), q += four_if_less(last_b, last_a);
   }
-  while (p < na && q < nb)
-    if (a[p] < b[q]) ++p;
-    else if (b[q] < a[p]) ++q;
-    else use(p++, q++);
+  walk_both(a, p, na, b, q, nb, use);
 }
 
-template<class I> inline i64 count_common(const I* a, i64 na, const I* b, i64 nb) {
+template<class I> inline __attribute__((always_inline)) i64 count_common(const I* a, i64 na, const I* b, i64 nb) {
   using namespace detail;
   i64 count = 0;
   if (na <= 0 || nb <= 0) return 0;
@@ -107,7 +114,8 @@ template<class I> inline i64 count_common(const I* a, i64 na, const I* b, i64 nb
       const I last_a = a[p + 3], last_b = b[q + 3];
       p += 4 * (last_a <= last_b), q += 4 * (last_b <= last_a);
     }
-    count = i64(counts[0]) + counts[1] + counts[2] + counts[3];
+    counts += __builtin_shufflevector(counts, counts, 2, 3, 0, 1);
+    count = uint32_t(counts[0]) + uint32_t(counts[1]);
   }
   while (p < na && q < nb) {
     const I x = a[p], y = b[q];

@@ -8,36 +8,40 @@ template<class R, class I> struct pattern {
   const I* columns;
 };
 
-// The values of one row. An operand that has none counts as ones.
+// An operand that has no values counts as ones.
 template<class V> struct factors {
   static constexpr V one = 1;
   const V* values;
   i64 places;  // all, or none but the first
-  factors(const V* given, i64 from) : values(given ? given + from : &one), places(given ? -1 : 0) {}
+  explicit factors(const V* given) : values(given ? given : &one), places(given ? -1 : 0) {}
   V operator[](i64 k) const { return values[k & places]; }
+  factors operator+(i64 from) const {
+    factors row = *this;
+    row.values += from & places;
+    return row;
+  }
 };
 
-template<class Out> struct dot_product {
-  Out value;
-  bool empty;  // no common column; a value may be 0 with many
-};
-
-// Terms join by ascending columns.
+// Dot products set `sum` and answer whether there was a common column; a sum may be 0 with many. Terms join by
+// ascending columns.
 template<class Out, class I, class V>
-inline __attribute__((always_inline)) dot_product<Out> dot(
-    const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
-  dot_product<Out> sum{Out{}, true};
+inline __attribute__((always_inline)) bool dot(
+    Out& sum, const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
+  Out joined{};
+  i64 terms = 0;
   common_columns(a, na, b, nb, [&](i64 p, i64 q) {
-    sum.value = plus(sum.value, times(to<Out>(va[p]), to<Out>(vb[q])));
-    sum.empty = false;
+    joined = plus(joined, times(to<Out>(va[p]), to<Out>(vb[q])));
+    ++terms;
   });
-  return sum;
+  sum = joined;
+  return terms != 0;
 }
 // Without values it is a count. One that grew by ones would stay where fp32 has no odd numbers.
-template<class Out, class I> inline dot_product<Out> dot(const I* a, i64 na, const I* b, i64 nb) {
+template<class Out, class I>
+inline __attribute__((always_inline)) bool dot(Out& sum, const I* a, i64 na, const I* b, i64 nb) {
   const i64 count = count_common(a, na, b, nb);
-  if constexpr (std::is_same_v<Out, fp32>) return {fp32(std::min<i64>(count, 1 << 24)), count == 0};
-  else return {Out(count), count == 0};
+  sum = Out(std::is_same_v<Out, fp32> ? std::min<i64>(count, 1 << 24) : count);
+  return count != 0;
 }
 
 struct mask_rule {
@@ -46,10 +50,10 @@ struct mask_rule {
   bool prunes;
 };
 
-// Returns how many entries were dropped.
+// Returns how many entries were dropped. Rows of five entries take no longer than a call: everything is inlined.
 template<class R, class I, class Out, class Dot>
-i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b, const pattern<R, I>& mask,
-    mask_rule rule, I* c_columns, Out* c_values, const Dot& dot) {
+inline __attribute__((always_inline)) i64 masked_products(i64 start, i64 end, const pattern<R, I>& a,
+    const pattern<R, I>& b, const pattern<R, I>& mask, mask_rule rule, I* c_columns, Out* c_values, const Dot& dot) {
   i64 dropped = 0, at = 0;
   for (i64 r = start; r < end; ++r) {
     const i64 first = mask.positions[r], last = mask.positions[r + 1], from_a = a.positions[r],
@@ -59,9 +63,8 @@ i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R,
       bool drops = rule.prunes && rule.has_values && c_values[at] == 0;
       if (!drops) {
         const i64 j = mask.columns[k];
-        const dot_product<Out> sum = dot(from_a, size_a, i64(b.positions[j]), length(b.positions, j));
-        c_values[at] = sum.value;
-        drops = rule.prunes && sum.empty;
+        const bool met = dot(c_values[at], from_a, size_a, i64(b.positions[j]), length(b.positions, j));
+        drops = rule.prunes && !met;
       }
       if (drops) c_columns[at] = ~c_columns[at], ++dropped;
     }
@@ -73,15 +76,17 @@ i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R,
 template<class R, class I, class V, class Out>
 i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const V* a_values, const pattern<R, I>& b,
     const V* b_values, const pattern<R, I>& mask, mask_rule rule, I* c_columns, Out* c_values) {
-  return masked_products(start, end, a, b, mask, rule, c_columns, c_values, [=](i64 p, i64 na, i64 q, i64 nb) {
-    return dot<Out>(a.columns + p, na, factors<V>(a_values, p), b.columns + q, nb, factors<V>(b_values, q));
-  });
+  const factors<V> va(a_values), vb(b_values);
+  return masked_products(start, end, a, b, mask, rule, c_columns, c_values,
+      [=](Out& sum, i64 p, i64 na, i64 q, i64 nb)
+          __attribute__((always_inline)) { return dot(sum, a.columns + p, na, va + p, b.columns + q, nb, vb + q); });
 }
 template<class R, class I, class Out>
 i64 counted_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b, const pattern<R, I>& mask,
     mask_rule rule, I* c_columns, Out* c_values) {
   return masked_products(start, end, a, b, mask, rule, c_columns, c_values,
-      [=](i64 p, i64 na, i64 q, i64 nb) { return dot<Out>(a.columns + p, na, b.columns + q, nb); });
+      [=](Out& sum, i64 p, i64 na, i64 q, i64 nb)
+          __attribute__((always_inline)) { return dot(sum, a.columns + p, na, b.columns + q, nb); });
 }
 
 }  // namespace qor::graph
