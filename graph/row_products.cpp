@@ -47,9 +47,13 @@ inline Out row_result(i64 n, const V* x, const V* values, const I* indices) {
     constexpr sum_order O = order_of<P, I, V>();
     using terms = row_terms<P, I, V>;
     const terms row{x, values, indices};
-    if (n >= O.block) return ordered_sum<O, typename terms::term>(n, row);
+    const i64 lead = O.peel && n >= O.block ? row.terms_to_alignment() : 0;
+    if (n - O.block >= lead) return ordered_sum<O, typename terms::term>(n, row);
     typename terms::term sum{};
-    for (i64 k = 0; k < n; ++k) sum = sum + row.one(k);
+    for (i64 k = 0; k < n; ++k) {
+      sum = sum + row.one(k);
+      asm("");  // short rows lose more to a vector loop's preparations than it gains
+    }
     return sum;
   } else {
     Out result = P.over == semiring::min_plus ? std::numeric_limits<Out>::max() : Out{};
