@@ -49,14 +49,16 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     else update_and_sum<how, O>(end - first, a, t, from(y, first), from(x, first), s);
   }
 
+  // Row j goes to y in one piece: the next columns load it so, and would wait for the halves of a complex one.
+  void finish(int64_t j, const T& row) const { store_one(&y[j], in_first_lane<T, lanes_per_register<T>>(row)); }
+
   template<sum_order O = lone> void one(int64_t j) const {
     const int64_t only[1] = {j};
     const T t[1] = {scaled(x[j], alpha)}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     if (upper) {
       pass<O>(column.first(j), j, only, t, s);
-      // in one piece: the next columns load it so, and would wait for halves
-      store_one(&y[j], in_first_lane<T, lanes_per_register<T>>((own + y[j]) + alpha * s[0]));
+      finish(j, (own + y[j]) + alpha * s[0]);
     } else {
       y[j] = own + y[j];
       pass<O>(j + 1, column.end(j), only, t, s);
@@ -99,7 +101,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     const T t[1] = {scaled(x[j], alpha)}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     upper ? pass<unit_stride ? leading<T> : running>(0, j, only, t, s) : pass<running>(j + 1, n, only, t, s);
-    y[j] = upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0];
+    finish(j, upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0]);
   }
   __attribute__((always_inline)) void two_below(int64_t a, int64_t n) const {
     const int64_t b = a + 1, both[2] = {a, b};
@@ -233,7 +235,7 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
   constexpr bool may_lead = S == storage_kind::full     ? std::is_same_v<T, float>
                             : S == storage_kind::banded ? std::is_same_v<T, double> || std::is_same_v<T, cfloat>
                                                         : false;
-  with_walks(n, x, incx, n, y, incy, [=, &alpha_at](auto from, auto to) __attribute__((always_inline)) {
+  with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
     scale(n, beta, to);
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;
@@ -242,15 +244,15 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
       if constexpr (may_lead)  // the core is asked only where a round would wait
         if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
           const met_on_alignment<T> peeled{to};
-          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha_at, a, lda, from, peeled)
-                             : add_product_apart<Stored, S, manner{}>(n, k, alpha_at, a, lda, from, peeled);
+          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, peeled)
+                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, a, lda, from, peeled);
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (is_aligned(a, lda))
           return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
-                                   n, k, alpha_at, a, lda, from, to)
-                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha_at, a, lda, from, to);
-      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha_at, a, lda, from, to);
+                                   n, k, alpha, a, lda, from, to)
+                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, a, lda, from, to);
+      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, to);
     }
     add_product<Stored, S, manner{}>(n, k, alpha, a, lda, from, to);
   });
