@@ -219,7 +219,8 @@ inline __attribute__((always_inline)) void add_product(
   else a.last_packed(a.blocks_of_packed(n), n);
 }
 
-// Neither A nor alpha comes as a record: it would be stored in pieces, loaded whole, and wait.
+// Neither A nor alpha comes as a record: it would be stored in pieces, loaded whole, and wait. Callers give a copy of
+// alpha, or their own loops would load it again for every row.
 template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
 __attribute__((noinline)) void add_product_apart(
     int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda, X x, Y y) {
@@ -244,15 +245,15 @@ inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const 
       if constexpr (may_lead)  // the core is asked only where a round would wait
         if ((S == storage_kind::banded ? k > 2 : n >= 8 && lead_of(y) > 0) && qor_serv_cbwr_get(1) == 1) {
           const met_on_alignment<T> peeled{to};
-          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, peeled)
-                             : add_product_apart<Stored, S, manner{}>(n, k, alpha, a, lda, from, peeled);
+          return from_memory ? add_product_apart<Stored, S, far_away>(n, k, T(alpha), a, lda, from, peeled)
+                             : add_product_apart<Stored, S, manner{}>(n, k, T(alpha), a, lda, from, peeled);
         }
       if constexpr (S == storage_kind::full && std::is_same_v<T, cfloat>)
         if (is_aligned(a, lda))
           return from_memory ? add_product_apart<Stored, S, manner{.from_memory = 1, .aligned = true}>(
-                                   n, k, alpha, a, lda, from, to)
-                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, alpha, a, lda, from, to);
-      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, alpha, a, lda, from, to);
+                                   n, k, T(alpha), a, lda, from, to)
+                             : add_product_apart<Stored, S, manner{.aligned = true}>(n, k, T(alpha), a, lda, from, to);
+      if (from_memory) return add_product_apart<Stored, S, far_away>(n, k, T(alpha), a, lda, from, to);
     }
     add_product<Stored, S, manner{}>(n, k, alpha, a, lda, from, to);
   });
