@@ -79,8 +79,10 @@ inline void solve_triangle_in_block(int64_t n, const T* block, const T* reciproc
   for (int64_t i = 0; i < n; ++i) {
     const int64_t r = Lower ? i : n - 1 - i;
     T rest = y[r];
-    for (int64_t k = Lower ? 0 : r + 1, end = Lower ? r : n; k < end; ++k)
+    for (int64_t k = Lower ? 0 : r + 1, end = Lower ? r : n; k < end; ++k) {
       rest = rest - block[r * down + k * across] * y[k];
+      asm("");  // in registers, loads would have to wait for the single values stored last
+    }
     y[r] = reciprocals ? rest * reciprocals[r] : rest;
   }
 }
