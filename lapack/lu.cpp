@@ -95,13 +95,16 @@ template<pivoting P, class T> int64_t factorize(int64_t m, int64_t n, T* a, int6
     repeat<w>([&](auto j) {
       T* const x = panel + j * lda;
       eliminate<j>(rows, panel, lda, x);
-      if constexpr (P == pivoting::rows) {
-        const int64_t p = j + pivot_row(rows - j, x + j);
-        ipiv[first + j] = first + p + 1;
+      // The column is divided before rows change places: registers would wait for the single elements just stored.
+      constexpr bool interchanges = P == pivoting::rows;
+      const int64_t p = interchanges ? j + pivot_row(rows - j, x + j) : j, top = interchanges ? j : j + 1;
+      const T pivot = x[p];
+      if (divide<P>(rows - top, x + top, pivot) && !first_zero) first_zero = first + j + 1;
+      if constexpr (interchanges) {
+        x[p] = pivot, ipiv[first + j] = first + p + 1;
         if (p != j)
           for (int64_t c = -first; c < n - first; ++c) std::swap(panel[c * lda + j], panel[c * lda + p]);
       }
-      if (divide<P>(rows - j - 1, x + j + 1, x[j]) && !first_zero) first_zero = first + j + 1;
     });
     for (int64_t c = w; c < n - first; ++c) eliminate<w>(rows, panel, lda, panel + c * lda);
     first += w;
