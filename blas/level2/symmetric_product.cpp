@@ -34,11 +34,10 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     const int64_t lead = fours::lead(first, end);
     first += lead;
     const T* a[K];
-    for (int c = 0; c < K; ++c) {
-      a[c] = column(j[c]) + first;
-      if constexpr (prefetches)
-        for (int64_t k = 0; k < end - first; k += per_cache_line<T>) prefetched(a[c]).prefetch(k);
-    }
+    for (int c = 0; c < K; ++c) a[c] = column(j[c]) + first;
+    if constexpr (prefetches)
+      for (int64_t k = 0; k < end - first; k += per_cache_line<T>)
+        for (int c = 0; c < K; ++c) prefetched(a[c]).prefetch(k);
     constexpr manner how = [] {
       manner m = M;
       m.from_memory = in_band ? 0 : Where.from_memory;

@@ -366,6 +366,19 @@ TEST(SinglePrecision, RoundsBeginOnAlignment) {
         EXPECT_TRUE(same(plain, rows)) << m << " x " << n << ", offset " << offset;
       }
 }
+// Only its first rows are apart, however many follow and wherever x stands.
+TEST(SinglePrecision, StridedFactorsGiveTheSameRows) {
+  inputs in(9);
+  const int64_t m = 1010, n = 137, inc = 1, two = 2;
+  const float alpha = in.next<float>(), one = 1;
+  const auto a = in.vector<float>(m * n), x = in.vector<float>(n), y = in.vector<float>(m + 1);
+  std::vector<float> apart(2 * n);
+  for (int64_t j = 0; j < n; ++j) apart[2 * j] = x[j];
+  auto contiguous = y, strided = y;
+  qor_blas_ry4_xsgemv("N", &m, &n, &alpha, a.data(), &m, x.data(), &inc, &one, &contiguous[1], &inc);
+  qor_blas_ry4_xsgemv("N", &m, &n, &alpha, a.data(), &m, apart.data(), &two, &one, &strided[1], &inc);
+  EXPECT_TRUE(same(strided, contiguous));
+}
 
 // Sums in double complex precision begin with the first product, so that a zero keeps its sign.
 TEST(TransposedProduct, BeginsWithItsFirstTerm) {
