@@ -29,12 +29,22 @@ __attribute__((always_inline)) inline void each_row_times(int64_t n, const T* bl
   }
   if constexpr (!is_complex<T>) {
     if (n < 8) {                                     // too short for anything but themselves
-      for (; r < n; ++r) {
-        const T *const entries = block + r * n, first = entries[0] * x[0];
-        T sum = std::is_same_v<T, double> ? first : 0 + first;  // no zeros with a sign in single precision
-        for (int64_t k = 1; k < n; ++k) sum = sum + entries[k] * x[k];
-        use(r, sum);
-      }
+      const auto rows = [&]<int W>() {
+        const T* const entries = block + r * n;
+        T sums[W];
+        for (int q = 0; q < W; ++q) {
+          const T first = entries[q * n] * x[0];
+          sums[q] = std::is_same_v<T, double> ? first : 0 + first;  // no zeros with a sign in single precision
+        }
+        for (int64_t k = 1; k < n; ++k)
+          for (int q = 0; q < W; ++q) sums[q] = sums[q] + entries[q * n + k] * x[k];
+        for (int q = 0; q < W; ++q) use(r + q, sums[q]);
+        r += W;
+      };
+      if (r + 4 <= n) rows.template operator()<4>();
+      if (r + 3 == n) rows.template operator()<3>();
+      if (r + 2 == n) rows.template operator()<2>();
+      if (r + 1 == n) rows.template operator()<1>();
       return;
     }
   }
