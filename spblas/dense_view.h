@@ -62,7 +62,7 @@ private:
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
 // line.
 template<class E, class Body> inline __attribute__((always_inline)) void each_entry(int64_t n, const Body& body) {
-  if constexpr (sizeof(E) <= 32) {
+  if constexpr (sizeof(E) <= 64) {
 #pragma GCC unroll 2
     for (int64_t k = 0; k < n; ++k) body(k);
   } else

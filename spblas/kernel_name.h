@@ -75,7 +75,8 @@ constexpr kernel for_any_base(kernel k) {
 
 constexpr std::string_view type_letters = "sdcz";
 using types = std::tuple<float, double, cfloat, cdouble>;
-template<kernel K> using value_of = std::tuple_element_t<type_letters.find(K.type), types>;
+template<char Letter> struct type_of_letter : std::tuple_element<type_letters.find(Letter), types> {};
+template<kernel K> using value_of = typename type_of_letter<K.type>::type;
 template<class T> inline constexpr char letter_of = type_letters[2 * is_complex<T> + (sizeof(real_of<T>) == 8)];
 
 // What a kernel has no use for may come with any address: it isn't read.
