@@ -34,10 +34,10 @@ template<class T> void measure(char letter, char ta, char tb, int64_t n, T alpha
 
 }  // namespace
 
-#define EACH(p, T)                                 \
+#define EACH(p, T)                                         \
   for (const int64_t n : {2, 3, 4, 5, 6, 8, 10, 12, 16}) { \
-    measure<T>(#p[0], 'N', 'N', n, T{1});          \
-    measure<T>(#p[0], 'N', 'N', n, T{2});          \
-    measure<T>(#p[0], 'T', 'T', n, T{1});          \
+    measure<T>(#p[0], 'N', 'N', n, T{1});                  \
+    measure<T>(#p[0], 'N', 'N', n, T{2});                  \
+    measure<T>(#p[0], 'T', 'T', n, T{1});                  \
   }
 BENCH(gemm_small) { FOR_ALL(EACH) }
