@@ -89,11 +89,7 @@ template<class T, class A, transposition FormA, transposition FormB> struct dot_
   }
 
 private:
-  void finish(int64_t i, int64_t j, T sum) const {
-    T& to = c[i + j * ldc];
-    const T product = alpha * sum;
-    to = is_zero(beta) ? product : to * beta + product;
-  }
+  void finish(int64_t i, int64_t j, const T& sum) const { join_c(c[i + j * ldc], sum, alpha, beta); }
 
   // use(sum) where the order of the element (i, j) is known: returned through branches, sums would go by memory.
   template<class Terms, class Use> void sum_up(int64_t i, int64_t j, const Terms& terms, const Use& use) const {

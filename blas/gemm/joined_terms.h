@@ -67,6 +67,12 @@ template<class T, class A> struct transposed_piece {
       : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4 - per_cache_line<T>) {}
 };
 
+// How C takes a complete sum.
+template<class T> inline void join_c(T& c, const T& sum, const T& alpha, const T& beta) {
+  const T product = alpha * sum;
+  c = is_zero(beta) ? product : c * beta + product;
+}
+
 enum class joining {
   straight,         // one by one
   halves,           // of eight, the second four are added up by themselves first

@@ -28,11 +28,7 @@ template<class T> struct products_in_fours {
 private:
   static constexpr joining in_fours = std::is_same_v<T, float> ? joining::fours_in_pairs : joining::fours_backwards;
 
-  void finish(int64_t i, int64_t j, T sum) const {
-    T& to = c[i + j * ldc];
-    const T product = alpha * sum;
-    to = is_zero(beta) ? product : to * beta + product;
-  }
+  void finish(int64_t i, int64_t j, const T& sum) const { join_c(c[i + j * ldc], sum, alpha, beta); }
 
   // Lanes run along the columns of C, which are those of B.
   void by_rows(int64_t end) const {
@@ -68,7 +64,7 @@ private:
             const auto add = [&]<int Count>() {
               add_fours<Count>(steps, a + l + (i + r) * lda, std::min<int64_t>(L, rows - r) - 1, number, sums[r / L]);
             };
-            switch (count) {
+            switch (count) {  // a list of comparisons takes a third longer
               case 1: add.template operator()<1>(); break;
               case 2: add.template operator()<2>(); break;
               case 3: add.template operator()<3>(); break;

@@ -68,8 +68,14 @@ template<task What, class T> struct general_products {
   }
 };
 
-// blocks: sizes of the diagonal blocks from coarse to fine, then 0. What is left of a block goes to leaf(e, b);
-// give(e, b, rest, r) does everything beside the diagonal.
+// Sizes of the diagonal blocks, from coarse to fine, then 0. They are part of the result: what a block gives to the
+// others is a general product of its depth. The inner ones stay in the first cache.
+struct block_sizes {
+  int outer[4], inner[3];
+};
+
+// blocks: such sizes. What is left of a block goes to leaf(e, b); give(e, b, rest, r) does everything beside the
+// diagonal.
 template<task What, class T, class Leaf, class Give>
 void walk(const triangular<T>& e, const panel<T>& b, const int* blocks, const Leaf& leaf, const Give& give) {
   while (blocks[1] && blocks[0] >= e.order) ++blocks;

@@ -40,11 +40,6 @@ __attribute__((noinline)) void multiply_by_columns(const triangular<R>& e, const
   }
 }
 
-// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block takes what the others
-// give by general products of their depth. The inner ones stay in the first cache.
-struct block_sizes {
-  int outer[4], inner[2];
-};
 template<class T>
 constexpr block_sizes left_blocks = is_complex<T>  ? block_sizes{{256, 32}, {8}}
                                     : is_double<T> ? block_sizes{{256, 128, 64}, {64}}

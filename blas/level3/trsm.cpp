@@ -22,12 +22,7 @@ template<class T> bool troubles(const triangular<T>& e) {
   return false;
 }
 
-// Sizes of the blocks on the diagonal, from coarse to fine. They are part of the result: a block gives to the other
-// rows by a general product of its depth. The inner ones stay in the first cache.
 constexpr int coarse = -1;  // 128 columns, 256 from order 2000 on
-struct block_sizes {
-  int outer[4], inner[3];
-};
 template<class T> constexpr block_sizes left_blocks{{256, 64}, {16}};
 template<> constexpr block_sizes left_blocks<double>{{128, 32}, {32}};
 template<> constexpr block_sizes left_blocks<cfloat>{{256, 32}, {8}};
