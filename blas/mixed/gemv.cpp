@@ -5,6 +5,7 @@
 #include "blas/level2/level2.h"
 #include "blas/level2/vectors.h"
 #include "numeric/caches.h"
+#include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
 
@@ -27,7 +28,8 @@ void add_directly(bool plain, int64_t m, int64_t n, complex_value<R> alpha, cons
 }
 
 // Both parts meet as much of A as the second cache holds before the next piece: memory gives it only once. Rows are cut
-// only where every result takes its terms one by one, and columns only into eights, by which products add them anyway.
+// only where every result takes its terms one by one, and on 16 bytes of y: those before a border can add up in another
+// order. Columns are cut into eights, by which products add them anyway.
 template<class R>
 void add_by_parts(bool plain, int64_t m, int64_t n, const R* a, int64_t lda, const R* const (&x)[2], R* const (&y)[2]) {
   constexpr int64_t cached = in_second_cache / 2 / sizeof(R), most_rows = cached / 16;
@@ -35,11 +37,14 @@ void add_by_parts(bool plain, int64_t m, int64_t n, const R* a, int64_t lda, con
   const int64_t row_step = plain ? std::min(m, most_rows) : m,
                 column_step = std::max<int64_t>(cached / row_step / 8 * 8, 8);
   const bool from_memory = m * n > 8 * cached;
+  const auto cut = [&](int64_t i, int part) { return i == 0 ? 0 : std::min(m, i + (plain ? lead_of(y[part]) : 0)); };
   for (int64_t i = 0; i < m; i += row_step)
     for (int64_t j = 0; j < n; j += column_step)
-      for (int part = 0; part < 2; ++part)
-        gemv<R>(op, std::min(row_step, m - i), std::min(column_step, n - j), 1, a + i + j * lda, lda,
-            x[part] + (plain ? j : i), 1, 1, y[part] + (plain ? i : j), 1, from_memory && part == 0);
+      for (int part = 0; part < 2; ++part) {
+        const int64_t first = cut(i, part), rows = cut(i + row_step, part) - first;
+        gemv<R>(op, rows, std::min(column_step, n - j), 1, a + first + j * lda, lda, x[part] + (plain ? j : first), 1,
+            1, y[part] + (plain ? first : j), 1, from_memory && part == 0);
+      }
 }
 
 template<class R>
@@ -52,10 +57,11 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
   with_walks(terms, x, incx, results, y, incy, [&](auto x, auto y) {
     scale<T>(results, beta, y);
     if (is_zero(alpha)) return;
-    constexpr int64_t on_stack = 1024;
-    R small[on_stack];
+    constexpr int64_t on_stack = 1024, lanes = lanes_per_register<R>;
+    alignas(16) R small[on_stack];
     work_array<R> memory;
-    const int64_t size = 2 * (terms + results);
+    const int64_t before_y = (2 * terms + lanes - 1) / lanes * lanes,  // y's real parts begin on 16 bytes
+        size = before_y + 2 * results;
     const bool splits = m >= 4 && n >= 4;
     if (splits && size > on_stack) {
       memory = take_work<R>(size);
@@ -65,7 +71,7 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
 
     R* const parts = memory ? memory.get() : small;
     const R* const of_x[] = {parts, parts + terms};
-    R* const of_y[] = {parts + 2 * terms, parts + 2 * terms + results};
+    R* const of_y[] = {parts + before_y, parts + before_y + results};
     const bool multiplies = !is_one(alpha);
     for (int64_t i = 0; i < terms; ++i) {
       const T v = multiplies ? alpha * x[i] : x[i];

@@ -1,6 +1,7 @@
 // A real matrix times a complex vector against a wider precision.
 #include "core/test_control.h"
 #include "gemm/orders.h"
+#include "qor_blas_level2.h"
 #include "qor_blas_mixed.h"
 #include "support/stored_vector.h"
 
@@ -12,10 +13,12 @@ using namespace test;
 template<class R> struct interface;
 template<> struct interface<double> {
   static constexpr auto gemv = qor_blas_ry4_dzgemv;
+  static constexpr auto real_gemv = qor_blas_ry4_xdgemv;
   static constexpr auto name = "DZGEMV";
 };
 template<> struct interface<float> {
   static constexpr auto gemv = qor_blas_ry4_scgemv;
+  static constexpr auto real_gemv = qor_blas_ry4_xsgemv;
   static constexpr auto name = "SCGEMV";
 };
 
@@ -59,6 +62,31 @@ TYPED_TEST(MixedGemv, MatchesAWiderProduct) {
     check(trans, 700, 300, 1, 1, in.next<T>(), in.next<T>(), true);
   }
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
+}
+
+// Sums in single precision begin on 16 bytes: real parts do so, and imaginary ones follow them without a gap.
+TYPED_TEST(MixedGemv, MakesTheSameBitsAsTwoRealProducts) {
+  using R = TypeParam;
+  using T = complex_value<R>;
+  inputs in(2);
+  const int64_t inc = 1;
+  const T one{1};
+  for (const char trans : {'N', 'T'})
+    for (const auto& [m, n] : {std::pair<int64_t, int64_t>{21, 9}, {9, 21}, {5003, 17}}) {
+      const int64_t terms = trans == 'N' ? n : m, results = trans == 'N' ? m : n;
+      const auto a = in.vector<R>(m * n);
+      const auto x = in.vector<T>(terms);
+      auto y = in.vector<T>(results);
+      std::vector<R> parts_of_x(2 * terms), parts_of_y(2 * results);
+      for (int64_t i = 0; i < terms; ++i) parts_of_x[i] = x[i].re, parts_of_x[terms + i] = x[i].im;
+      for (int64_t i = 0; i < results; ++i) parts_of_y[i] = y[i].re, parts_of_y[results + i] = y[i].im;
+      for (int64_t part = 0; part < 2; ++part)
+        interface<R>::real_gemv(&trans, &m, &n, &one.re, a.data(), &m, &parts_of_x[part * terms], &inc, &one.re,
+            &parts_of_y[part * results], &inc);
+      interface<R>::gemv(&trans, &m, &n, &one, a.data(), &m, x.data(), &inc, &one, y.data(), &inc);
+      for (int64_t i = 0; i < results; ++i)
+        ASSERT_EQ(y[i], (T{parts_of_y[i], parts_of_y[results + i]})) << trans << ' ' << m << " x " << n << ", " << i;
+    }
 }
 
 TYPED_TEST(MixedGemv, LeavesYAloneWithoutRowsOrColumns) {
