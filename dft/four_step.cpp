@@ -70,9 +70,10 @@ int32_t transform_columns(const lines<T>& in, const lines<T>& out, int64_t count
   int64_t c = first;
   int32_t failures = dft_ok;
   const int32_t status = run_lines(in, out, count, rows, [&](void* row, void* target) {
-    failures |= kernel(row, row, plan->inner1, work);
+    void* const result = in.lie() ? target : row;  // a column that needs no gathering is the caller's
+    failures |= kernel(row, result, plan->inner1, work);
     if (failures && !to_the_end) return failures;
-    const T* const from = static_cast<const T*>(row);
+    const T* const from = static_cast<const T*>(result);
     T* const to = static_cast<T*>(target);
     constexpr int W = lanes_per_register<T>;
     int64_t i = 0;

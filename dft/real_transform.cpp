@@ -268,6 +268,19 @@ int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64
       root, staged(copy, in, half, root->input_distance, howmany), out, dense, values_in(half), true, howmany, work);
 }
 
+// One plane. Backwards from a half spectrum that the rows of a descriptor in place are too long for: from a copy, which
+// the passes may overwrite.
+template<class R>
+int32_t backward_complex(
+    complex_of<R>* in, R* out, const plane_strides& s, dft_descriptor* root, void* rows, void* work) {
+  const axes half{2, {{bins_of(root->length), s.in_a, s.out_a}, {root->next_node->length, s.in_b, s.out_b}}};
+  if (format_read_by(root) == dft_perm || (static_cast<void*>(in) == out && rows_coincide(half, 2, 1)))
+    return backward_plane(in, out, s, root, rows, work);
+  const work_area copy(values_in(half) * int64_t(sizeof(complex_of<R>)));
+  if (copy.missing) return dft_no_memory;
+  return backward_plane(staged(copy, in, half, 0, 1), out, {1, half.at[0].length, s.out_a, s.out_b}, root, rows, work);
+}
+
 // ---- packed halves: one or two axes
 
 template<class R>
@@ -399,7 +412,7 @@ int32_t share_of_axis(
   PLANE(x##r##c##dft2d, R, R, forward_packed<R>)                                                                        \
   PLANE(x##c##r##dft2d, R, R, backward_plane<R, R>)                                                                     \
   PLANE(x##r##c##c##dft2d, R, T, forward_complex<R>)                                                                    \
-  PLANE(x##c##c##r##dft2d, T, R, backward_plane<R, T>)                                                                  \
+  PLANE(x##c##c##r##dft2d, T, R, backward_complex<R>)                                                                   \
   ROWS(r##c##2_c_dft, R, forward, node->packed_format)                                                                  \
   ROWS(c##r##2_c_dft, R, backward, node->packed_format)                                                                 \
   ROWS(c##c##r##2_c_dft, R, backward, dft_ccs)                                                                          \

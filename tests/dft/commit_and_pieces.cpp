@@ -185,6 +185,30 @@ TEST(Pieces, BuildAPackedPlane) {
   EXPECT_TRUE(test::same(pieces, whole));
 }
 
+// A driver may call the entry of a descriptor in place with two arrays, of any strides.
+template<class R> void expect_plane_from_elsewhere(const decltype(&qor_dft_ry4_xzzddft2d) plane) {
+  constexpr int64_t n0 = 6, n1 = 5, half = n0 / 2 + 1, in_b = 2 * half + 1, two = 2, one = 1, out_b = 2 * half;
+  test::descriptor d;
+  const transform_case c{.lengths = {n0, n1}, .conjugate_even = dft_as_complex};
+  ASSERT_EQ(test::make<R>(d, c, dft_real, {{1, half}, 0}, {{1, out_b}, 0}), 0);
+  using T = complex_value<R>;
+  std::vector<T> in(in_b * n1);
+  in[2] = {1, 2};  // X_1, and with it X_5
+  const std::vector<T> before = in;
+  std::vector<R> out(out_b * n1);
+  std::vector<char> work(d->max_workspace_bytes + 1);
+  ASSERT_EQ(plane(in.data(), out.data(), &two, &in_b, &one, &out_b, d.handle, work.data()), 0);
+  EXPECT_TRUE(test::same(in, before));
+  for (int64_t i = 0; i < n0 * n1; ++i) {
+    const double turn = 2 * M_PI * double(i % n0) / n0;
+    EXPECT_NEAR(out[i % n0 + i / n0 * out_b], 2 * std::cos(turn) - 4 * std::sin(turn), 1e-5) << i;
+  }
+}
+TEST(Pieces, LeaveTheInputOfAPlaneAlone) {
+  expect_plane_from_elsewhere<double>(qor_dft_ry4_xzzddft2d);
+  expect_plane_from_elsewhere<float>(qor_dft_ry4_xccsdft2d);
+}
+
 // Half spectra of planes wait in PERM order between the passes of a backward
 // transform out of place, and kernels read that.
 TEST(Commit, GivesPlanesKernelsForWhatWaitsBetweenPasses) {
@@ -290,6 +314,23 @@ TEST(Pieces, BuildALongVector) {
   first->release(first);
   expect_long_vector<cdouble>(qor_dft_ry4_xz_4step_1_2, qor_dft_ry4_xz_4step_3, &dft_descriptor::kernel_z_fwd);
   expect_long_vector<cfloat>(qor_dft_ry4_xc_4step_1_2, qor_dft_ry4_xc_4step_3, &dft_descriptor::kernel_c_fwd);
+}
+
+TEST(Pieces, LeaveAColumnWithoutGapsAlone) {
+  test::descriptor d;
+  ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&d.handle, dft_complex, 12), 0);
+  d->length = 12, d->placement = dft_out_of_place;
+  ASSERT_EQ(qor_dft_ry4_xz_init_data_1d_via_2d(d.handle, d.handle), 0);
+  dft_four_step_plan plan = *static_cast<dft_four_step_plan*>(d->four_step_plan);
+  std::vector<char> work(plan.inner1->workspace_bytes + 1);
+  for (plan.workspace_mode = 0; plan.workspace_mode < 2; ++plan.workspace_mode) {
+    cdouble column[] = {{1, 0}, {2, 0}, {4, 0}}, result[32];
+    ASSERT_EQ(qor_dft_ry4_xz_4step_1_2(
+                  d.handle, plan.len1, 1, column, result, plan.inner1->kernel_z_fwd, 1, work.data(), &plan, 0, 1),
+        0);
+    EXPECT_EQ(result[0].re, 7);
+    EXPECT_EQ(column[0].re, 1);
+  }
 }
 
 TEST(Threads, MayCommitAndComputeAtOnce) {
