@@ -167,7 +167,7 @@ private:
     };
     for (int v = 0; v < width; v += 4) {
       R* to = scratch + 2 * v * depth;
-      const int column = s.first + v / parts;
+      const int64_t column = s.first + v / parts;
       if (form == b_operand::plain && depth >= L && width - v >= 4) {  // straight from the matrix
         const T* from[L];
         for (int q = 0; q < L; ++q) from[q] = b + std::min<int64_t>(column + q, s.first + s.columns - 1) * ld;
