@@ -119,8 +119,9 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
     d.k_blk = std::max(d.k_blk, p.k);  // the kernel takes the whole depth, and needs room for it
   d.get_bufs_size(request, cut_to_problem, &p.m, &p.n, &p.k, &d);
   d.k_blk = block_depth;
-  if (walk.a == operand::packed &&
-      d.a.stride * sizeof(T) % 1024 == 0) {  // or the strips would compete for the same lines of the caches
+  // Strips a power of two apart would compete for the same lines of the caches. A caller's record keeps its sizes: its
+  // own routine may have room for no more.
+  if (room && walk.a == operand::packed && d.a.stride * sizeof(T) % 1024 == 0) {
     d.a.stride += per_cache_line<T>;
     d.a.size += std::min(d.m_blk, p.m) / d.mr * 64 + 64;
   }

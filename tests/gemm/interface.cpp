@@ -96,6 +96,20 @@ TYPED_TEST(GemmInterface, EveryLoopModeMakesTheSameProduct) {
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
 }
 
+// Its own routines may count on them.
+TYPED_TEST(GemmInterface, ACallersRecordKeepsItsSizes) {
+  using T = TypeParam;
+  inputs in(2);
+  const product<T> p(in, 'N', 'N', 24, 16, 256, in.next<T>(), T{1});
+  gemm_kernel_desc d = filled<T>();
+  std::vector<T> c = p.c;
+  EXPECT_EQ(par(p, p.a.data(), p.lda, p.b.data(), p.ldb, 2, d, c), 0);
+  const int64_t depth = std::min(d.k_blk, p.k), size = sizeof(T);
+  EXPECT_EQ(d.a.stride, d.mr * depth);
+  EXPECT_EQ(d.a.size, p.m * depth * size + 512);
+  EXPECT_EQ(d.b.stride, d.nr * depth);
+}
+
 TEST(GemmInterface, RealProductsNeedNoConjugatingCopy) {
   inputs in(6);
   product<double> p(in, 'C', 'C', 20, 16, 12, in.next<double>(), 1);
