@@ -123,6 +123,7 @@ FOR_ALL(TRMV)
   }                                                                                                                    \
   void qor_blas_##p##syr(                                                                                              \
       const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \
+    if (parts_for(*n) == 1) return KERNEL(qor_blas_ry4_x##p##syr)(uplo, n, alpha, x, incx, a, lda);                    \
     const auto kernel = KERNEL(qor_blas_ry4_x##p##syr_in_thread);                                                      \
     share_update([=](int64_t columns, int64_t outer, int64_t at,                                                       \
                      range r) { kernel(uplo, &columns, alpha, section(x, *n, *incx, r), incx, a + at, lda, &outer); }, \
@@ -130,6 +131,7 @@ FOR_ALL(TRMV)
   }                                                                                                                    \
   void qor_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,         \
       const T* y, const int64_t* incy, T* a, const int64_t* lda) {                                                     \
+    if (parts_for(*n) == 1) return KERNEL(qor_blas_ry4_x##p##syr2)(uplo, n, alpha, x, incx, y, incy, a, lda);          \
     const auto kernel = KERNEL(qor_blas_ry4_x##p##syr2_in_thread);                                                     \
     share_update(                                                                                                      \
         [=](int64_t columns, int64_t outer, int64_t at, range r) {                                                     \

@@ -5,12 +5,16 @@
 namespace qor::xblas {
 namespace {
 
+// Scalars come by reference: a refused call doesn't read them.
 template<class T, int Vectors> struct vectors {
   const T* x[Vectors];
   int64_t incx;
-  T beta, *y;
+  const T& beta;
+  T* y;
   int64_t incy;
   int32_t prec;
+
+  bool refused() const { return prec < 211 || prec > 214 || !incx || !incy; }
 
   void multiply(const matrix_rows<T>& a, T alpha, const update& how) const {
     strided<const T> each[Vectors];
@@ -20,8 +24,8 @@ template<class T, int Vectors> struct vectors {
 };
 
 template<class T, int Vectors>
-void gemv(int32_t trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const vectors<T, Vectors>& v) {
-  if (m < 0 || n <= 0 || lda < m || !v.incx || !v.incy) return;
+void gemv(int32_t trans, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const vectors<T, Vectors>& v) {
+  if (m < 0 || n <= 0 || lda < m || v.refused()) return;
   const bool plain = trans == 111;
   const typename matrix_rows<T>::steps steps{plain ? 1 : lda, plain ? lda : 1, trans == 113};
   const int64_t rows = plain ? m : n, columns = plain ? n : m;
@@ -33,10 +37,10 @@ void gemv(int32_t trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
 }
 
 template<class T, int Vectors>
-void gbmv(int32_t trans, int64_t m, int64_t n, int64_t kl, int64_t ku, T alpha, const T* a, int64_t lda,
+void gbmv(int32_t trans, int64_t m, int64_t n, int64_t kl, int64_t ku, const T& alpha, const T* a, int64_t lda,
     const vectors<T, Vectors>& v) {
   if (trans < 111 || trans > 113 || m < 0 || n < 0 || kl < 0 || kl >= m || ku < 0 || ku >= n || lda < kl + ku + 1 ||
-      !v.incx || !v.incy || (is_zero(alpha) && is_one(v.beta)))
+      v.refused() || (is_zero(alpha) && is_one(v.beta)))
     return;
   const bool plain = trans == 111;                           // element (i, j) of A at ku + i + j (lda - 1)
   const typename matrix_rows<T>::steps steps{plain ? 1 : lda - 1, plain ? lda - 1 : 1, trans == 113};
@@ -49,10 +53,10 @@ enum class symmetry { symmetric, hermitian };
 // An unknown uplo reads the lower triangle. Hermitian matrices refuse it, but with two vectors: then they conjugate the
 // lower triangle as if it were the upper one.
 template<symmetry Kind, class T, int Vectors>
-void symv(int32_t uplo, int64_t n, T alpha, const T* a, int64_t lda, const vectors<T, Vectors>& v) {
+void symv(int32_t uplo, int64_t n, const T& alpha, const T* a, int64_t lda, const vectors<T, Vectors>& v) {
   constexpr bool hermitian = Kind == symmetry::hermitian;
   const bool upper = uplo == 121, lower = uplo == 122;
-  if (n <= 0 || lda < n || !v.incx || !v.incy || (is_zero(alpha) && is_one(v.beta)) ||
+  if (n <= 0 || lda < n || v.refused() || (is_zero(alpha) && is_one(v.beta)) ||
       (hermitian && Vectors == 1 && !upper && !lower))
     return;
   const int64_t down = upper ? 1 : lda, along = upper ? lda : 1;

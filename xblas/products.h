@@ -181,13 +181,13 @@ void multiply(
   }
 }
 
-// In the sums that prec asks for.
+// In the sums that prec asks for: 211 .. 214.
 template<class T, int Vectors>
 void multiply(int32_t prec, const matrix_rows<T>& a, const strided<const T> (&x)[Vectors], T alpha, T beta,
     strided<T> y, const update& how) {
   if (prec == 214) multiply<T, double, true>(a, x, alpha, beta, y, how);
   else if (prec == 211) multiply<T, real_of<T>, false>(a, x, alpha, beta, y, how);
-  else if (prec == 212 || prec == 213) multiply<T, double, false>(a, x, alpha, beta, y, how);
+  else multiply<T, double, false>(a, x, alpha, beta, y, how);
 }
 
 }  // namespace qor::xblas

@@ -290,6 +290,20 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   }
 }
 
+// With an increment of 0 one element of y stands for all n and is multiplied n times, in the lanes that they would
+// have: a product in the order of a sum.
+template<class T> struct multiplier {
+  T value{1};
+  friend multiplier operator+(const multiplier& a, const multiplier& b) { return {a.value * b.value}; }
+};
+template<class T> T multiplied(int64_t n, const T& beta, const T& y) {
+  constexpr sum_order in_lanes{lanes_per_register<T>, 1, 8, join::pairs, join::pairs,
+      is_complex<T> ? leftover::second_round : leftover::one_by_one};
+  return ordered_sum<is_wide<T> ? running : in_lanes>(
+      n, [=](int64_t) { return multiplier<T>{beta}; }, multiplier<T>{y})
+      .value;
+}
+
 // What an export is given
 template<class T> struct band_call {
   int64_t rows, columns, below, above;
@@ -387,8 +401,8 @@ __attribute__((noinline)) void add_any_band(const band_call<T>& call) {
   constexpr bool transposed = Op != transposition::none;
   const auto [m, n, below, above, alpha, a, lda, x, incx, beta, y, incy] = call;
   const int64_t results = transposed ? n : m, terms = transposed ? m : n;
-  if (incy == 1) scale(results, beta, contiguous<T>{y});
-  else scale(results, beta, standard_walk(y, results, incy));
+  if (incy == 0 && !is_zero(beta) && !is_one(beta)) *y = multiplied(results, beta, *y);
+  else scale(results, beta, y, incy);
   if (is_zero(alpha)) return;
   const band_columns<const T> band{a, lda, m, below, above};
   if (!transposed && incy == 0) {  // one element takes all products, one by one
@@ -409,7 +423,6 @@ template<transposition Op, class T> void gbmv(const band_call<T>& call) {
   // More diagonals gain nothing by going result by result, or are summed up in rounds if transposed.
   constexpr bool plain = Op == transposition::none;
   constexpr int most_of_narrow = is_complex<T> ? plain || is_wide<T> ? 7 : 3 : plain ? 13 : 7;
-  if (call.rows <= 0 || call.columns <= 0) return;
   if (call.incx == 1 && call.incy == 1 &&
       with_constant<most_of_narrow>(call.below + call.above + 1,
           [&](auto diagonals) __attribute__((always_inline)) { add_narrow_band<diagonals, Op>(call); }))
@@ -525,8 +538,7 @@ __attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, cons
     const T* x, int64_t incx, const T& beta, T* y, int64_t incy, bool from_memory) {
   if (m <= 0 || n <= 0) return;
   const int64_t length = op == transposition::none ? m : n;
-  if (incy == 1) scale(length, beta, contiguous<T>{y});
-  else scale(length, beta, standard_walk(y, length, incy));
+  scale(length, beta, y, incy);
   if (is_zero(alpha)) return;
   if (incx == 1 && incy == 1) add_product(op, m, n, alpha, a, lda, x, y, from_memory);
   else add_strided(op, m, n, alpha, a, lda, x, incx, y, incy, from_memory);
@@ -551,7 +563,8 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
   void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl,              \
       const int64_t* ku, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,            \
       const T* beta, T* y, const int64_t* incy) {                                                                    \
-    gbmv(transposition_of(*trans), band_call<T>{*m, *n, *kl, *ku, *alpha, a, *lda, x, *incx, *beta, y, *incy});      \
+    if (*m > 0 && *n > 0)                                                                                            \
+      gbmv(transposition_of(*trans), band_call<T>{*m, *n, *kl, *ku, *alpha, a, *lda, x, *incx, *beta, y, *incy});    \
   }
 FOR_ALL(GENERAL)
 

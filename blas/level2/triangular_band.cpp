@@ -103,12 +103,14 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     const int64_t j = i + Step, low = Step > 0 ? i : j, high = low + 1, near = upper ? low : high,
                   other = upper ? high : low;
     constexpr bool near_second = upper == (Step < 0);
-    T t[2] = {x[i], x[j]};
+    T t[2] = {x[i]};
     if constexpr (Solves) {
       x[i] = t[0] = finished(i, t[0]);
+      t[1] = x[j];  // with an increment of 0 the same element
       if (k > 0) t[1] = t[1] - column(i)[j] * t[0];
       x[j] = t[1] = finished(j, t[1]);
     } else {
+      t[1] = x[j];
       x[i] = finished(i, t[0]), x[j] = finished(j, t[1]);
       if (k > 0) x[near] = x[near] + column(other)[near] * t[!near_second];
     }

@@ -73,6 +73,10 @@ template<class T, class Y> inline void scale(int64_t n, T beta, Y y) {
   } else
     for (int64_t k = 0; k < n; ++k) y[k] = y[k] * beta;
 }
+template<class T> inline void scale(int64_t n, T beta, T* y, int64_t incy) {
+  if (incy == 1) scale(n, beta, contiguous<T>{y});
+  else scale(n, beta, standard_walk(y, n, incy));
+}
 
 // Calls work(x, y) with contiguous walks when both increments are 1, else with strided ones: one source, two paths.
 template<class X, class Y, class Work>

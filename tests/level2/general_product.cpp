@@ -282,6 +282,26 @@ TYPED_TEST(GeneralProduct, OneElementTakesAllTerms) {
   }
 }
 
+// Its factors are joined as those of eight neighbours would be.
+TYPED_TEST(GeneralProduct, OneElementIsScaledInLanes) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t zero = 0, one = 1, n = 11;
+  const T start = in.next<T>(), beta = in.next<T>(), alpha{}, unit{1};
+  const auto times = [beta](T v, int factors) {
+    for (; factors > 0; --factors) v = v * beta;
+    return v;
+  };
+  const T pair = times(start, 4) * times(unit, 4), four = times(unit, 2);
+  const T want = std::is_same_v<T, float>    ? times((times(start, 2) * four) * (four * four), 3)
+                 : std::is_same_v<T, double> ? times(pair, 3)
+                 : std::is_same_v<T, cfloat> ? times(times(pair, 1) * times(unit, 1), 1)
+                                             : times(start, 11);
+  T y = start;
+  gbmv_of(T{})("N", &n, &n, &zero, &zero, &alpha, &unit, &one, &unit, &one, &beta, &y, &zero);
+  EXPECT_TRUE(same(std::vector{y}, std::vector{want}));
+}
+
 // Matrices beyond the caches are read in another manner, to the same bits.
 TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
   const same_bits_everywhere setting;
@@ -319,8 +339,8 @@ TYPED_TEST(GeneralProduct, ScalarsDecideWhatIsTouched) {
   for (const char letter : {'N', 'T'})
     for (const int64_t diagonals : {0, 1, 9})  // on either side: each width has a way of its own
       for (const auto& [rows, columns] : {std::pair{none, m}, {m, none}})
-        gbmv_of(T{})(
-            &letter, &rows, &columns, &diagonals, &diagonals, &two, nowhere, &m, nowhere, &inc, &two, nowhere, &inc);
+        gbmv_of(T{})(&letter, &rows, &columns, &diagonals, &diagonals, nowhere, nowhere, &m, nowhere, &inc, nowhere,
+            nowhere, &inc);
 }
 
 // Without a wish for the same bits everywhere, single precision lets its rounds begin on 16 bytes: of the last column

@@ -94,6 +94,16 @@ TEST(SharedOperations, SymmetricProductsAndUpdates) {
   FOR_REAL(CHECK)
 }
 
+// A piece of an update would carry it there.
+TEST(SharedOperations, InfinityDoesNotReachTheColumnOfAZero) {
+  const int64_t n = 2, one = 1;
+  const double x[] = {INFINITY, 0}, alpha = 1;
+  double a[] = {1, 1, 5, 7};
+  qor_blas_dsyr("U", &n, &alpha, x, &one, a, &n);
+  EXPECT_EQ(a[2], 5);
+  EXPECT_EQ(a[3], 7);
+}
+
 TEST(SharedOperations, SymmetricProductsReadNothingWhenAlphaIsZero) {
   const double zero = 0, beta = 3;
   const int64_t one = 1;

@@ -223,6 +223,17 @@ TEST(TriangularBand, FromMemory) {
 #undef CHECK
 }
 
+// An increment of 0 makes one element of the vector, which every diagonal element divides.
+TEST(TriangularBand, OneElementIsDividedByTheWholeDiagonal) {
+  const int64_t n = 5, none = 0, lda = 1;
+  const cdouble a[] = {{2, 0}, {4, 0}, {0, 2}, {8, 0}, {0, -2}};
+  for (const char* letters : {"UNN", "LNN", "UTN", "LTN"}) {
+    cdouble x = {512, 256};
+    qor_blas_ry4_ztbsv(letters, letters + 1, letters + 2, &n, &none, a, &lda, &x, &none);
+    EXPECT_TRUE(x == (cdouble{2, 1})) << letters;
+  }
+}
+
 TEST(TriangularBand, EveryTermHasItsTurn) {
 #define CHECK(p, T) check_order<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
   FOR_ALL(CHECK)

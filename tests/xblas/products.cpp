@@ -1,6 +1,7 @@
 // Every routine against the steps of its precision on single numbers, bit for bit. What must not be read is NaN.
 #include "qor_xblas.h"
 #include "sequences.h"
+#include "support/guarded_array.h"
 #include "support/stored_vector.h"
 
 namespace qor::test {
@@ -217,6 +218,18 @@ TYPED_TEST(ExtendedProducts, RefuseWhatMakesNoSense) {
       unchanged(with([](auto& c) { c.ku = -1; }), 1, 1);
     }
   }
+}
+
+// Complex scalars of such calls may stand anywhere.
+TEST(ExtendedProductCases, ReadNoScalarsInVain) {
+  const guarded_array<cdouble> array({{}}, edge::last);
+  const cdouble* const unreadable = array.data() + 1;
+  const int64_t none = 0, one = 1;
+  const int32_t plain = 111, upper = 121, unknown = 215, in_double = 212;
+  cdouble y = {1, 2};
+  qor_xblas_ry4_blas_zgemv_x(&plain, &one, &one, unreadable, &y, &one, &y, &one, unreadable, &y, &one, &unknown);
+  qor_xblas_ry4_blas_zhemv_x(&upper, &none, unreadable, &y, &one, &y, &one, unreadable, &y, &one, &in_double);
+  EXPECT_TRUE(y == (cdouble{1, 2}));
 }
 
 // An unknown transposition transposes, an unknown triangle is the lower one.
