@@ -31,9 +31,10 @@ template<class T, int Base, bool Single, class Size = int64_t> struct block_colu
   }
 
   // Within a diagonal block one triangle stands for both: line l spreads over its entries, and gathers from them.
-  // Skew blocks take back what they mirror.
+  // Skew blocks take back what they mirror. What a line gathers starts from zero, or from -0, which leaves its first
+  // term as it is.
   template<conjugated C, bool Skew>
-  void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha) const {
+  void symmetric(const T* a, int64_t i, bool lower, bool diagonal, const T& alpha, const T& start = {}) const {
     constexpr bool gathers_direct = Base == 0, one_by_one = !Single || (Skew && Base == 1);
     constexpr entry_use direct{C.direct}, mirrored{C.mirrored, Skew}, spread = gathers_direct ? mirrored : direct,
                                                                       gather = gathers_direct ? direct : mirrored;
@@ -50,7 +51,7 @@ template<class T, int Base, bool Single, class Size = int64_t> struct block_colu
       }
       const scaled_products<T, gather> own{alpha, line + from, xi + from};
       if constexpr (one_by_one) yi[l] = ordered_sum<sum_order{}, T>(count, own, yi[l]);
-      else if (count > 0) yi[l] = ordered_sum<diagonal_line<T>, T>(count, own) + yi[l];
+      else if (count > 0) yi[l] = ordered_sum<diagonal_line<T>, T>(count, own, start) + yi[l];
       if (diagonal) yi[l] = yi[l] + (alpha * conj_if<C.diagonal>(line[l])) * xi[l];
     }
   }

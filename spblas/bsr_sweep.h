@@ -163,7 +163,7 @@ template<class T> void divide_line(T* x, int64_t n, const T* d, int64_t step) {
 // b / diagonal; a block row without a diagonal block stays as it is.
 template<int Base, class T, class Int>
 void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
-  const int64_t columns = Base == 1 && n != 0 ? 1 : n, size = a.size;
+  const int64_t columns = Base == 1 ? 1 : n, size = a.size;
   for (int64_t i = 0; i < m && columns > 0; ++i) {
     auto [p, last] = a.row(i);
     while (p < last && a.column(p) != i) ++p;

@@ -93,7 +93,6 @@ void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alph
 
 template<int Base, class T, class Int>
 void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
-  if (Base == 0 && (code < 0 || code > 2)) return;
   // One-based blocks treat every column as if it came alone.
   const auto columns = [&](const auto& body) {
     if constexpr (Base == 0) over_columns<0>(d, a.size, body);
@@ -131,8 +130,10 @@ void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, 
         else if constexpr (N >= 2 && N <= (std::is_same_v<T, cfloat> ? 3 : 4))
           add_short_sums<false, single_pairs<T>>(block, out.size, N, 1, alpha, out.x + j * N, out.y + i * N);
         else if constexpr (N == 4)  // a sum of its own, which then joins
-          for (int64_t r = i * N; r < i * N + N; ++r, block += N)
-            out.y[r] = out.y[r] + ordered_sum<in_pairs<T>, T>(N, scaled_products<T>{alpha, block, out.x + j * N});
+          for (int64_t r = i * N; r < i * N + N; ++r, block += N) {
+            const scaled_products<T> t{alpha, block, out.x + j * N};
+            out.y[r] = out.y[r] + ((t.one(0) + t.one(2)) + (t.one(1) + t.one(3)));
+          }
         else out.template direct<entry_use{}, in_pairs<T>>(block, i, j, alpha);
       });
   });
@@ -172,7 +173,6 @@ void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, T alpha, co
 template<int Base, class T, class Int>
 void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
-  if (code < 0 || code > 2) return;
   constexpr conjugated all{is_complex<T>, is_complex<T>, is_complex<T>};
   if (code == 2) bsr_mirrored_kind<Base, all, false>(lower == 1, diagonal != 0, m, a, alpha, d);
   else bsr_mirrored_kind<Base, conjugated{}, false>(lower == 1, diagonal != 0, m, a, alpha, d);
@@ -188,7 +188,7 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
   };
   if (code == 0) run.template operator()<conjugated{.mirrored = true}>();
   else if (code == 1) run.template operator()<conjugated{.direct = true}>();
-  else if (code == 2) run.template operator()<conjugated{Base == 0 || sizeof(Int) == 8, true, true}>();
+  else run.template operator()<conjugated{Base == 0 || sizeof(Int) == 8, true, true}>();
 }
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.
@@ -206,6 +206,12 @@ void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, cons
     });
   };
   code == 1 ? run(std::true_type()) : run(std::false_type());
+}
+
+// Kinds that know the codes 0, 1 and 2 leave C alone with any other; the rest takes it for one of them.
+constexpr bool knows_code(const kernel& k, int64_t code) {
+  const bool three = k.kind == kind::symmetric || k.kind == kind::hermitian || (k.kind == kind::general && k.base == 0);
+  return !three || (code >= 0 && code <= 2);
 }
 
 // One-based kinds that know a single dense column read neither their number nor a leading dimension.

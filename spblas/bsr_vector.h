@@ -180,7 +180,7 @@ void bsr_symmetric_times_vector(
         out.mirrored(block, i, j, alpha);
       };
       each_of_triangle(first, last, a, lower, both, [&](const T* block, int64_t i) {
-        out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha);
+        out.template symmetric<conjugated{}, false>(block, i, lower, true, alpha, is_complex<T> ? T{} : -T{});
       });
     }
   });

@@ -7,9 +7,10 @@ namespace qor {
 using namespace sparse;
 }
 
-// A diagonal of ones names no column, and nothing tells what they begin with.
+// A call without work reads nothing more. A diagonal of ones names no column, and nothing tells what they begin with.
 #define DEFINE(PARAMETERS, T, name, ...)                                                           \
-  DEFINE_KERNEL(PARAMETERS, T, name, const int64_t count = knows_one_column(K) ? 1 : *n;           \
+  DEFINE_KERNEL(PARAMETERS, T, name, if (!knows_code(K, *code) || *m <= 0) return;                 \
+      const int64_t count = knows_one_column(K) ? 1 : *n;                                          \
       const int64_t from = block_shift(K, read_if(K.kind != kind::diagonal || *code == 1, shift)); \
       bsr_dense<K, T, Int>(*m, {values, columns, row_begin, row_end, *size, from}, *alpha,         \
           {count, b, count == 1 ? 1 : *ldb, c, count == 1 ? 1 : *ldc}, __VA_ARGS__))

@@ -19,7 +19,8 @@ SPARSE_TYPES(SKYLINE_GENERAL, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                                                                                    \
   SPARSE_DEFINE(SKYLINE_SKEW_PRODUCT, T, name, const T scale = by_rows(notrans, lower) ? *alpha : -*alpha; \
-      skyline_product<T, Int>({scale}, {-scale}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
+      skyline_product<T, Int>(                                                                             \
+          {.scale = scale, .empty_rows = false}, {-scale}, *m, *n, {values, begin}, b, *ldb, c, *ldc))
 SPARSE_TYPES(SKYLINE_SKEW, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                             \

@@ -47,6 +47,7 @@ template<class T> inline void add_multiple(int64_t n, const T& scale, const T* v
 template<class T> struct skyline_part {
   T scale;
   bool used = true, diagonal = false;
+  bool empty_rows = true;                     // these too add scale * 0, which makes 0 of -0
 };
 template<class T, class Int>
 void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n,
@@ -54,11 +55,12 @@ void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_c
   const auto product = [=]<bool Rows, bool Columns>(auto n) {
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];
+      const int64_t entries = row.size - !by_rows.diagonal;
       const T* x = b;
       T* y = c;
       for (int64_t j = 0; j < n; ++j, x += ldb, y += ldc) {
-        if (Rows)
-          y[i] = y[i] + by_rows.scale * sum_of_products(row.size - !by_rows.diagonal, row.values, x + row.first);
+        if (Rows && (entries > 0 || by_rows.empty_rows))
+          y[i] = y[i] + by_rows.scale * sum_of_products(entries, row.values, x + row.first);
         if (Columns) add_multiple(row.size - !by_columns.diagonal, by_columns.scale * x[i], row.values, y + row.first);
       }
     }

@@ -81,6 +81,32 @@ TEST(SparseBlockOrders, SkewBlocksSubtractTheirMirrorImage) {
   check_skew<cdouble>(qor_spblas_ry4_cspblas_zbsrmmskew, 0), check_skew<cdouble>(qor_spblas_ry4_zbsrmmskew, 1);
 }
 
+// Where x is negative, its products with a block of zeros are -0. What they join stays -0 if they begin their sum.
+template<class T, class Call> void check_negative_zeros(int64_t size, const Call& call) {
+  const std::vector<T> zeros(size * size), x(size, T{-1});
+  std::vector<T> y(size, T{-0.});
+  const auto old = y;
+  call(zeros.data(), x.data(), y.data());
+  EXPECT_TRUE(same(y, old)) << sizeof(T);
+}
+TEST(SparseBlockOrders, SumsOfNegativeZeros) {
+  const int64_t one = 1, begin = 0, end = 1, zero = 0, four = 4, seven = 7;
+  const auto symmetric = [&]<class T>(T alpha, auto& run, const int64_t& column) {
+    check_negative_zeros<T>(seven, [&](const T* a, const T* x, T* y) {
+      run(&one, &one, nullptr, &seven, &alpha, a, &column, &begin, &end, x, y);
+    });
+  };
+  symmetric(1.f, qor_spblas_ry4_sbsr0nslnc__mvout_par, 0), symmetric(1.f, qor_spblas_ry4_sbsr0nsunc__mvout_par, 0);
+  symmetric(1.f, qor_spblas_ry4_sbsr1nslnf__mvout_par, 1), symmetric(1.f, qor_spblas_ry4_sbsr1nsunf__mvout_par, 1);
+  symmetric(1., qor_spblas_ry4_dbsr0nslnc__mvout_par, 0), symmetric(1., qor_spblas_ry4_dbsr0nsunc__mvout_par, 0);
+  symmetric(1., qor_spblas_ry4_dbsr1nslnf__mvout_par, 1), symmetric(1., qor_spblas_ry4_dbsr1nsunf__mvout_par, 1);
+  check_negative_zeros<cfloat>(four, [&](const cfloat* a, const cfloat* x, cfloat* y) {
+    const cfloat alpha{1};
+    qor_spblas_ry4_cspblas_cbsrmmgen(
+        &one, &one, &one, &four, &alpha, a, &zero, &begin, &end, x, nullptr, y, nullptr, &zero);
+  });
+}
+
 // Small blocks of a row take turns among some sums; those left over join one by one.
 template<class T, class Kernel> void check_row(Kernel& run, int sums) {
   inputs in(3);

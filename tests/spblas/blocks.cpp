@@ -291,6 +291,45 @@ TEST(SparseBlocks, SweepsAndDivisions) {
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_division, T, name)
   SPARSE_TYPES(BSR_DIVISIONS, RUN);
+#undef RUN
+}
+
+// A call without work looks at nothing but what tells so: all other arguments may be missing.
+template<class T, class Int, class Kernel> void run_idle(const char* name, Kernel& run) {
+  const Int none = 0, one = 1, negative = -1, unknown = 3;
+  if constexpr (std::is_same_v<Kernel, void(BSR_VECTOR_PIECE(T, Int))>)
+    run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  else if constexpr (std::is_same_v<Kernel, void(BSR_SYMMETRIC_PIECE(T, Int))>)
+    run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  else if constexpr (std::is_same_v<Kernel, void(BSR_SWEEP(T, Int))>)
+    run(nullptr, nullptr, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  else if constexpr (std::is_same_v<Kernel, void(BSR_DIVISION(T, Int))>)
+    run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  else {
+    const auto product = [&](const Int* code, const Int* m) {
+      const auto call = [&](auto... codes) {
+        run(codes..., m, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+            nullptr, nullptr);
+      };
+      if constexpr (std::is_same_v<Kernel, void(BSR_DENSE_CODES(T, Int))>) call(code, nullptr, nullptr);
+      else call(code);
+    };
+    product(&one, &none), product(&none, &negative);
+    const kernel k = parse<Int>(name);
+    if (k.kind == kind::symmetric || k.kind == kind::hermitian || (k.kind == kind::general && k.base == 0))
+      product(&unknown, nullptr), product(&negative, nullptr);
+  }
+}
+TEST(SparseBlocks, CallsWithoutWork) {
+#define RUN(T, name) BOTH_WIDTHS(run_idle, T, name)
+  SPARSE_TYPES(BSR_VECTOR_PIECES, RUN);
+  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, RUN);
+  SPARSE_TYPES(BSR_SWEEPS, RUN);
+  SPARSE_TYPES(BSC_SWEEPS, RUN);
+  SPARSE_TYPES(BSR_DIVISIONS, RUN);
+  SPARSE_TYPES(BSR_DENSE_ONE_CODE, RUN);
+  SPARSE_TYPES(BSR_DENSE_THREE_CODES, RUN);
+  BSR_DENSE_HERMITIAN(RUN);
 }
 
 }  // namespace

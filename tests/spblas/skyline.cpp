@@ -85,5 +85,15 @@ TEST(SparseSkyline, ProductsAndSolves) {
   FOR_ALL(RUN);
 }
 
+// The first row of a skew matrix has no entries: C isn't touched there, not even a negative zero.
+TEST(SparseSkyline, SkewRowsWithoutEntries) {
+  const int64_t yes = 1, two = 2, begin[] = {0, 1, 2};
+  const double alpha = 1, values[] = {3, 3}, b[] = {5, 5};
+  std::vector<double> c{-0., -0.};
+  const auto old = c;
+  qor_spblas_ry4_dskymmkk(&yes, nullptr, &two, &yes, &yes, &alpha, values, begin, b, &two, c.data(), &two);
+  EXPECT_TRUE(same(c, old));
+}
+
 }  // namespace
 }  // namespace qor
