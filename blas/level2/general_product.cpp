@@ -290,18 +290,19 @@ inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, con
   }
 }
 
-// With an increment of 0 one element of y stands for all n and is multiplied n times, in the lanes that they would
-// have: a product in the order of a sum.
+// y := beta y. With an increment of 0 one element stands for all n and is multiplied n times, in the lanes that they
+// would have: a product in the order of a sum.
 template<class T> struct multiplier {
   T value{1};
   friend multiplier operator+(const multiplier& a, const multiplier& b) { return {a.value * b.value}; }
 };
-template<class T> T multiplied(int64_t n, const T& beta, const T& y) {
+template<class T> void scale_in_lanes(int64_t n, const T& beta, T* y, int64_t incy) {
+  if (incy != 0 || is_zero(beta) || is_one(beta)) return scale(n, beta, y, incy);
   constexpr sum_order in_lanes{lanes_per_register<T>, 1, 8, join::pairs, join::pairs,
       is_complex<T> ? leftover::second_round : leftover::one_by_one};
-  return ordered_sum<is_wide<T> ? running : in_lanes>(
-      n, [=](int64_t) { return multiplier<T>{beta}; }, multiplier<T>{y})
-      .value;
+  const multiplier<T> product =
+      ordered_sum<is_wide<T> ? running : in_lanes>(n, [=](int64_t) { return multiplier<T>{beta}; }, multiplier<T>{*y});
+  *y = product.value;
 }
 
 // What an export is given
@@ -401,8 +402,7 @@ __attribute__((noinline)) void add_any_band(const band_call<T>& call) {
   constexpr bool transposed = Op != transposition::none;
   const auto [m, n, below, above, alpha, a, lda, x, incx, beta, y, incy] = call;
   const int64_t results = transposed ? n : m, terms = transposed ? m : n;
-  if (incy == 0 && !is_zero(beta) && !is_one(beta)) *y = multiplied(results, beta, *y);
-  else scale(results, beta, y, incy);
+  scale_in_lanes(results, beta, y, incy);
   if (is_zero(alpha)) return;
   const band_columns<const T> band{a, lda, m, below, above};
   if (!transposed && incy == 0) {  // one element takes all products, one by one
@@ -456,6 +456,24 @@ void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X
   else in_groups<4, 1>(0, n, group);
 }
 
+// The same with one element of y1 that stands for all: neighbouring rows add to it in lanes of their own.
+template<class T>
+void add_to_one_element(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, strided<const T> x1,
+    strided<const T> x2, T& y1, strided<T> y2) {
+  in_groups<2, 1>(0, n, [&](int64_t j, auto k) {
+    const T* columns[k];
+    T t[k], dots[k] = {};
+    for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda, t[c] = scaled(x1[j + c], alpha);
+    sums<manner{.conjugate = true}, k == 1 ? leading<T> : of_four<T>>(m, columns, x2, dots);
+    const auto term = [&](int64_t q) {  // two rows of each column in turn
+      const int64_t row = q / (2 * k) * 2, rows = std::min<int64_t>(2, m - row), c = q % (2 * k) / rows;
+      return t[c] * columns[c][row + q % rows];
+    };
+    y1 = ordered_sum<leading<T>>(k * m, term, y1);
+    for (int c = 0; c < k; ++c) y2[j + c] = dots[c] * alpha + y2[j + c];
+  });
+}
+
 // Two complex columns where each counts as an AXPY and a dot product: elements
 // and sums take their terms as those would.
 template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)[2], const T* x, T* y, T (&dots)[2]) {
@@ -499,18 +517,25 @@ void gem2v(int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const 
   if (m <= 0 || n <= 0) return;
   const auto from_x1 = standard_walk(x1, n, incx1);
   const auto to_y1 = standard_walk(y1, m, incy1), to_y2 = standard_walk(y2, n, incy2);
-  scale(m, beta, to_y1), scale(n, beta, to_y2);
+  const bool narrow = std::is_same_v<T, cfloat> && n < 200;  // goes in one pass, whatever the increments
+  const auto scale_one = [&](int64_t n, T* y, int64_t incy) {
+    narrow ? scale_in_lanes(n, beta, y, incy) : scale(n, beta, y, incy);
+  };
+  scale_one(m, y1, incy1), scale_one(n, y2, incy2);
   if (is_zero(alpha)) return;
   const bool all_contiguous = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
   if constexpr (!is_wide<T>)
-    if (all_contiguous && (!is_complex<T> || n < 200)) {
+    if (all_contiguous && (!is_complex<T> || narrow)) {
       const auto products = beyond_caches<T>(m * n) ? add_both_products<true, T, contiguous<const T>, contiguous<T>>
                                                     : add_both_products<false, T, contiguous<const T>, contiguous<T>>;
       return products(m, n, alpha, a, lda, {x1}, {x2}, {y1}, {y2});
     }
-  if constexpr (is_complex<T> && !is_wide<T>)
-    if (n < 200 && incy1 != 0)
-      return add_both_products<false>(m, n, alpha, a, lda, from_x1, standard_walk(x2, m, incx2), to_y1, to_y2);
+  if constexpr (std::is_same_v<T, cfloat>)
+    if (narrow) {
+      const auto from_x2 = standard_walk(x2, m, incx2);
+      if (incy1 == 0) return add_to_one_element(m, n, alpha, a, lda, from_x1, from_x2, *y1, to_y2);
+      return add_both_products<false>(m, n, alpha, a, lda, from_x1, from_x2, to_y1, to_y2);
+    }
   // Everything else goes column by column, the second product finding it in cache, or two complex ones at a time.
   const auto add_column = [&](int64_t j) {
     axpy(m, from_x1[j] * alpha, a + j * lda, 1, y1, incy1);

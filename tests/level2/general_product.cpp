@@ -302,6 +302,27 @@ TYPED_TEST(GeneralProduct, OneElementIsScaledInLanes) {
   EXPECT_TRUE(same(std::vector{y}, std::vector{want}));
 }
 
+// Two columns at a time, neighbouring rows add to it in lanes of their own.
+TEST(SingleComplex, OneElementTakesRowsInLanes) {
+  inputs in;
+  const int64_t m = 5, n = 3, zero = 0, one = 1;
+  const cfloat alpha{1, 0}, beta{1, 0};
+  const matrix<cfloat> a(in, m, n);
+  const auto x = in.vector<cfloat>(m);
+  cfloat y = in.next<cfloat>(), others[3] = {}, want = y;
+  for (const int64_t j : {0, 2}) {
+    const int64_t end = std::min(j + 2, n);
+    cfloat lanes[2] = {want, {}};
+    for (int64_t i = 0; i < 4; ++i)
+      for (int64_t c = j; c < end; ++c) lanes[i % 2] += x[c] * a(i, c);
+    want = lanes[0] + lanes[1];
+    for (int64_t c = j; c < end; ++c) want += x[c] * a(4, c);
+  }
+  qor_blas_ry4_cgem2vc(
+      &m, &n, &alpha, a.element.data(), &m, x.data(), &one, x.data(), &one, &beta, &y, &zero, others, &one);
+  EXPECT_TRUE(same(std::vector{y}, std::vector{want}));
+}
+
 // Matrices beyond the caches are read in another manner, to the same bits.
 TYPED_TEST(GeneralProduct, LargeMatricesAddInTheSameOrder) {
   const same_bits_everywhere setting;
