@@ -115,7 +115,10 @@ inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(
           Conjugate ? V(with_re[c] + conj_parts(crossed)) : subtract_add(with_re[c], crossed);
     }
   } else {
-    V sum[count] = {};
+    V sum[count];
+#pragma GCC unroll 4
+    for (int c = 0; c < count; ++c)
+      sum[c] = How == adding::first_apart ? -V{} : V{};  // so a first product stays itself
     const auto step = [&](V(&sums)[count]) __attribute__((always_inline)) {
 #pragma GCC unroll 4
       for (int c = 0; c < count; ++c) sums[c] += rows(c % Registers) * broadcast(y[c / Registers]);
@@ -142,7 +145,7 @@ inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(
   return to;
 }
 
-// beta C + sum, conjugated if it `turns`.
+// beta C + sum, conjugated if it `turns`. No sum of a general product is a negative zero: adding zero makes it so here.
 template<class T> struct small_ending {
   using V = register_of<T>;
   factor<T> beta;
@@ -150,7 +153,7 @@ template<class T> struct small_ending {
   small_ending(const T& beta, bool keeps, bool turns)
       : beta(beta), overwrites(is_zero(beta)), keeps(keeps), turns(turns) {}
   V operator()(const V& c, const V& sum) const {
-    return (overwrites ? V{} : keeps ? c : beta * c) + (turns ? conj_parts(sum) : sum);
+    return (overwrites ? V{} : keeps ? c : beta * c) + (turns ? V(conj_parts(sum) + V{}) : sum);
   }
 };
 
@@ -299,7 +302,7 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
         continue;
       T* const to = c + row_of_c + column * ldc;
       const V sum = load_one(last + j);
-      store_one(to, ending(load_one(to), turned ? sum : conj_register<T, Conjugate>(sum)));
+      store_one(to, ending(load_one(to), Conjugate && !turned ? V(conj_parts(sum) + V{}) : sum));
     }
   }
 }

@@ -41,7 +41,7 @@ template<class T, bool Hermitian> struct few_rows {
       constexpr bool panels = N >= precision<T>.nr;
       x.lay_out(plain, N, depth, a, *lda, scaled<T>(panels ? *alpha : 1));
       y.lay_out(plain, N, depth, b, *ldb, scaled<T>(plain && !panels ? *alpha : 1));
-      const auto by = [f = broadcast(plain || panels ? 1 : *alpha)](const V&, const V& sum) { return f * sum; };
+      const auto by = [f = broadcast(plain || panels ? 1 : *alpha)](const V&, const V& sum) { return V{} + f * sum; };
       small_product<false, adding::straight, N>(all, N, N, depth, +x, +y, w, N, by);
       if (N % 2 == 1 && !plain)
         small_product<false, adding::by_lanes, 1>(all, 4, 1, depth, +x, y + (N - 1), w + (N - 1) * N, N, by);

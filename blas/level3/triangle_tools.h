@@ -43,7 +43,7 @@ void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* t
       T x = a[i + j * lda];
       if constexpr (Hermitian) {
         if (i == j) x.im = 0;
-        tile[i + j * ld] = x, tile[j + i * ld] = conj(x);
+        tile[j + i * ld] = conj(x), tile[i + j * ld] = x;  // on the diagonal x stays
       } else tile[i + j * ld] = tile[j + i * ld] = alpha * x;
     }
   });

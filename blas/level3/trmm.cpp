@@ -96,8 +96,9 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if (scales && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   const T by = scales ? T{1} : alpha;
   if (small) return multiply_leaf<true>(e, all, by);
-  constexpr int finest[] = {256, 32, 8, 0};        // of complex triangles that meet alpha
-  const int* const blocks = left ? left_blocks<T>.outer : is_complex<T> && !is_one(by) ? finest : right_blocks<T>.outer;
+  constexpr int finest[] = {256, 32, 8, 0};        // of complex triangles that meet alpha; 1 - 0i shows in zeros
+  const bool meets_alpha = is_complex<T> && (!is_one(by) || std::signbit(imag(by)));
+  const int* const blocks = left ? left_blocks<T>.outer : meets_alpha ? finest : right_blocks<T>.outer;
   const auto multiply = [&](const panel<T>& part) {
     walk<task::multiply>(
         e, part, blocks,

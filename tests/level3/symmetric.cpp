@@ -450,6 +450,39 @@ TEST(Symmetric, BlocksOfHermitianMatricesAreScaledByARealBeta) {
   check_scaling<cdouble>(qor_blas_ry4_xzherk);
 }
 
+// Sums begin at zero, as those of a general product: where nothing but zeros is added, C's negative ones don't stay.
+template<class T, class Herk, class Hemm> void check_zeros(Herk herk, Hemm hemm) {
+  const int64_t n = 21, k = 4, order = 1;
+  const real_of<T> factor = 1.25, keep = 1;
+  const std::vector<T> a(n * n);
+  for (const char* trans : {"N", "C"}) {
+    std::vector<T> c(n * n, some<T>(-0., -0.));
+    herk("L", trans, &n, &k, &factor, a.data(), &n, &keep, c.data(), &n);
+    for (int64_t i = 16; i < n; ++i) EXPECT_TRUE(test::same(c[i], T{})) << trans << i;
+  }
+  // A diagonal counts with an imaginary part of zero, not its negative.
+  const T one{1}, stored{1, 7}, b{-1, -0.};
+  T c{0, -0.};
+  hemm("L", "U", &order, &order, &one, &stored, &order, &b, &order, &one, &c, &order);
+  EXPECT_TRUE(test::same(c, b));
+}
+TEST(Symmetric, ZerosHaveTheSignsOfAGeneralProduct) {
+  check_zeros<cfloat>(qor_blas_ry4_xcherk, qor_blas_ry4_xchemm);
+  check_zeros<cdouble>(qor_blas_ry4_xzherk, qor_blas_ry4_xzhemm);
+  const int64_t n = 4, k = 4;
+  const double a[16] = {}, minus = -1, one = 1, zero = 0;
+  std::vector<double> c(16, -0.);
+  qor_blas_ry4_xdsyr2k("L", "T", &n, &k, &minus, a, &n, a, &n, &one, c.data(), &n);
+  EXPECT_TRUE(test::same(c[1], 0.));
+
+  // But a block of order 4 begins with its first product.
+  const float single = 1, none = 0;
+  float x[16], y[16];
+  for (int i = 0; i < 16; ++i) x[i] = i % 4 ? -1 : 0;
+  qor_blas_ry4_xssyrk("L", "N", &n, &k, &single, x, &n, &none, y, &n);
+  EXPECT_TRUE(test::same(y[1], -0.f));
+}
+
 TEST(Symmetric, NothingChangesWhenKIsNegative) {
   const int64_t n = 2, k = -1;
   const double two = 2;

@@ -122,6 +122,20 @@ TYPED_TEST(Triangular, BlockSizesShowInResults) {
       }
 }
 
+// On the right side general products take alpha as it is: 1 - 0i shows in the signs of zeros.
+template<class T> void check_alpha(const T& alpha) {
+  const int64_t m = 1, n = 9, rest = 8;
+  const T one{1};
+  std::vector<T> a(n * n), b(n, T{-1, -0.});
+  for (int64_t j = 1; j < n; ++j) a[j * n] = {0, -0.}, b[j] = {-0., -0.};
+  std::vector<T> by_blocks = b;
+  routines<T>::trmm("R", "U", "N", "U", &m, &n, &alpha, a.data(), &n, b.data(), &m);
+  routines<T>::trmm("R", "U", "N", "U", &m, &rest, &alpha, &a[n + 1], &n, &by_blocks[1], &m);
+  gemm("N", "N", m, rest, 1, alpha, by_blocks.data(), m, &a[n], n, one, &by_blocks[1], m);
+  EXPECT_TRUE(same(b, by_blocks));
+}
+TEST(TriangularProducts, BetweenBlocksMeetAlphaAsItIs) { check_alpha(cfloat{1, -0.f}), check_alpha(cdouble{1, -0.}); }
+
 // On the left side columns pass in panels of 1,000: the next one is alone in general products, which may add up
 // otherwise.
 TYPED_TEST(Triangular, ColumnsPassInPanels) {
