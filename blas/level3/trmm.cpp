@@ -90,7 +90,8 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   const bool left = same_letter(side, 'L');
-  const triangular<T> e = triangle_of_call(left, uplo, transa, diag, left ? m : n, a, lda);
+  const char ones = left || same_letter(diag, 'N') ? diag : 'U';  // what an unknown letter means on the right side
+  const triangular<T> e = triangle_of_call(left, uplo, transa, ones, left ? m : n, a, lda);
   const panel<T> all{b, ldb, left ? n : m, !left};
   const bool small = e.order <= 8, scales = left && !(is_double<T> && small);  // or E meets alpha
   if (scales && !is_one(alpha)) scale(m, n, alpha, b, ldb);

@@ -154,6 +154,29 @@ TYPED_TEST(Triangular, ColumnsPassInPanels) {
   }
 }
 
+// Nobody refuses another letter: it means one of the others.
+TYPED_TEST(Triangular, OtherLettersHaveAMeaning) {
+  using T = TypeParam;
+  inputs in;
+  const int64_t n = 11;
+  const T alpha = in.next<T>();
+  std::vector<T> a = in.vector<T>(n * n), b = in.vector<T>(n * n);
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] += T{3};
+  const char turned = is_complex<T> ? 'C' : 'T';
+  const auto check = [&](const auto& routine, const std::string& given, const std::string& meant) {
+    std::vector<T> got = b, want = b;
+    routine(&given[0], &given[1], &given[2], &given[3], &n, &n, &alpha, a.data(), &n, got.data(), &n);
+    routine(&meant[0], &meant[1], &meant[2], &meant[3], &n, &n, &alpha, a.data(), &n, want.data(), &n);
+    EXPECT_TRUE(same(got, want)) << given;
+  };
+  for (const auto routine : {routines<T>::trmm, routines<T>::trsm}) {
+    check(routine, "lunu", "LUNU");
+    check(routine, "XXXN", {'R', 'L', turned, 'N'});
+  }
+  check(routines<T>::trmm, "RUNX", "RUNU");
+  check(routines<T>::trsm, "RUNX", "RUNN");
+}
+
 TYPED_TEST(Triangular, AlphaZeroReadsNothing) {
   using T = TypeParam;
   const int64_t m = 2, n = 2;
