@@ -219,11 +219,11 @@ template<class T> struct rank_2k_update {
   }
 
   // Where the arrays are aligned with each other, columns go by pairs, and the one element of a pair's diagonal that
-  // stands in a row of its own has rules of its own.
-  template<triangle Stored> void apply(const panel<Stored>& p, bool by_pairs) const {
+  // stands in a row of its own has rules of its own. The last pair may reach past the matrix.
+  template<triangle Stored> void apply(const panel<Stored>& p, int64_t in_pairs) const {
     constexpr bool upper = panel<Stored>::upper;
-    constexpr turns in_pairs = std::is_same_v<T, cdouble> ? turns::a_then_b : turns::together;
-    by_pairs &= !std::is_same_v<T, cfloat>;  // where it makes no difference
+    constexpr turns of_pair = std::is_same_v<T, cdouble> ? turns::a_then_b : turns::together;
+    if (std::is_same_v<T, cfloat>) in_pairs = 0;  // it makes no difference
     for (int64_t turn = 0; turn < p.width; ++turn) {
       const int64_t j = p.column(turn);
       int64_t first = p.first(j), end = p.end(j);
@@ -233,9 +233,9 @@ template<class T> struct rank_2k_update {
           if (turn == group) upper ? common_rows(0, left, left) : common_rows(left + 4, end, left);
           (upper ? first : end) = upper ? left : left + 4;
         }
-      const bool paired = by_pairs && (turn | 1) < p.width, lone = paired && turn % 2 == 0;
+      const bool paired = turn < in_pairs, lone = paired && turn % 2 == 0;
       if (!paired) rows<turns::together>(first, end, j);
-      else rows<in_pairs>(first + (lone && !upper), end - (lone && upper), j);
+      else rows<of_pair>(first + (lone && !upper), end - (lone && upper), j);
       if (!lone) continue;
       if constexpr (!is_complex<T>) doubled(j);
       else rows<std::is_same_v<T, cdouble> && !upper ? turns::b_then_a : turns::together>(j, j + 1, j);
@@ -268,7 +268,7 @@ template<class Work> static void with_panel(char uplo, int64_t n, int64_t width,
       const int64_t* ldc) {                                                                                           \
     const lapack::rank_2k_update<T> update{*k, a, *lda, b, *ldb, c, *ldc};                                            \
     const bool by_pairs = lapack::common_lead<T>({a, b, c}, {*lda, *ldb, *ldc}) != lapack::apart;                     \
-    with_panel(*uplo, *n, *nb, [&](const auto& panel) { update.apply(panel, by_pairs); });                            \
+    with_panel(*uplo, *n, *nb, [&](const auto& panel) { update.apply(panel, by_pairs ? *nb & -2 : 0); });             \
   }
 // clang-format off
 PANELS(s, float, sy) PANELS(d, double, sy) PANELS(c, cfloat, he) PANELS(z, cdouble, he)

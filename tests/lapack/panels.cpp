@@ -182,7 +182,7 @@ template<class T, class Routine> void check_rank_2k(const Routine& routine) {
             const bool by_pairs = is_z ? shift == 0 : shift != 5;
             for (int64_t turn = 0; turn < width; ++turn) {
               const int64_t j = upper ? n - 1 - turn : turn;
-              const bool paired = by_pairs && (turn | 1) < width;
+              const bool paired = by_pairs && (turn | 1) < nb;
               for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
                 T& e = want(i, j);
                 const bool lone = paired && i == j && turn % 2 == 0;
