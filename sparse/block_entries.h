@@ -6,6 +6,7 @@
 #pragma once
 #include "block_rows.h"
 #include "numeric/block_lines.h"
+#include "numeric/ordered_sum.h"
 #include "symmetric_products.h"
 
 namespace qor::executor {
@@ -18,9 +19,15 @@ template<class T, bool AlongLines> struct multipliers {
 };
 
 // c := c + (values) (lines), or 0 + ... for a new block, of any size from 5 on; c and `lines` are given line by line,
-// or the latter across (Apart).
-template<class T, bool AlongLines, bool Apart> struct long_block_product {
+// or the latter across (Apart). Lines are columns of the blocks, or rows.
+template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_product {
   static constexpr int L = lanes_per_register<T>, most_rows = is_complex<T> ? 2 : 4;
+  // Double complex elements of the last column of an odd size, which no other column goes with, are summed in turn
+  // where both operands lie along the sum.
+  template<int Rows, int W>
+  static constexpr sum_order order = std::is_same_v<T, cdouble> && AlongLines && Apart && (Columns ? Rows : W) == 1
+                                         ? sum_order{1, 4, 4, join::in_order}
+                                         : sum_order{};
   int64_t n;
   multipliers<T, AlongLines> value;
   const T* lines;
@@ -29,16 +36,23 @@ template<class T, bool AlongLines, bool Apart> struct long_block_product {
 
   template<int Rows, int W> __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
     using strip = neighbours<T, W>;
-    strip sum[Rows];
-    for (strip& each : sum) each = strip{};
-    for (int64_t k = 0; k < n; ++k) {
-      const strip line = strip::each([&](int q) {
+    const auto line = [&](int64_t k) {
+      return strip::each([&](int q) {
         const int64_t column = j + q * L;
         return Apart ? load_apart(lines + column * n + k, n, L) : load<register_of<T>>(lines + k * n + column);
       });
+    };
+    strip sum[Rows];
+    for (strip& each : sum) each = strip{};
+    if constexpr (order<Rows, W>.registers > 1)
+      for (int r = 0; r < Rows; ++r)
+        sum[r] = ordered_sum<order<Rows, W>, strip>(n, [&](int64_t k) { return value(i + r, k) * line(k); });
+    else
+      for (int64_t k = 0; k < n; ++k) {
+        const strip along = line(k);
 #pragma GCC unroll 4
-      for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r, k) * line;
-    }
+        for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r, k) * along;
+      }
 #pragma GCC unroll 4
     for (int r = 0; r < Rows; ++r) {
       T* const to = c + (i + r) * n + j;
@@ -113,7 +127,8 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
     c += place * size * size, b += j * size * size;
     if constexpr (Size == 0) {
       const T *const with_values = a_has_lines ? b : a, *const with_lines = a_has_lines ? a : b;
-      long_block_product<T, values_along_lines, apart>{size, {with_values, size}, with_lines, c, New}.form();
+      long_block_product<T, values_along_lines, apart, CByColumns>{size, {with_values, size}, with_lines, c, New}
+          .form();
     } else if constexpr (a_has_lines) add_lines<New>(c, values{b, Size}, a);
     else add_lines<New>(c, a, load_lines(b));
   }

@@ -24,7 +24,7 @@ __attribute__((always_inline)) inline void each_row_times(int64_t n, const T* bl
   int64_t r = 0;
   if constexpr (single && Fused) {
     if (n == 4)
-      for (; r < n; ++r) row(std::integral_constant<sum_order, sum_order{1, 4, 4}>(), r);
+      for (const T* a = block; r < n; ++r, a += n) use(r, (a[0] * x[0] + a[1] * x[1]) + (a[2] * x[2] + a[3] * x[3]));
     if (n >= 8) residual_orders<T>::each(n, row), r = n;
   }
   if constexpr (!is_complex<T>) {
@@ -57,8 +57,9 @@ __attribute__((always_inline)) inline void each_row_times(int64_t n, const T* bl
       std::copy_n(all.each, W, sums);
     } else {
       const terms_in_registers<T, W, false, false, false> terms{block + r * n, n, x, {}};
-      auto all = decltype(terms.one(0)){};
-      for (int64_t k = 0; k < n; ++k) all = all + terms.one(k);
+      const bool from_first = Fused && n == 4;       // the others begin with 0
+      auto all = from_first ? terms.one(0) : decltype(terms.one(0)){};
+      for (int64_t k = from_first; k < n; ++k) all = all + terms.one(k);
       all.store_to(sums);
     }
     for (int q = 0; q < W; ++q) use(r + q, sums[q]);

@@ -4,6 +4,7 @@
 
 #include "awkward_blocks.h"
 #include "qor_sparse_bsr_products.h"
+#include "support/naive_sum.h"
 
 namespace qor {
 namespace {
@@ -12,21 +13,26 @@ using namespace test;
 
 template<class T, class Int> using blocks = std::vector<typename awkward_blocks<T, Int>::block>;
 
-// to := to + x y, or a new block. Blocks by rows.
-template<class T> void add_product(std::vector<T>& to, const std::vector<T>& x, const std::vector<T>& y, int64_t size) {
+// to := to + x y, or a new block. Blocks by rows; `along`: x is stored so, but y by columns.
+template<class T>
+void add_product(std::vector<T>& to, const std::vector<T>& x, const std::vector<T>& y, int64_t size, bool along) {
   const bool is_new = to.empty();
   if (is_new) to.resize(size * size);
   for (int64_t i = 0; i < size; ++i)
     for (int64_t j = 0; j < size; ++j) {
-      T sum = x[i * size] * y[j];
-      for (int64_t k = 1; k < size; ++k) sum = sum + x[i * size + k] * y[k * size + j];
+      const auto term = [&](int64_t k) { return x[i * size + k] * y[k * size + j]; };
+      T sum = term(0);
+      for (int64_t k = 1; k < size; ++k) sum = sum + term(k);
+      if (std::is_same_v<T, cdouble> && along && size % 2 == 1 && size > 4 && j == size - 1)
+        sum = naive_sum<T>({1, 4, 4, join::in_order}, size, term);
       to[i * size + j] = is_new && (size == 2 || size == 3) ? sum : to[i * size + j] + sum;
     }
 }
 
 // A row times a matrix, from a column on. The first row that it meets may come whole.
 template<class T, class Int>
-blocks<T, Int> times(const blocks<T, Int>& row, const awkward_blocks<T, Int>& b, int64_t from, bool first_whole) {
+blocks<T, Int> times(
+    const blocks<T, Int>& row, const awkward_blocks<T, Int>& b, int64_t from, bool first_whole, bool along = false) {
   blocks<T, Int> result;
   for (size_t p = 0; p < row.size(); ++p)
     for (const auto& [column, at] : b.row[row[p].column]) {
@@ -34,7 +40,7 @@ blocks<T, Int> times(const blocks<T, Int>& row, const awkward_blocks<T, Int>& b,
       // the last one, where the first row repeats a column
       auto place = std::find_if(result.rbegin(), result.rend(), [&](const auto& x) { return x.column == column; });
       if (place == result.rend() || (first_whole && p == 0)) result.push_back({column, {}}), place = result.rbegin();
-      add_product(place->at, row[p].at, at, b.size);
+      add_product(place->at, row[p].at, at, b.size, along);
     }
   return result;
 }
@@ -63,7 +69,7 @@ void check_rows(awkward_blocks<T, Int>& want, bool by_columns, const char* lette
   std::vector<T> values(want.values.size(), not_a_number<T>()), again = values;
   run(false, want.row_ptr.data(), columns.data(), values.data());
   EXPECT_EQ(columns, want.columns);
-  if (want.size < 8) {
+  if (want.size < 8 || std::is_same_v<T, cdouble>) {
     EXPECT_TRUE(same(values, want.values));
   } else {
     for (size_t k = 0; k < values.size(); ++k)
@@ -87,7 +93,7 @@ void check_product(const char* letters, const Full& full, const Values& values_a
     const int64_t m = 11, inner = 6, n = 7, b_base = size % 2, c_base = size / 2 % 2;
     awkward_blocks<T, Int> a(in, m, inner, size, 1), b(in, inner, n, size, b_base), c(in, m, n, size, c_base);
     a.store(letters[0] == 'c'), b.store(letters[1] == 'c');
-    for (int64_t i = 0; i < m; ++i) c.row[i] = times(a.row[i], b, 0, true);
+    for (int64_t i = 0; i < m; ++i) c.row[i] = times(a.row[i], b, 0, true, letters == std::string("rcr"));
     std::vector<Int> marker(n + c_base, -1);
     check_rows(c, letters[2] == 'c', letters, [&](bool alone, const Int* starts, Int* columns, T* values) {
       const int64_t area = size * size;  // stored numbers address arrays as they are
@@ -110,7 +116,9 @@ void check_triple(const char* letters, const Full& full, const Values& values_al
     const int64_t m = 9, inner = 6;
     awkward_blocks<T, Int> a(in, m, inner, size, 1), b(in, inner, inner, size, 0), c(in, m, m, size, size % 2);
     auto t = transposed(a);
-    for (int64_t i = 0; i < m; ++i) c.row[i] = times(times(a.row[i], b, 0, false), t, i, false);
+    const bool first_along = letters == std::string("rc"), second_along = letters == std::string("cr");
+    for (int64_t i = 0; i < m; ++i)
+      c.row[i] = times(times(a.row[i], b, 0, false, first_along), t, i, false, second_along);
     a.store(letters[0] == 'c'), t.store(letters[0] == 'c'), b.store(letters[1] == 'c');
     std::vector<Int> marker(m, -1), between(inner);
     std::vector<T> between_values(inner * size * size, not_a_number<T>());

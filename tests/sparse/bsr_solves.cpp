@@ -361,6 +361,23 @@ TEST(BsrSolves, Sweeps) {
 #undef CHECK
 }
 
+// -0 - (-0) is 0: no zero stands before the products.
+template<class T, class Kernel, class... More> void check_negative_sums(const Kernel& sweep_down, const More&... more) {
+  const std::vector<T> block(16, T{-0.f}), x(4, T{1});
+  auto y = std::vector<T>(4, T{-0.f}), own_x = x;
+  const int32_t count = 1, column = 0;
+  sweep_down(0, 1, block.data(), 4, 0, 0, block.data(), &count, &column, y.data(), own_x.data(), more...);
+  EXPECT_TRUE(same(y, std::vector<T>(4)));
+}
+TEST(BsrSolves, FusedSweepsOfBlocksOfFourBeginWithAProduct) {
+  gemm_jit_object<float> object{'C', 'T', 'N', 4, 1, 4, 4, 4, 4, 1, 0, naive_object<float>};
+  sparse_jit_solve_data<int32_t> record{};
+  record.gemm = &object;
+  check_negative_sums<float>(qor_sparse_s_bsr_ng_fused_lower_solve_i4_ry4, &record);
+  check_negative_sums<cfloat>(qor_sparse_c_bsr_ng_fused_lower_solve_i4_ry4);
+  check_negative_sums<cdouble>(qor_sparse_z_bsr_ng_fused_lower_solve_i4_ry4);
+}
+
 TEST(BsrSolves, UpperSmootherWithoutMemoryChangesNothing) {
   constexpr int32_t n = 2;
   const std::vector<double> block(n * n, 1.);
