@@ -55,7 +55,7 @@ int32_t transform_vectors(const lines<T>& in, const lines<T>& out, int64_t count
     dft_descriptor* node, void* rows, void* work) {
   using R = real_of<T>;
   const batch_plan<T>* const plan = batch_plan_marker<T>::plan_of(node);
-  if (!plan || (count > 1 && (in.distance != 1 || out.distance != 1)))
+  if (!plan || in.distance != 1 || out.distance != 1)
     return run_lines(in, out, count, rows, kernel_call(kernel, node, work));
   const direction way = kernel == slots<R>::complex_kernel(node, forward) ? forward : backward;
   return run_plan(*plan, in, out, count, way, slots<R>::scale(node, way), rows);

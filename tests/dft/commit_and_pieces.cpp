@@ -256,6 +256,28 @@ TEST(Pieces, EndWithTheFirstFailure) {
   }
 }
 
+// A driver may cut columns into shares as it likes, also those that don't lie side by side.
+TEST(Pieces, GiveAColumnTheSameBitsInEveryShare) {
+  constexpr int64_t n0 = 8, n1 = 100;
+  static dft_backend* const engine[] = {&dft_default_backend_s_c2c_md, nullptr};
+  test::descriptor d;
+  ASSERT_EQ(
+      test::make<cfloat>(d, {.lengths = {n0, n1}, .backends = engine}, dft_complex, {{1, n0}, 0}, {{1, n0}, 0}), 0);
+  const dft_node_kernel kernel = d->next_node->kernel_c_bwd;
+  std::vector<char> work(d->max_workspace_bytes + 1);
+  for (const int64_t between : {1, 2}) {
+    const int64_t row = n0 * between;
+    const auto x = test::inputs().vector<cfloat>(row * n1);
+    std::vector<cfloat> whole = x, shares = x;
+    int32_t status;
+    qor_dft_ry4_c2_r_dft(whole.data(), &between, &row, &n0, kernel, d.handle, &status, work.data());
+    for (const auto& [begin, count] : std::vector<std::pair<int64_t, int64_t>>{{0, 5}, {5, 2}, {7, 1}})
+      qor_dft_ry4_c2_r_dft(
+          shares.data() + begin * between, &between, &row, &count, kernel, d.handle, &status, work.data());
+    EXPECT_TRUE(test::same(shares, whole)) << between;
+  }
+}
+
 // A long vector computed by pieces, in each of the three layouts that they know.
 template<class T>
 void expect_long_vector(
