@@ -1,12 +1,11 @@
 #include "batch_plan.h"
 #include "numeric/caches.h"
 
+#include <bit>
 #include <cstdlib>
 
 namespace qor {
 namespace {
-
-constexpr bool is_power_of_two(int64_t n) { return (n & (n - 1)) == 0; }
 
 // Lengths that need no workspace by the figures that callers count with.
 template<class T> bool needs_no_workspace(int64_t n) {
@@ -67,8 +66,8 @@ template<class T> bool batch_plan<T>::serves(int64_t n) {
 
 template<class T> bool batch_plan<T>::pays(int64_t n, int64_t stride) {
   constexpr bool wide = std::is_same_v<T, cdouble>;
-  return n >= (wide ? 65 : 3) && n <= 256 && !is_power_of_two(n) && (wide || n != 196) && (stride & 255) != 0 &&
-         serves(n);
+  return n >= (wide ? 65 : 3) && n <= 256 && !std::has_single_bit(uint64_t(n)) && (wide || n != 196) &&
+         (stride & 255) != 0 && serves(n);
 }
 
 template<class T>

@@ -54,8 +54,8 @@ template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descrip
   constexpr bool wide = std::is_same_v<T, cdouble>;
   const bool in_place = root->placement == dft_in_place;
   const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count;
-  if (node == root || node->backend || counts_sizes(root->create_config) || root->input_stride != 1 ||
-      (!in_place && root->output_stride != 1) || !batch_plan<T>::pays(node->length, stride))
+  if (node == root || node->backend || root->input_stride != 1 || (!in_place && root->output_stride != 1) ||
+      !batch_plan<T>::pays(node->length, stride))
     return dft_ok;
   if (!wide && threads > 1 && (root->length + threads - 1) / threads % 2 != 0) return dft_ok;
   batch_plan<T>* plan;
@@ -66,13 +66,15 @@ template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descrip
 
 template<class T> int32_t set_up_node(dft_descriptor* node, dft_descriptor* root) {
   using R = real_of<T>;
-  if (root->complex_storage == dft_split) {
+  const bool split = root->complex_storage == dft_split;
+  if (!split && (four_step_takes<T>(node, root) || codelet_takes<T>(node, root))) return dft_ok;
+  const pum_kind& kind = split ? pum<R>::split : pum<R>::complex;
+  if (counts_sizes(root->create_config)) return node_create_spec<R>(kind, node, root);  // and nothing that computes
+  if (split) {
     node->uses_pum_spec = 1;
     set_kernels<R>(node, split_kernel_pum<T, forward>, split_kernel_pum<T, backward>);
-    return node_create_spec<R>(pum<R>::split, node, root);
+    return node_create_spec<R>(kind, node, root);
   }
-  if (four_step_takes<T>(node, root)) return dft_ok;
-  if (codelet_takes<T>(node, root)) return dft_ok;
   if (const int32_t status = add_batch_plan<T>(node, root)) return status;
   return set_complex_kernels<T>(node, root);
 }

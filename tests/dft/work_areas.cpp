@@ -82,19 +82,29 @@ TEST(WorkAreas, AreNotNeededToTransposeLongVectors) {
   }
 }
 
+// A commit that only counts leaves nothing to compute with.
 TEST(WorkAreas, AreCountedAsTheyAreNeeded) {
-  for (const int64_t n : {12, 100, 5000, 1 << 14}) {
-    test::descriptor d;
-    ASSERT_EQ(test::make<cdouble>(d, {.lengths = {n}}, dft_complex, {{1}, n}, {{1}, n}), 0);
-    char from[1];
-    dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
-    dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
-    const dft_memory_hooks own = dft_memory;
-    dft_memory.malloc = dft_arena_malloc, d->create_config = &count;
-    EXPECT_EQ(node_create_spec<double>(pum<double>::complex, d.handle, d.handle), 0);
-    dft_memory = own, d->create_config = nullptr;
-    EXPECT_EQ(arenas[2].cursor - from, d->workspace_bytes) << n;
-  }
+  static dft_backend* const engine[] = {&dft_default_backend_d_c2c_1d, nullptr};
+  for (const int32_t storage : {dft_interleaved, dft_split})
+    for (const int64_t n : {12, 100, 5000, 1 << 14}) {
+      test::descriptor d, counted;
+      const test::layout l{{1}, n};
+      ASSERT_EQ(
+          test::make<cdouble>(d, {.lengths = {n}, .complex_storage = storage, .backends = engine}, dft_complex, l, l),
+          0);
+      ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&counted.handle, dft_complex, n), 0);
+      char from[1];
+      dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
+      dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
+      const dft_memory_hooks own = dft_memory;
+      dft_memory.malloc = dft_arena_malloc, counted->create_config = &count, counted->complex_storage = storage;
+      EXPECT_EQ(qor_dft_dfticommitdescriptor(counted.handle), 0);
+      dft_memory = own, counted->create_config = nullptr;
+      EXPECT_EQ(arenas[2].cursor - from, d->workspace_bytes) << n;
+      EXPECT_EQ(counted->workspace_bytes, d->workspace_bytes) << n;
+      EXPECT_EQ(counted->uses_pum_spec, 0) << n;
+      EXPECT_TRUE(!counted->kernel_z_fwd && !counted->compute_forward && !counted->spec_z) << n;
+    }
 }
 
 }  // namespace
