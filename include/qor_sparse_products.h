@@ -15,11 +15,11 @@
 
 // C := A B. Stored numbers are used as they are: arrays that numbers from 1 address are given one element earlier.
 #define QOR_SPARSE_FILL_PRODUCT(KERNEL, kind, what, p, T, w, Int)                                                          \
-  KERNEL(void, qor_sparse_##p##_csr__g_n_spmm_notr_row##kind##w##_ry4, multiply_rows<what>,                                \
-      (Int, Int /* whether to avoid branches */, Int start, Int end, Int* marker, const Int* a_begin, const Int* a_end,    \
+  KERNEL(void, qor_sparse_##p##_csr__g_n_spmm_notr_row##kind##w##_ry4, multiply_value_rows<what>,                          \
+      (Int, Int from_zero, Int start, Int end, Int* marker, const Int* a_begin, const Int* a_end,                          \
        const T* a_values, const Int* a_columns, const Int* b_begin, const Int* b_end, const Int* b_columns,                \
        const T* b_values, Int b_base, Int c_base, const Int* c_begin, T* c_values, Int* c_columns),                        \
-      (start, end, marker, stored_rows<T, Int>{0, a_values, a_columns, a_begin, a_end},                                    \
+      (from_zero != 0, start, end, marker, stored_rows<T, Int>{0, a_values, a_columns, a_begin, a_end},                    \
        stored_rows<T, Int>{0, b_values, b_columns, b_begin, b_end}, int64_t(c_base) - b_base, c_begin, c_values, c_columns))
 #define QOR_SPARSE_ROW_PRODUCTS(KERNEL, p, T, w, Int)                                                                      \
   KERNEL(void, qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_##w##_ry4, count_rows,                                       \

@@ -88,6 +88,19 @@ void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T,
   }
 }
 
+// The same for single values. Sums without a term from the first row of B that a row of A reaches begin with 0 on
+// demand, not with their first term: none of them is -0 then.
+template<filling What, class T, class Int>
+void multiply_value_rows(bool from_zero, int64_t start, int64_t end, Int* marker, const stored_rows<T, Int>& a,
+    const stored_rows<T, Int>& b, int64_t c_shift, const Int* c_begins, T* c_values, Int* c_columns) {
+  multiply_rows<What>(start, end, marker, a, b, c_shift, c_begins, c_values, c_columns);
+  if (What == filling::columns || !from_zero) return;
+  for (int64_t r = start; r < end; ++r)
+    if (a.size(r) > 0)
+      for (int64_t k = c_begins[r] + b.size(a.columns[a.begins[r]]); k < c_begins[r + 1]; ++k)
+        c_values[k] = c_values[k] + T{};
+}
+
 // counts[r+1] := the entries of row r. Marks fall from row to row, so that they look absent to kernels that fill.
 template<class T, class Int>
 void count_rows(

@@ -302,6 +302,29 @@ TEST(SparseProducts, RowsKeepTheOrderInWhichColumnsAppear) {
 #undef CHECK
 }
 
+// Two terms of -0 in columns of their own: the second one comes from another row of B, and may join a sum that is 0.
+template<class T, class Int> void check_signs_of_zeros(const auto&... kernels) {
+  const Int begins[] = {0, 1, 2}, columns[] = {0, 1}, c_begins[] = {0, 2};
+  const T ones[] = {T{1}, T{1}}, minus[] = {-T{}, -T{}}, term = minus[0] * ones[0];
+  for (const Int from_zero : {0, 1, -3}) {
+    Int marker[] = {-1, -1}, c_columns[] = {0, 1};
+    const auto check = [&](const auto& kernel) {
+      std::vector<T> c(2, not_a_number<T>());
+      kernel(0, from_zero, 0, 1, marker, c_begins, c_begins + 1, ones, columns, begins, begins + 1, columns, minus, 0,
+          0, c_begins, c.data(), c_columns);
+      EXPECT_TRUE(same(c, std::vector<T>{term, from_zero ? T{} + term : term})) << from_zero;
+    };
+    (check(kernels), ...);
+  }
+}
+TEST(SparseProducts, SignsOfZeros) {
+#define CHECK(p, T, w, Int)                                                        \
+  check_signs_of_zeros<T, Int>(qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4, \
+      qor_sparse_##p##_csr__g_n_spmm_notr_row_values_##w##_ry4);
+  FOR_SPARSE(CHECK)
+#undef CHECK
+}
+
 // A matrix with sorted rows, and its transpose (conjugated on demand) as the right operand of a symmetric product.
 template<class T, class Int> struct sorted_rows {
   std::vector<Int> begin, columns;
