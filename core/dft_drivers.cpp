@@ -17,6 +17,19 @@ bool lacked_memory(const dft_descriptor* root) {
          root->backend && root->commit_state == dft_uncommitted;
 }
 
+int32_t add_node(const dft_descriptor* root, dft_descriptor* last, const dft_dim& dim) {
+  dft_create_config* const config = root->create_config;
+  const auto create = [&](dft_create_config* from) {
+    return KERNEL(qor_dft_ry4_dfti_create_node)(
+        &last->next_node, root->precision, root->forward_domain, 1, &dim.length, from);
+  };
+  int32_t status = dft_ok;
+  if (config && config->mode == 1) status = create(nullptr);  // sizes are counted over a record that is there
+  if (!status) status = create(config);
+  if (!status) last->next_node->prev_node = last;
+  return status;
+}
+
 int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
   if (root->internal_batch.count > 1) return dft_not_applicable;  // transforms stand in one row here
   if (lacked_memory(root)) return dft_no_memory;
@@ -28,13 +41,11 @@ int32_t commit(dft_descriptor* root, int32_t (*commit_core)(dft_descriptor*)) {
   for (int32_t k = 0; k < root->internal_rank; ++k) {
     const dft_dim& dim = root->internal_dims.items[k];
     if (k > 0) {
-      dft_descriptor* next = nullptr;
-      if (KERNEL(qor_dft_ry4_dfti_create_node)(
-              &next, root->precision, root->forward_domain, 1, &dim.length, root->create_config)) {
+      if (add_node(root, node, dim)) {
         root->decommit(root);
         return dft_no_memory;
       }
-      node->next_node = next, next->prev_node = node, node = next;
+      node = node->next_node;
       node->internal_rank = root->internal_rank;
       node->forward_scale = node->backward_scale = node->forward_scale_f = node->backward_scale_f =
           1;  // the root scales

@@ -84,27 +84,37 @@ TEST(WorkAreas, AreNotNeededToTransposeLongVectors) {
 
 // A commit that only counts leaves nothing to compute with.
 TEST(WorkAreas, AreCountedAsTheyAreNeeded) {
-  static dft_backend* const engine[] = {&dft_default_backend_d_c2c_1d, nullptr};
-  for (const int32_t storage : {dft_interleaved, dft_split})
-    for (const int64_t n : {12, 100, 5000, 1 << 14}) {
-      test::descriptor d, counted;
-      const test::layout l{{1}, n};
-      ASSERT_EQ(
-          test::make<cdouble>(d, {.lengths = {n}, .complex_storage = storage, .backends = engine}, dft_complex, l, l),
-          0);
-      ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&counted.handle, dft_complex, n), 0);
-      char from[1];
-      dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
-      dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
-      const dft_memory_hooks own = dft_memory;
-      dft_memory.malloc = dft_arena_malloc, counted->create_config = &count, counted->complex_storage = storage;
-      EXPECT_EQ(qor_dft_dfticommitdescriptor(counted.handle), 0);
-      dft_memory = own, counted->create_config = nullptr;
-      EXPECT_EQ(arenas[2].cursor - from, d->workspace_bytes) << n;
-      EXPECT_EQ(counted->workspace_bytes, d->workspace_bytes) << n;
-      EXPECT_EQ(counted->uses_pum_spec, 0) << n;
-      EXPECT_TRUE(!counted->kernel_z_fwd && !counted->compute_forward && !counted->spec_z) << n;
+  static dft_backend* const engine[] = {&dft_default_backend_d_c2c_md, nullptr};
+  const struct {
+    std::vector<int64_t> lengths;
+    int32_t storage;
+  } cases[] = {{{12}, dft_interleaved}, {{100}, dft_interleaved}, {{5000}, dft_interleaved}, {{100}, dft_split},
+      {{1 << 14}, dft_split}, {{12, 100}, dft_interleaved}, {{100, 12, 67}, dft_interleaved}};
+  for (const auto& [lengths, storage] : cases) {
+    const transform_case c{.lengths = lengths, .complex_storage = storage, .backends = engine};
+    const test::layout l = test::filled({}, lengths);
+    test::descriptor d, counted;
+    ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, l, l), 0);
+    ASSERT_EQ(test::make<cdouble>(counted, c, dft_complex, l, l), 0);
+    counted->decommit(counted.handle), counted->kernel_z_fwd = nullptr;
+    char from[1];
+    dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
+    dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
+    const dft_memory_hooks own = dft_memory;
+    dft_memory.malloc = dft_arena_malloc, dft_memory.calloc = dft_arena_calloc, counted->create_config = &count;
+    EXPECT_EQ(qor_dft_dfticommitdescriptor(counted.handle), 0);
+    dft_memory = own, counted->create_config = nullptr;
+    int64_t needed = 0;
+    for (const dft_descriptor *node = d.handle, *other = counted.handle; node;
+        node = node->next_node, other = other->next_node) {
+      needed += (node->workspace_bytes + 63) / 64 * 64;
+      ASSERT_NE(other, nullptr);
+      EXPECT_EQ(other->workspace_bytes, node->workspace_bytes) << node->length;
+      EXPECT_TRUE(other->commit_state == dft_committed && !other->spec_z && !other->kernel_z_fwd) << node->length;
     }
+    EXPECT_EQ(arenas[2].cursor - from, needed);
+    EXPECT_EQ(counted->compute_forward, nullptr);
+  }
 }
 
 }  // namespace
