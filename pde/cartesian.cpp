@@ -81,11 +81,9 @@ struct side {
 template<class R>
 void fold_side(const grid<R>& f, side at, int64_t condition, const R* g, R dirichlet, R neumann, int along) {
   const int64_t last = f.points[at.direction] - 1, own = at.upper ? last : 0, beside = at.upper ? last - 1 : 1;
-  if (condition == pde_dirichlet) {
-    if (!f.compact) f.on_plane(at.direction, own, [](R& value, int64_t, int64_t) { value = 0; });
+  if (condition == pde_dirichlet)
     f.on_plane(
         at.direction, f.compact ? own : beside, [=](R& value, int64_t i, int64_t) { value += dirichlet * g[i]; });
-  }
   if (condition == pde_neumann) {
     const int64_t end = along < 0 ? -1 : f.points[along] - 1;
     const int64_t step = along == (at.direction == 0) ? 1 : f.points[at.direction == 0];
@@ -218,11 +216,19 @@ template<class R, scheme S> struct commitment : solver<R> {
 
   // Weights are those of the difference equation, which even steps multiply by the square of the last one.
   void fold_sides(const grid<R>& f, const side_values<R, D>& g, const R* hx) const {
-    constexpr int order[] = {D == 2 ? 1 : 0, D == 2 ? 0 : 1, 2};  // each clears its Dirichlet rows first
+    constexpr int order[] = {D == 2 ? 1 : 0, D == 2 ? 0 : 1, 2};
     for (int i = 0; i < D; ++i) {
       const int d = order[i];
       const side_pair sides = sides_of(ipar, d);
+      const auto clear_own = [&](bool upper) {
+        if ((upper ? sides.upper : sides.lower) == pde_dirichlet && !f.compact)
+          f.on_plane(d, upper ? f.points[d] - 1 : 0, [](R& value, int64_t, int64_t) { value = 0; });
+      };
+      // With a single interval the row beside one side is the other's own: on rectangles it keeps what it gets in y.
+      const bool both_first = D == 2 && d == 1;
+      if (both_first) clear_own(true);
       for (const bool upper : {false, true}) {
+        if (!upper || !both_first) clear_own(upper);
         const int64_t condition = upper ? sides.upper : sides.lower, other = upper ? sides.lower : sides.upper;
         const R h = dpar[d], last = dpar[last_direction<S>];
         R dirichlet = last / h * (last / h), neumann = last * last / h;

@@ -340,6 +340,19 @@ TEST(Commit, PutsDerivativesWhereTheyBelong) {
     }
 }
 
+// Where a single interval lies between two fixed rows, each gets the values of the other.
+TEST(Commit, FoldsTheValuesOfARectangleOfTwoRowsIntoEachOther) {
+  linear_problem<double> p(scheme::rectangle, "NNDD", {4, 1, 0}, 0);
+  p.fill();
+  std::fill(p.f.begin(), p.f.end(), 7.);
+  for (int side = 0; side < 4; ++side) std::fill(p.sides[side].begin(), p.sides[side].end(), side < 2 ? 0. : side);
+  ASSERT_EQ(p.commit(), 0);
+  for (int i = 1; i < 4; ++i) {
+    EXPECT_EQ(p.f[i], 3);
+    EXPECT_EQ(p.f[5 + i], 2);
+  }
+}
+
 TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   linear_problem<double> p(scheme::box, "DDNNPP", {8, 6, 4}, 0.7);
   p.ipar[pde_ipar::errors] = 0;
