@@ -151,18 +151,16 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
       }
     return;
   }
-  if (size < 1 || stride < size * size) {
-    info = size < 1 ? 1 : 2;
+  if (size < 1) {
+    info = 1;
     return;
   }
   const bool counting = job[5] == -1, filling = job[5] > 0;
   const int64_t rows_of_blocks = (m - 1) / size + 1;
   // By column of blocks: the block there that came last, counted from 1.
   const auto last = take_cleared_work<Int>(rows_of_blocks);
-  if (!last) {
-    info = -1;
-    return;
-  }
+  info = !last ? -1 : stride < size * size ? 2 : 0;
+  if (info) return;
   bsr_ptr[0] = bsr_base;
   int64_t count = 0;
   for (int64_t row = 0; row < rows_of_blocks; ++row) {

@@ -249,10 +249,12 @@ TYPED_TEST(SparseConversions, Blocks) {
   EXPECT_EQ(info, 1);
   Tools::csrbsr(job, &m, &two, &three, ROWS(rows), ROWS(blocks), &info);
   EXPECT_EQ(info, 2);
-  core::qor_test_fail_allocation(1);
-  Tools::csrbsr(job, &m, &two, &four, ROWS(rows), ROWS(blocks), &info);
-  core::qor_test_fail_allocation(0);
-  EXPECT_EQ(info, -1);
+  for (const Int* stride : {&four, &three}) {  // a lack of memory is told first
+    core::qor_test_fail_allocation(1);
+    Tools::csrbsr(job, &m, &two, stride, ROWS(rows), ROWS(blocks), &info);
+    core::qor_test_fail_allocation(0);
+    EXPECT_EQ(info, -1);
+  }
 }
 
 TYPED_TEST(SparseConversions, Diagonals) {
