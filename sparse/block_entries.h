@@ -16,9 +16,10 @@ template<class T, bool AlongLines> struct multipliers {
   const T* at;
   int64_t size;
   const T& operator()(int64_t i, int64_t k) const { return at[AlongLines ? i * size + k : k * size + i]; }
+  bool aligned() const { return lead_of(at) == 0; }  // on 16 bytes
 };
 
-// c := c + (values) (lines), or 0 + ... for a new block, of any size from 5 on; c and `lines` are given line by line,
+// c := c + (values) (lines), or 0 + ... for a new block, of any size from 4 on; c and `lines` are given line by line,
 // or the latter across (Apart). Lines are columns of the blocks, or rows.
 template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_product {
   static constexpr int L = lanes_per_register<T>, most_rows = is_complex<T> ? 2 : 4;
@@ -28,13 +29,29 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
   static constexpr sum_order order = std::is_same_v<T, cdouble> && AlongLines && Apart && (Columns ? Rows : W) == 1
                                          ? sum_order{1, 4, 4, join::in_order}
                                          : sum_order{};
+  // Single complex elements sum even and odd terms apart, in up to two rounds: from where an operand that lies along
+  // the sum stands on 16 bytes, or not at all where it never does or has too few terms. Alone: the last column of an
+  // odd size, which may take a second round.
+  static constexpr bool by_rounds = std::is_same_v<T, cfloat>;
+  struct rounds {
+    int64_t lead, ends[2];
+  };
+  template<bool Alone> rounds rounds_from(const T* array) const {
+    constexpr int64_t terms = Alone ? 8 : 4;
+    const int64_t lead = AlongLines ? lead_of(array) : 0;
+    if (AlongLines && n - terms < lead) return {};
+    const int64_t end = n - (n - lead) % terms;
+    return {lead, {end, Alone ? n - (n - end) % 2 : end}};
+  }
+
   int64_t n;
   multipliers<T, AlongLines> value;
   const T* lines;
   T* c;
   bool is_new;
 
-  template<int Rows, int W> __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
+  template<int Rows, int Step, int W, bool Alone = (Columns ? Rows : W) == 1>
+  __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
     using strip = neighbours<T, W>;
     const auto line = [&](int64_t k) {
       return strip::each([&](int q) {
@@ -42,20 +59,35 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
         return Apart ? load_apart(lines + column * n + k, n, L) : load<register_of<T>>(lines + k * n + column);
       });
     };
+    const auto add_term = [&](strip(&sum)[Rows], int64_t k) __attribute__((always_inline)) {
+      const strip along = line(k);
+#pragma GCC unroll 4
+      for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r * Step, k) * along;
+    };
     strip sum[Rows];
     for (strip& each : sum) each = strip{};
     if constexpr (order<Rows, W>.registers > 1)
       for (int r = 0; r < Rows; ++r)
         sum[r] = ordered_sum<order<Rows, W>, strip>(n, [&](int64_t k) { return value(i + r, k) * line(k); });
-    else
-      for (int64_t k = 0; k < n; ++k) {
-        const strip along = line(k);
-#pragma GCC unroll 4
-        for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r, k) * along;
+    else {
+      int64_t k = 0;
+      if constexpr (by_rounds) {
+        const rounds all = rounds_from<Alone>(
+            Alone && Apart && !Columns ? lines + (n - 1) * n : value.at + (i + (Rows - 1) * Step) * n);
+        if (all.lead) add_term(sum, k++);
+        for (const int64_t end : all.ends) {
+          if (k == end) continue;
+          strip odd[Rows];
+          for (strip& each : odd) each = strip{};
+          for (; k < end; k += 2) add_term(sum, k), add_term(odd, k + 1);
+          for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + odd[r];
+        }
       }
+      for (; k < n; ++k) add_term(sum, k);
+    }
 #pragma GCC unroll 4
     for (int r = 0; r < Rows; ++r) {
-      T* const to = c + (i + r) * n + j;
+      T* const to = c + (i + r * Step) * n + j;
       const strip whole = (is_new ? strip{} : strip::load_from(to)) + sum[r];
       if (kept == W) whole.store_to(to);
       else {  // the others were there before
@@ -65,14 +97,19 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
       }
     }
   }
-  template<int Rows> void rows(int64_t i) const {
+  // Flat: in a file of this size the compiler would call even the additions.
+  template<int Rows, int Step = 1> __attribute__((flatten)) void rows(int64_t i) const {
     int64_t j = 0;
-    for (; j + 2 * L <= n; j += 2 * L) tile<Rows, 2 * L>(i, j, 2 * L);
-    for (; j + L <= n; j += L) tile<Rows, L>(i, j, L);
-    if (j < n) tile<Rows, L>(i, n - L, n - j);
+    for (; j + 2 * L <= n; j += 2 * L) tile<Rows, Step, 2 * L>(i, j, 2 * L);
+    for (; j + L <= n; j += L) tile<Rows, Step, L>(i, j, L);
+    if (j < n) tile<Rows, Step, L, !Columns || Rows == 1>(i, n - L, n - j);
   }
   __attribute__((noinline)) void form() const {
     int64_t i = 0;
+    if constexpr (by_rounds && AlongLines && !Columns)  // of an odd size only every other row stands alike
+      if (n % 2 == 1)
+        for (; i < n; ++i)
+          if (i % 4 < 2) i + 2 < n ? rows<2, 2>(i) : rows<1>(i);
     for (; i + most_rows <= n; i += most_rows) rows<most_rows>(i);
     if constexpr (most_rows > 2)
       if (i + 2 <= n) rows<2>(i), i += 2;
@@ -94,7 +131,9 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
   };
   struct values_kept {
     factor<T> at[std::max(Size, 1)][std::max(Size, 1)];
+    bool on_16_bytes;
     const factor<T>& operator()(int i, int k) const { return at[i][k]; }
+    bool aligned() const { return on_16_bytes; }
   };
 
   static lines_kept load_lines(const T* block) {
@@ -112,6 +151,7 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
     else if constexpr (a_has_lines) return load_lines(block);
     else {
       values_kept kept;
+      kept.on_16_bytes = values{block, Size}.aligned();
 #pragma GCC unroll 4
       for (int r = 0; r < Size; ++r)
 #pragma GCC unroll 4
@@ -134,11 +174,15 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
   }
   template<bool New> static void add_lines(T* c, const auto& value, const lines_kept& lines) {
     using in_memory = short_line<T, Size>;
+    const bool in_rounds = Size == 4 && std::is_same_v<T, cfloat> && (!values_along_lines || value.aligned());
 #pragma GCC unroll 4
     for (int i = 0; i < Size; ++i) {
       line sum = value(i, 0) * lines(0);
+      if (in_rounds)  // as in long_block_product
+        sum = (sum + value(i, 2) * lines(2)) + (value(i, 1) * lines(1) + value(i, 3) * lines(3));
+      else
 #pragma GCC unroll 4
-      for (int k = 1; k < Size; ++k) sum = sum + value(i, k) * lines(k);
+        for (int k = 1; k < Size; ++k) sum = sum + value(i, k) * lines(k);
       T* const to = c + i * Size;
       if constexpr (!New) sum = in_memory::template load_from<false>(to, 1) + sum;
       else if constexpr (Size != 2 && Size != 3) sum = line{} + sum;  // no zeros with a sign

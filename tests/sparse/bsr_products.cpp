@@ -69,7 +69,7 @@ void check_rows(awkward_blocks<T, Int>& want, bool by_columns, const char* lette
   std::vector<T> values(want.values.size(), not_a_number<T>()), again = values;
   run(false, want.row_ptr.data(), columns.data(), values.data());
   EXPECT_EQ(columns, want.columns);
-  if (want.size < 8 || std::is_same_v<T, cdouble>) {
+  if (want.size < (std::is_same_v<T, cfloat> ? 4 : 8) || std::is_same_v<T, cdouble>) {
     EXPECT_TRUE(same(values, want.values));
   } else {
     for (size_t k = 0; k < values.size(); ++k)
@@ -206,6 +206,52 @@ TEST(BsrProducts, SignsOfZeros) {
         begin + 1, column, ones.data(), 0, 0, begin, c.data(), c_column, size);
     EXPECT_TRUE(same(c, std::vector<double>(size * size, size == 2 || size == 3 ? -0. : 0.))) << size;
   }
+}
+
+// Single complex blocks of other sizes sum even and odd terms apart, from where an operand stands on 16 bytes.
+template<class Int, class Kernel> void check_order(const std::string& letters, const Kernel& multiply) {
+  inputs in(57);
+  for (const Int n : {1, 4, 5, 6, 7, 8, 9, 11, 13, 16, 17})
+    for (const auto& [a_shift, b_shift] : {std::pair{0, 0}, {0, 8}, {8, 0}, {8, 8}, {4, 0}, {0, 4}}) {
+      SCOPED_TRACE(letters + " " + std::to_string(n) + ", " + std::to_string(a_shift) + " " + std::to_string(b_shift));
+      const auto given = in.vector<cfloat>(2 * n * n);
+      std::vector<cdouble> a_room(n * n), b_room(n * n);  // on 16 bytes
+      cfloat *const a = (cfloat*)((char*)a_room.data() + a_shift), *const b = (cfloat*)((char*)b_room.data() + b_shift);
+      std::memcpy(a, given.data(), n * n * sizeof *a), std::memcpy(b, given.data() + n * n, n * n * sizeof *b);
+
+      const Int begin[] = {0, 1}, column[] = {0};
+      Int marker[] = {-1}, c_column[] = {0};
+      std::vector<cfloat> c(n * n, not_a_number<cfloat>()), want = c;
+      multiply(0, 0, 0, 1, marker, begin, begin + 1, a, column, begin, begin + 1, column, b, 0, 0, begin, c.data(),
+          c_column, n);
+
+      const bool a_by_columns = letters[0] == 'c', b_by_columns = letters[1] == 'c', c_by_columns = letters[2] == 'c';
+      for (Int i = 0; i < n; ++i)
+        for (Int j = 0; j < n; ++j) {
+          const bool alone = j == n - 1 && n % 2 == 1;
+          const cfloat* const aligned =
+              b_by_columns && (a_by_columns || alone) ? b + (alone ? j : j | 1) * n : a + i * n;
+          sum_order order = alone ? sum_order{2, 1, 8} : sum_order{2, 1, 4};
+          order.rest = alone ? leftover::second_round : leftover::one_by_one, order.peel = letters != "crr";
+          want[c_by_columns ? j * n + i : i * n + j] = naive_sum<cfloat>(
+              order, n,
+              [&](int64_t k) {
+                return a[a_by_columns ? k * n + i : i * n + k] * b[b_by_columns ? j * n + k : k * n + j];
+              },
+              {}, lead_of(aligned));
+        }
+      EXPECT_TRUE(same(c, want));
+    }
+}
+TEST(BsrProducts, SingleComplexSumsGoByWhereOperandsStand) {
+#define CHECK(letters, w, Int)                                                           \
+  check_order<Int>(#letters, qor_sparse_c_bsr__g_n_spmm_notr_row_##letters##_##w##_ry4); \
+  check_order<Int>(#letters, qor_sparse_c_bsr__g_n_spmm_notr_row_##letters##_values_##w##_ry4);
+#define CHECK_ALL(w, Int) CHECK(ccc, w, Int) CHECK(crr, w, Int) CHECK(rcr, w, Int) CHECK(rrr, w, Int)
+  CHECK_ALL(i4, int32_t)
+  CHECK_ALL(i8, int64_t)
+#undef CHECK_ALL
+#undef CHECK
 }
 
 }  // namespace
