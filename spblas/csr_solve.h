@@ -24,7 +24,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     if constexpr (Many)
       by_strips<T, Registers>(n,
           [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
-    else body(dense_view<T, 1, false>{y, 1});
+    else body(dense_view < T, 1, false, is_complex<T> && K.transposed > {y, 1});
   }
 
   // The diagonal is the first entry at or right of it, seen from the left, or the last one at or left of it. A row
@@ -159,9 +159,15 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
     strips<4>([&](const auto& y) {
       auto x = y(r);
       if constexpr (!K.unit) y.put(r, x = divided_abreast(x, f.diagonal));
+      // Products with -x that are added may leave another sign on a zero than those with x that are subtracted.
+      constexpr bool subtracts = !K.is_complex() || (K.type == 'c' && K.wide);
+      const auto taken = subtracts ? x : -x;
       constexpr int64_t step = FromRight ? -1 : 1;
-      for (int64_t k = FromRight ? to - 1 : from; from <= k && k < to; k += step)
-        y.put(row.columns[k], y(row.columns[k]) - value(row.values[k]) * x);
+      for (int64_t k = FromRight ? to - 1 : from; from <= k && k < to; k += step) {
+        const auto term = value(row.values[k]) * taken;
+        if constexpr (subtracts) y.put(row.columns[k], y(row.columns[k]) - term);
+        else y.put(row.columns[k], y(row.columns[k]) + term);
+      }
     });
   }
   void lower_transposed(int64_t m) const {

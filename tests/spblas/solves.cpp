@@ -161,6 +161,23 @@ TEST(SparseSolves, ColumnsThatComeTwice) {
       0);
 }
 
+// What a solved row takes out of others is subtracted in one family and added as its negative in the rest.
+template<class T, class Int>
+bool keeps_negative_zero(void solve(const Int*, const T*, const T*, const Int*, const Int*, const Int*, T*)) {
+  const Int m = 2, begin[] = {0, 0}, end[] = {0, 1}, column[] = {0};
+  const T value[] = {{1, 0}};
+  T y[] = {{-0., 0}, {0, 1}};
+  solve(&m, nullptr, value, column, begin, end, y);
+  EXPECT_EQ(y[0].im, -1);
+  return std::signbit(y[0].re);
+}
+TEST(SparseSolves, SignsOfZerosBelowTransposedRows) {
+  EXPECT_TRUE((keeps_negative_zero<cfloat, int64_t>(qor_spblas_ry4_ccsr0ttluc__svout_seq)));
+  EXPECT_FALSE((keeps_negative_zero<cfloat, int32_t>(qor_spblas_lp64_ry4_ccsr0ttluc__svout_seq)));
+  EXPECT_FALSE((keeps_negative_zero<cdouble, int64_t>(qor_spblas_ry4_zcsr0ttluc__svout_seq)));
+  EXPECT_FALSE((keeps_negative_zero<cdouble, int32_t>(qor_spblas_lp64_ry4_zcsr0ttluc__svout_seq)));
+}
+
 // Searches in registers stop where a plain loop does, in sorted rows and in others.
 template<class Int> void check_searches() {
   inputs in(8);
