@@ -18,13 +18,17 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   T* y;  // counts rows as the stored columns do
   int64_t ld, n;
   int64_t base;  // the first row's number
+  bool apart = false;  // a lone column that belongs side by side with others
 
   static T value(T v) { return conj_if<K.conjugated>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
     if constexpr (Many)
       by_strips<T, Registers>(n,
           [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
-    else body(dense_view < T, 1, false, is_complex<T> && K.transposed > {y, 1});
+    else {
+      constexpr bool in_registers = is_complex<T> && K.transposed;
+      body(dense_view<T, 1, false, in_registers>{y, 1});
+    }
   }
 
   // The diagonal is the first entry at or right of it, seen from the left, or the last one at or left of it. A row
@@ -158,9 +162,9 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   template<bool FromRight> void reach(const row& row, int64_t r, const found& f, int64_t from, int64_t to) const {
     strips<4>([&](const auto& y) {
       auto x = y(r);
-      if constexpr (!K.unit) y.put(r, x = divided_abreast(x, f.diagonal));
+      if constexpr (!K.unit) y.put(r, x = divided_abreast(x, f.diagonal, apart));
       // Products with -x that are added may leave another sign on a zero than those with x that are subtracted.
-      constexpr bool subtracts = !K.is_complex() || (K.type == 'c' && K.wide);
+      constexpr bool subtracts = !K.is_complex() || (K.type == 'c' && (K.wide || Many));
       const auto taken = subtracts ? x : -x;
       constexpr int64_t step = FromRight ? -1 : 1;
       for (int64_t k = FromRight ? to - 1 : from; from <= k && k < to; k += step) {
@@ -243,17 +247,18 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
     value_of<K>* c, int64_t ldc, int64_t column_shift) {
   using T = value_of<K>;
   const int64_t base = K.base == 0 ? column_shift : 1 - column_shift;
-  const auto solve = [&](T* y, int64_t ld, int64_t n) {
-    csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base}.run(m, alpha);
+  const auto solve = [&](T* y, int64_t ld, int64_t n, bool apart = false) {
+    csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base, apart}.run(m, alpha);
   };
   if constexpr (K.row_major) return solve(c + first - 1, ldc, last - first + 1);
   constexpr int64_t most = 8 * lanes_per_register<T>;
+  const int64_t side_by_side = (last - first + 1) & -lanes_per_register<T>;
   const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;
   for (int64_t j = first - 1, n; j < last; j += n) {
     T* const y = c + j * ldc;
     n = copy ? std::min(most, last - j) : 1;
     if (n == 1) {
-      solve(y, 1, 1);
+      solve(y, 1, 1, j - first + 1 < side_by_side);
       continue;
     }
     turn_to_rows(copy.get(), y, ldc, m, n);

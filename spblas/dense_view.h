@@ -152,9 +152,11 @@ inline float estimated_reciprocal(float d) {
   if (size > 0x1p126f ? std::isfinite(size) : size < 0x1p-126f && size > 0) return 1 / d;
   return (estimate + estimate) - (d * estimate) * estimate;
 }
-// x / d for columns that stand side by side: whole registers of single values are multiplied by the estimate.
-template<class E, class T> inline E divided_abreast(const E& x, const T& d) {
-  if constexpr (!std::is_same_v<T, float> || std::is_same_v<E, T>) return divided(x, d);
+// x / d for columns that stand side by side: whole registers of single values are multiplied by the estimate, and so is
+// a column that only stands apart for want of memory.
+template<class E, class T> inline E divided_abreast(const E& x, const T& d, bool apart = false) {
+  if constexpr (!std::is_same_v<T, float>) return divided(x, d);
+  else if constexpr (std::is_same_v<E, T>) return apart ? estimated_reciprocal(d) * x : x / d;
   else return estimated_reciprocal(d) * x;
 }
 

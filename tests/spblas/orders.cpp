@@ -4,6 +4,7 @@
 #include <regex>
 #include <span>
 
+#include "core/test_control.h"
 #include "qor_spblas_csr.h"
 #include "sample.h"
 #include "support/naive_sum.h"
@@ -275,8 +276,12 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
     const sample<T, Int> a(in, m, k.base, few);
     const T alpha = in.next<T>();
     const auto b = in.vector<T>(m * n);
-    auto got = b;
+    auto got = b, without_memory = b;
     call(Int(m), Int(n), k.row_major ? Int(n) : Int(m), alpha, a, got.data());
+    core::qor_test_fail_allocation(1);
+    call(Int(m), Int(n), k.row_major ? Int(n) : Int(m), alpha, a, without_memory.data());
+    core::qor_test_fail_allocation(0);
+    ASSERT_TRUE(got == without_memory) << name << (k.wide ? "" : " (32-bit)");
     for (int64_t j = 0; j < n; ++j) {
       const auto place = [&](int64_t i) { return k.row_major ? i * n + j : i + j * m; };
       std::vector<T> y(m);

@@ -161,7 +161,7 @@ TEST(SparseSolves, ColumnsThatComeTwice) {
       0);
 }
 
-// What a solved row takes out of others is subtracted in one family and added as its negative in the rest.
+// What a solved row takes out of others is subtracted in some families and added as its negative in the rest.
 template<class T, class Int>
 bool keeps_negative_zero(void solve(const Int*, const T*, const T*, const Int*, const Int*, const Int*, T*)) {
   const Int m = 2, begin[] = {0, 0}, end[] = {0, 1}, column[] = {0};
@@ -176,6 +176,12 @@ TEST(SparseSolves, SignsOfZerosBelowTransposedRows) {
   EXPECT_FALSE((keeps_negative_zero<cfloat, int32_t>(qor_spblas_lp64_ry4_ccsr0ttluc__svout_seq)));
   EXPECT_FALSE((keeps_negative_zero<cdouble, int64_t>(qor_spblas_ry4_zcsr0ttluc__svout_seq)));
   EXPECT_FALSE((keeps_negative_zero<cdouble, int32_t>(qor_spblas_lp64_ry4_zcsr0ttluc__svout_seq)));
+  const auto column = [](const int32_t* m, const cfloat*, const cfloat* values, const int32_t* columns,
+                          const int32_t* begin, const int32_t* end, cfloat* y) {
+    const int32_t one = 1;  // also what zero-based columns lack here
+    qor_spblas_lp64_ry4_ccsr1ttluf__smout_par(&one, &one, m, &one, nullptr, values, columns, begin, end, y, m, &one);
+  };
+  EXPECT_TRUE((keeps_negative_zero<cfloat, int32_t>(column)));
 }
 
 // Searches in registers stop where a plain loop does, in sorted rows and in others.
