@@ -470,7 +470,7 @@ TEST(Symmetric, ZerosHaveTheSignsOfAGeneralProduct) {
   check_zeros<cfloat>(qor_blas_ry4_xcherk, qor_blas_ry4_xchemm);
   check_zeros<cdouble>(qor_blas_ry4_xzherk, qor_blas_ry4_xzhemm);
   const int64_t n = 4, k = 4;
-  const double a[16] = {}, minus = -1, one = 1, zero = 0;
+  const double a[16] = {}, minus = -1, one = 1;
   std::vector<double> c(16, -0.);
   qor_blas_ry4_xdsyr2k("L", "T", &n, &k, &minus, a, &n, a, &n, &one, c.data(), &n);
   EXPECT_TRUE(test::same(c[1], 0.));

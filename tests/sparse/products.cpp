@@ -318,9 +318,9 @@ template<class T, class Int> void check_signs_of_zeros(const auto&... kernels) {
   }
 }
 TEST(SparseProducts, SignsOfZeros) {
-#define CHECK(p, T, w, Int)                                                        \
-  check_signs_of_zeros<T, Int>(qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4, \
-      qor_sparse_##p##_csr__g_n_spmm_notr_row_values_##w##_ry4);
+#define CHECK(p, T, w, Int)     \
+  check_signs_of_zeros<T, Int>( \
+      qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4, qor_sparse_##p##_csr__g_n_spmm_notr_row_values_##w##_ry4);
   FOR_SPARSE(CHECK)
 #undef CHECK
 }
