@@ -23,25 +23,17 @@ template<class T, bool AlongLines> struct multipliers {
 // or the latter across (Apart). Lines are columns of the blocks, or rows.
 template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_product {
   static constexpr int L = lanes_per_register<T>, most_rows = is_complex<T> ? 2 : 4;
-  // Double complex elements of the last column of an odd size, which no other column goes with, are summed in turn
-  // where both operands lie along the sum.
-  template<int Rows, int W>
-  static constexpr sum_order order = std::is_same_v<T, cdouble> && AlongLines && Apart && (Columns ? Rows : W) == 1
-                                         ? sum_order{1, 4, 4, join::in_order}
-                                         : sum_order{};
-  // Single complex elements sum even and odd terms apart, in up to two rounds: from where an operand that lies along
-  // the sum stands on 16 bytes, or not at all where it never does or has too few terms. Alone: the last column of an
-  // odd size, which may take a second round.
-  static constexpr bool by_rounds = std::is_same_v<T, cfloat>;
-  struct rounds {
-    int64_t lead, ends[2];
-  };
-  template<bool Alone> rounds rounds_from(const T* array) const {
-    constexpr int64_t terms = Alone ? 8 : 4;
-    const int64_t lead = AlongLines ? lead_of(array) : 0;
-    if (AlongLines && n - terms < lead) return {};
-    const int64_t end = n - (n - lead) % terms;
-    return {lead, {end, Alone ? n - (n - end) % 2 : end}};
+  // Terms are added in turn, but for single complex ones: even and odd terms go apart there, from where an operand that
+  // lies along the sum stands on 16 bytes. Complex elements of the last column of an odd size, which no other column
+  // goes with (Alone), have orders of their own.
+  static constexpr sum_order order_of(bool alone) {
+    if (std::is_same_v<T, cfloat>)
+      return {.lanes = 2,
+          .block = alone ? 8 : 4,
+          .rest = alone ? leftover::second_round : leftover::one_by_one,
+          .peel = AlongLines};
+    if (std::is_same_v<T, cdouble> && AlongLines && Apart && alone) return {1, 4, 4, join::in_order};
+    return {};
   }
 
   int64_t n;
@@ -50,45 +42,35 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
   T* c;
   bool is_new;
 
+  // The terms of Rows lines of C, which share those that they are made of.
+  template<int Rows, int Step, int W, bool Alone> struct terms {
+    const long_block_product& of;
+    int64_t i, j;
+    abreast<neighbours<T, W>, Rows> one(int64_t k) const {
+      const auto line = neighbours<T, W>::each([&](int q) {
+        const int64_t column = j + q * L;
+        return Apart ? load_apart(of.lines + column * of.n + k, of.n, L)
+                     : load<register_of<T>>(of.lines + k * of.n + column);
+      });
+      abreast<neighbours<T, W>, Rows> all;
+#pragma GCC unroll 4
+      for (int r = 0; r < Rows; ++r) all.each[r] = of.value(i + r * Step, k) * line;
+      return all;
+    }
+    int64_t terms_to_alignment() const {
+      return lead_of(
+          Alone && Apart && !Columns ? of.lines + (of.n - 1) * of.n : of.value.at + (i + (Rows - 1) * Step) * of.n);
+    }
+  };
+
   template<int Rows, int Step, int W, bool Alone = (Columns ? Rows : W) == 1>
   __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
     using strip = neighbours<T, W>;
-    const auto line = [&](int64_t k) {
-      return strip::each([&](int q) {
-        const int64_t column = j + q * L;
-        return Apart ? load_apart(lines + column * n + k, n, L) : load<register_of<T>>(lines + k * n + column);
-      });
-    };
-    const auto add_term = [&](strip(&sum)[Rows], int64_t k) __attribute__((always_inline)) {
-      const strip along = line(k);
-#pragma GCC unroll 4
-      for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + value(i + r * Step, k) * along;
-    };
-    strip sum[Rows];
-    for (strip& each : sum) each = strip{};
-    if constexpr (order<Rows, W>.registers > 1)
-      for (int r = 0; r < Rows; ++r)
-        sum[r] = ordered_sum<order<Rows, W>, strip>(n, [&](int64_t k) { return value(i + r, k) * line(k); });
-    else {
-      int64_t k = 0;
-      if constexpr (by_rounds) {
-        const rounds all = rounds_from<Alone>(
-            Alone && Apart && !Columns ? lines + (n - 1) * n : value.at + (i + (Rows - 1) * Step) * n);
-        if (all.lead) add_term(sum, k++);
-        for (const int64_t end : all.ends) {
-          if (k == end) continue;
-          strip odd[Rows];
-          for (strip& each : odd) each = strip{};
-          for (; k < end; k += 2) add_term(sum, k), add_term(odd, k + 1);
-          for (int r = 0; r < Rows; ++r) sum[r] = sum[r] + odd[r];
-        }
-      }
-      for (; k < n; ++k) add_term(sum, k);
-    }
+    const auto sum = ordered_sum<order_of(Alone), abreast<strip, Rows>>(n, terms<Rows, Step, W, Alone>{*this, i, j});
 #pragma GCC unroll 4
     for (int r = 0; r < Rows; ++r) {
       T* const to = c + (i + r * Step) * n + j;
-      const strip whole = (is_new ? strip{} : strip::load_from(to)) + sum[r];
+      const strip whole = (is_new ? strip{} : strip::load_from(to)) + sum.each[r];
       if (kept == W) whole.store_to(to);
       else {  // the others were there before
         T values[W];
@@ -106,7 +88,8 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
   }
   __attribute__((noinline)) void form() const {
     int64_t i = 0;
-    if constexpr (by_rounds && AlongLines && !Columns)  // of an odd size only every other row stands alike
+    if constexpr (std::is_same_v<T, cfloat> && AlongLines &&
+                  !Columns)  // of an odd size only every other row stands alike
       if (n % 2 == 1)
         for (; i < n; ++i)
           if (i % 4 < 2) i + 2 < n ? rows<2, 2>(i) : rows<1>(i);
