@@ -61,6 +61,9 @@ template<class Work> double seconds(Work&& work) { return side_by_side(work)[0];
 enum class unit { flops, bytes };
 void row(const std::string& operation, const std::string& size, double seconds, double amount, unit, double limit,
     const std::string& remark = "");
+// The same beside the loop that a careful user would write: seconds are {ours, a plain loop's}.
+void row(const std::string& operation, const std::string& size, const std::array<double, 2>& seconds, double amount,
+    unit, double limit, const std::string& remark = "");
 
 struct entry {
   const char* name;

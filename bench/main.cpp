@@ -86,6 +86,12 @@ void row(const std::string& operation, const std::string& size, double seconds, 
       u == unit::flops ? "Gflop/s" : "GB/s   ", 100 * amount / seconds / limit, remark.c_str());
   std::fflush(stdout);
 }
+void row(const std::string& operation, const std::string& size, const std::array<double, 2>& seconds, double amount,
+    unit u, double limit, const std::string& remark) {
+  char beside[40];
+  std::snprintf(beside, sizeof beside, "%7.2f times a plain loop", seconds[1] / seconds[0]);
+  row(operation, size, seconds[0], amount, u, limit, beside + remark);
+}
 
 }  // namespace qor::bench
 
