@@ -51,10 +51,10 @@ template<class T> struct square_svd {
     if (u) scale(m, u + i * ldu, 1, conj(by));
   }
 
-  // Makes the block of a pair real: an upper triangle.
+  // Makes the block of a pair real: an upper triangle. A column too short for a direction counts as zero.
   void make_real(int64_t p, int64_t q) const {
     const R length = hypotenuse(modulus(at(p, p)), modulus(at(q, p)));
-    if (length != 0) {
+    if (length >= tiny) {
       const T c = at(p, p), s = at(q, p);
       rotate_left(p, q, T{c.re / length, c.im / length}, T{s.re / length, s.im / length});
       if (is_complex_number(at(p, q))) {

@@ -168,13 +168,19 @@ TYPED_TEST(SquareSvd, TheInputComesBack) {
   inputs in(2);
   for (const auto& [m, n] : std::initializer_list<std::pair<int64_t, int64_t>>{
            {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}, {8, 8}, {13, 13}, {7, 5}, {3, 5}})
-    for (const int kind : {0, 1, 2, 3}) {                    // full, a zero column, diagonal, rank one
+    // Full, a zero column, diagonal, rank one, a column with hardly a digit, and rank one again where its remainders
+    // have none.
+    for (int kind = 0; kind < 6; ++kind) {
       const int64_t k = std::min(m, n);
       matrix<T> a(in, m, n), u(m, m), vt(n, n);
       for (int64_t i = 0; i < k; ++i)
         for (int64_t j = 0; j < k; ++j)
           if ((kind == 1 && j == 0) || (kind == 2 && i != j)) a(i, j) = T{};
-          else if (kind == 3) a(i, j) = j == 0 ? a(i, 0) : a(i, 0) * R(j);
+          else if (kind == 3 || kind == 5) a(i, j) = j == 0 ? a(i, 0) : a(i, 0) * R(j);
+          else if (kind == 4 && j == 0 && k > 1) a(i, j) = a(i, j) * (4 * std::numeric_limits<R>::denorm_min());
+      if (kind == 5)
+        for (int64_t j = 0; j < k; ++j)
+          for (int64_t i = 0; i < k; ++i) a(i, j) = a(i, j) * R(std::sqrt(std::numeric_limits<R>::min()) / 1000);
       const auto given = a;
       std::vector<R> s(k + 1, R(-7));
       int64_t info = 9;
@@ -220,7 +226,7 @@ TEST(SquareSvdLimit, IsReported) {
   int64_t info = 0;
   svd("Y", "Y", 4, 4, a, s, u, vt, &info);
   EXPECT_EQ(info, 1);
-  a(2, 2) = NAN, a(0, 1) = INFINITY;                         // ends all the same
+  a(2, 2) = NAN, a(0, 1) = INFINITY;  // ends all the same
   svd("Y", "Y", 4, 4, a, s, u, vt, &info);
 }
 
