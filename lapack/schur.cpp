@@ -37,15 +37,18 @@ struct standard_square {
       const double length = hypotenuse(c, z);
       cosine = z / length, sine = c / length;
       b = b - c, c = 0;
-    } else make_diagonal_equal(difference, p);
+    } else make_diagonal_equal(difference);
   }
 
 private:
   // Complex eigenvalues, or real ones that nearly meet.
-  void make_diagonal_equal(double difference, double p) {
-    const double sum = b + c, length = hypotenuse(sum, difference);
+  void make_diagonal_equal(double difference) {
+    double sum = b + c;
+    if (std::max(std::abs(sum), std::abs(difference)) < 0x1p-900)
+      sum *= 0x1p100, difference *= 0x1p100;  // keeps digits
+    const double length = hypotenuse(sum, difference);
     cosine = std::sqrt(0.5 * (1 + std::abs(sum) / length));
-    sine = -(p / (length * cosine)) * sign_of(sum);
+    sine = -(difference / 2 / (length * cosine)) * sign_of(sum);
     const double aa = a * cosine + b * sine, bb = -a * sine + b * cosine, cc = c * cosine + d * sine,
                  dd = -c * sine + d * cosine;
     a = aa * cosine + cc * sine, b = bb * cosine + dd * sine;

@@ -129,6 +129,15 @@ TEST(Eigen, AnImaginaryLargestElementKeepsItsSign) {
   EXPECT_NEAR(s.right(0, 1), -1 / length, 1e-15);
 }
 
+// Pairs whose sums and products vanish
+TEST(Eigen, TinyPairs) {
+  for (const double t : {0x1p-1074, 3e-320, 0x1p-1022, 1e-200}) {
+    matrix<double> a(2, 2);
+    a(0, 0) = t, a(1, 0) = 1, a(0, 1) = -1, a(1, 1) = 0;
+    check(a, "almost a quarter turn");
+  }
+}
+
 TEST(Eigen, WorkspaceAndFailures) {
   inputs in(3);
   const matrix<double> a(in, 5, 5);
