@@ -46,36 +46,36 @@ template<triangle Stored, class R> struct elimination {
     update<minus>(rows, columns, factors, contiguous<R>{y});
   }
 
-  // Column k leaves all that are not yet eliminated, then becomes multipliers. An element loses x_i (r x_j); above
-  // whole groups of columns in an upper triangle it is x_j (x_i r), whose second factor is the multiplier.
+  // Column k leaves all that are not yet eliminated, then becomes multipliers. An element loses x_i (x_j / pivot);
+  // above whole groups of columns in an upper triangle it is x_j (x_i / pivot), whose second factor is the multiplier.
   void one_column(int64_t k) const {
-    const R r = 1 / at(k, k);
+    const by_reciprocal over_pivot(at(k, k));
     R* const x = &at(0, k);
     if constexpr (lower) {
-      for (int64_t j = k + 1; j < n; ++j) take(n - j, x + j, r * x[j], &at(j, j));
-      for (int64_t i = k + 1; i < n; ++i) x[i] *= r;
+      for (int64_t j = k + 1; j < n; ++j) take(n - j, x + j, over_pivot(x[j]), &at(j, j));
+      for (int64_t i = k + 1; i < n; ++i) x[i] = over_pivot(x[i]);
     } else {
       constexpr int64_t group = sizeof(R) == 8 ? 8 : 4;
       const int64_t grouped = k / group * group;
-      for (int64_t j = grouped; j < k; ++j) take(j + 1, x, r * x[j], &at(0, j));
+      for (int64_t j = grouped; j < k; ++j) take(j + 1, x, over_pivot(x[j]), &at(0, j));
       for (int64_t first = 0; first < grouped; first += group) {
         for (int64_t j = first; j < first + group; ++j) {
           take(first, x, x[j], &at(0, j));
-          take(j + 1 - first, x + first, r * x[j], &at(first, j));
+          take(j + 1 - first, x + first, over_pivot(x[j]), &at(first, j));
         }
-        for (int64_t i = first; i < first + group; ++i) x[i] *= r;
+        for (int64_t i = first; i < first + group; ++i) x[i] = over_pivot(x[i]);
       }
-      for (int64_t i = grouped; i < k; ++i) x[i] *= r;
+      for (int64_t i = grouped; i < k; ++i) x[i] = over_pivot(x[i]);
     }
   }
 
   // The same for the block of rows and columns p and p + 1. What it needs of a row goes before the row's own step.
   void two_columns(int64_t p) const {
-    const R b = lower ? at(p + 1, p) : at(p, p + 1), by_last = at(p + 1, p + 1) / b, by_first = at(p, p) / b,
-            t = 1 / (at(p, p) * by_last - b);
+    const R b = lower ? at(p + 1, p) : at(p, p + 1), by_last = at(p + 1, p + 1) / b, by_first = at(p, p) / b;
+    const by_reciprocal over_rest(at(p, p) * by_last - b);
     const auto take_pair = [&](int64_t j) {
       R &u = at(j, p), &v = at(j, p + 1);
-      const R factors[] = {(by_last * u - v) * t, (v * by_first - u) * t};
+      const R factors[] = {over_rest(by_last * u - v), over_rest(v * by_first - u)};
       const int64_t first = lower ? j : 0;
       const R* const columns[] = {&at(first, p), &at(first, p + 1)};
       update<minus>(lower ? n - j : j + 1, columns, factors, contiguous<R>{&at(first, j)});

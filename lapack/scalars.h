@@ -21,6 +21,19 @@ template<class T> inline T over(T x, T pivot) {
   return quotient < sizeof(T) == 16 ? quotient_by::one_reciprocal : quotient_by::two_divisions > (x, pivot);
 }
 
+// Quotients by a real number: products with its reciprocal, unless that overflows.
+template<class R> class by_reciprocal {
+  R divisor, reciprocal = 1 / divisor;
+  bool divides = divisor != 0 && std::isinf(reciprocal);
+
+public:
+  explicit by_reciprocal(R divisor) : divisor(divisor) {}
+  template<class T> T operator()(T x) const {
+    if constexpr (is_complex<T>) return {(*this)(x.re), (*this)(x.im)};
+    else return divides ? x / divisor : x * reciprocal;
+  }
+};
+
 // x / d in the working precision: the part of d that is larger divides the other one, so that no square is formed.
 template<class T> T smith_quotient(T x, T d) {
   if constexpr (!is_complex<T>) return x / d;

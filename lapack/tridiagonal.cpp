@@ -79,6 +79,19 @@ template<class T> struct general_factors {
   }
 };
 
+// The reciprocals of all pivots for four right-hand sides or more. None without memory, or if one overflows: who gets
+// none divides.
+template<class T, class Pivot> work_array<T> reciprocals(int64_t n, int64_t nrhs, const Pivot& pivot) {
+  auto work = nrhs >= 4 ? take_work<T>(n) : nullptr;
+  bool all = true;
+  for (int64_t i = 0; work && i < n; ++i) {
+    const T d = pivot(i);
+    work[i] = quotient(T{1}, d);
+    all &= is_zero(d) || !(std::isinf(real(work[i])) || std::isinf(imag(work[i])));
+  }
+  return all ? std::move(work) : nullptr;
+}
+
 // solve(columns, first of them): groups of four, and what is left as one.
 template<class T, class Solve, class Rest>
 void by_fours(int64_t nrhs, T* b, int64_t ldb, const Solve& solve, const Rest& rest) {
@@ -92,8 +105,7 @@ void gtts2(int64_t n, int64_t nrhs, const general_factors<T>& of, const T* d, T*
   const auto with = [&](const auto& over_pivot) {
     return [&, over_pivot](auto columns, T* x) { of.template solve<Op, columns>(n, over_pivot, x, ldb); };
   };
-  if (const auto work = nrhs >= 4 ? take_work<T>(n) : nullptr) {
-    for (int64_t i = 0; i < n; ++i) work[i] = quotient(T{1}, conj_if<conjugate>(d[i]));
+  if (const auto work = reciprocals<T>(n, nrhs, [=](int64_t i) { return conj_if<conjugate>(d[i]); })) {
     const multiplying<T> by_reciprocals{work.get()};
     if constexpr (is_complex<T> && Op == transposition::none)
       by_fours(nrhs, b, ldb, with(by_reciprocals), with(nearly_multiplying<T>{by_reciprocals, d}));
@@ -123,17 +135,17 @@ template<bool Upper, class T> void ptts2(int64_t n, int64_t nrhs, const real_of<
   using R = real_of<T>;
   if (n < 1) return;
   if (n == 1) {
-    for (int64_t j = 0; j < nrhs; ++j) b[j * ldb] = b[j * ldb] * (1 / d[0]);
+    const by_reciprocal over_pivot(d[0]);
+    for (int64_t j = 0; j < nrhs; ++j) b[j * ldb] = over_pivot(b[j * ldb]);
     return;
   }
   const auto solve = [&](const auto& divided) {
     const auto group = [&](auto columns, T* x) { solve_definite<Upper, columns>(n, e, divided, x, ldb); };
     by_fours(nrhs, b, ldb, group, group);
   };
-  if (const auto work = nrhs >= 4 ? take_work<R>(n) : nullptr) {
-    for (int64_t i = 0; i < n; ++i) work[i] = 1 / d[i];
-    solve([reciprocals = work.get()](T x, int64_t i) { return x * reciprocals[i]; });
-  } else
+  if (const auto work = reciprocals<R>(n, nrhs, [=](int64_t i) { return d[i]; }))
+    solve([by = work.get()](T x, int64_t i) { return x * by[i]; });
+  else
     solve([=](T x, int64_t i) {
       if constexpr (is_complex<T>) return T{x.re / d[i], x.im / d[i]};
       else return x / d[i];

@@ -258,5 +258,28 @@ TYPED_TEST(Indefinite, FactorsAndPivots) {
       }
 }
 
+// Pivots whose reciprocals overflow, alone and in a pair, leave the rest of the matrix alone.
+TYPED_TEST(Indefinite, TinyPivots) {
+  using R = TypeParam;
+  const R tiny = std::numeric_limits<R>::min() / 16;
+  for (const bool upper : {false, true})
+    for (const int pair : {0, 1})
+      for (const int64_t n : {3, 12}) {
+        matrix<R> a(n, n);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i) a(i, j) = i == j ? R(i + 2) : 0;
+        const int64_t first = upper ? n - 1 : 0, second = upper ? n - 2 : 1;
+        a(first, first) = pair ? 0 : tiny;
+        if (pair) a(second, second) = 0, a(first, second) = a(second, first) = tiny;
+        const auto want = a;
+        std::vector<int64_t> pivots(n);
+        int64_t info = 0;
+        (upper ? sytrf_u_small<R> : sytrf_l_small<R>)("?", &n, a.data(), &a.lda, pivots.data(), &info);
+        EXPECT_EQ(info, 0);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i) ASSERT_EQ(a(i, j), want(i, j)) << "upper " << upper << " pair " << pair;
+      }
+}
+
 }  // namespace
 }  // namespace qor::test

@@ -250,6 +250,13 @@ TYPED_TEST(Tridiagonal, GeneralFactors) {
         }
 }
 
+LAPACK_KERNEL(ptts2)
+template<class T>
+void solve_definite(int64_t iuplo, int64_t n, int64_t nrhs, const real_of<T>* d, const T* e, matrix<T>& b) {
+  if constexpr (is_complex<T>) ptts2<T>(&iuplo, &n, &nrhs, d, e, b.data(), &b.lda);
+  else ptts2<T>(&n, &nrhs, d, e, b.data(), &b.lda);
+}
+
 TYPED_TEST(Tridiagonal, DefiniteFactors) {
   using T = TypeParam;
   using R = real_of<T>;
@@ -273,16 +280,34 @@ TYPED_TEST(Tridiagonal, DefiniteFactors) {
               x(i, j) = i == n - 1 ? divided(i) : divided(i) - x(i + 1, j) * (upper ? e[i] : conj(e[i]));
           }
           if (refused) core::qor_test_fail_allocation(1);
-          if constexpr (std::is_same_v<T, float>)
-            qor_lapack_ps_ry4_sptts2(&n, &nrhs, d.data(), e.data(), b.data(), &b.lda);
-          else if constexpr (std::is_same_v<T, double>)
-            qor_lapack_ps_ry4_dptts2(&n, &nrhs, d.data(), e.data(), b.data(), &b.lda);
-          else if constexpr (std::is_same_v<T, cfloat>)
-            qor_lapack_ps_ry4_cptts2(&iuplo, &n, &nrhs, d.data(), e.data(), b.data(), &b.lda);
-          else qor_lapack_ps_ry4_zptts2(&iuplo, &n, &nrhs, d.data(), e.data(), b.data(), &b.lda);
+          solve_definite<T>(iuplo, n, nrhs, d.data(), e.data(), b);
           core::qor_test_fail_allocation(0);
           ASSERT_TRUE(same(b, x)) << "order " << n << " iuplo " << iuplo << " columns " << nrhs;
         }
+}
+
+// A pivot whose reciprocal overflows: any number of columns is divided by it.
+TYPED_TEST(Tridiagonal, TinyPivots) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  const R tiny = std::numeric_limits<R>::min() / 16;
+  const int64_t ipiv[] = {1}, lower = 0;
+  for (const int64_t n : {1, 2})
+    for (const int64_t nrhs : {3, 4, 5}) {
+      const std::vector<T> nothing(1), pivots{T{tiny}, T{2}};
+      const std::vector<R> real_pivots{tiny, 2};
+      matrix<T> b(n, nrhs), want(n, nrhs);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < nrhs; ++j) b(i, j) = i ? T{6} : T{tiny * 8}, want(i, j) = i ? T{3} : T{8};
+      matrix<T> x = b;
+      for (const int64_t itrans : {0, 1, 2}) {
+        x = b;
+        gtts2<T>(&itrans, &n, &nrhs, nothing.data(), pivots.data(), nothing.data(), nullptr, ipiv, x.data(), &x.lda);
+        EXPECT_TRUE(same(x, want)) << itrans << ", columns " << nrhs;
+      }
+      solve_definite<T>(lower, n, nrhs, real_pivots.data(), nothing.data(), b);
+      EXPECT_TRUE(same(b, want)) << "definite, columns " << nrhs;
+    }
 }
 
 template<class R> struct GeneralTridiagonal : ::testing::Test {
