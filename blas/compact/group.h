@@ -109,7 +109,8 @@ public:
 };
 // The same for the root; numbers below the normal ones count as zeros, and infinity becomes NaN.
 inline f32x4 refined_root(f32x4 x) {
-  const f32x4 inverse = 1 / f32x4(_mm_sqrt_ps(x)), e = absolute(x) >= 0x1p-126f ? inverse : f32x4{};
+  const auto normal = absolute(x) >= 0x1p-126f;
+  const f32x4 e = normal ? 1 / f32x4(_mm_sqrt_ps(normal ? x : one<f32x4>())) : f32x4{};
   const f32x4 t = x * e;
   return (t * (e * t - 3)) * -0.5f;
 }

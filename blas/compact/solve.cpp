@@ -19,7 +19,7 @@ public:
     else by = division(a);
     if constexpr (Side == side::right) factor = by(factor);
   }
-  E quotient(const E& b) const {
+  E operator()(const E& b) const {
     if constexpr (Side == side::right) return b * factor;
     else if constexpr (is_complex<E>) return by(b * factor);
     else return by(b);
@@ -39,12 +39,15 @@ void solve_triangle(const triangular_solve& what, const lanes_matrix<E>& t, cons
     const int64_t row = what.forward ? done : what.order - 1 - done;
     const int64_t first = what.forward ? 0 : what.ascending ? row + 1 : what.order - 1;
     const int64_t step = what.forward || what.ascending ? 1 : -1;
-    const divisor<Side, E> diagonal(what.unit ? E{} : conj_if<Conjugate>(t(row, row)));
-    for (int64_t j = 0; j < what.columns; ++j) {
-      E x = b(row, j);
-      for (int64_t k = 0, at = first; k < done; ++k, at += step) x = x - b(at, j) * conj_if<Conjugate>(t(row, at));
-      b.set(row, j, what.unit ? x : diagonal.quotient(x));
-    }
+    const auto solve_row = [&](const auto& divided) {
+      for (int64_t j = 0; j < what.columns; ++j) {
+        E x = b(row, j);
+        for (int64_t k = 0, at = first; k < done; ++k, at += step) x = x - b(at, j) * conj_if<Conjugate>(t(row, at));
+        b.set(row, j, divided(x));
+      }
+    };
+    if (what.unit) solve_row([](const E& x) { return x; });
+    else solve_row(divisor<Side, E>(conj_if<Conjugate>(t(row, row))));
   }
 }
 

@@ -44,7 +44,7 @@ template<class E, class Mask> E chosen(Mask mask, E a, E b) {
 // Brings column j to (beta, 0, ...) and leaves v in its place; tau is the result.
 template<class E> E reflect_column(int64_t m, int64_t j, const lanes_matrix<E>& a, quotients by) {
   using V = real_of<E>;
-  const E alpha = a(j, j);
+  const E given = a(j, j);
   V squares{};
   for (int64_t i = j + 1; i < m; ++i) {
     const E x = a(i, j);
@@ -53,9 +53,10 @@ template<class E> E reflect_column(int64_t m, int64_t j, const lanes_matrix<E>& 
   }
   const V norm = root(squares, quotients::refined);
   const auto nothing_to_do = [&] {
-    if constexpr (is_complex<E>) return (norm == 0) & (alpha.im == 0);
+    if constexpr (is_complex<E>) return (norm == 0) & (given.im == 0);
     else return norm == 0;
   }();
+  const E alpha = chosen(nothing_to_do, one<E>(), given);  // which divides without a trap
   // The sign keeps alpha - beta from cancelling.
   const V size = absolute(length(alpha, norm)), signed_size = real(alpha) >= 0 ? -size : size;
   E beta{};
@@ -64,7 +65,7 @@ template<class E> E reflect_column(int64_t m, int64_t j, const lanes_matrix<E>& 
   const E difference = alpha - beta, tau = division(signed_size)(-difference);
   const column_scale<E> scaled(difference, by);
   for (int64_t i = j + 1; i < m; ++i) a.set(i, j, chosen(nothing_to_do, a(i, j), scaled(a(i, j))));
-  a.set(j, j, chosen(nothing_to_do, alpha, beta));
+  a.set(j, j, chosen(nothing_to_do, given, beta));
   return chosen(nothing_to_do, E{}, tau);
 }
 

@@ -1,4 +1,6 @@
 // Triangular solves of groups, each matrix against plain loops with the promised order and divisions.
+#include <cfenv>
+
 #include "routines.h"
 
 namespace qor::test {
@@ -131,6 +133,20 @@ TEST(CompactSolves, SurviveDivisorsOfAnySize) {
       qor_blas_ry4_xstrsm_compact(102, side, 121, 111, 131, 1, 1, 1, divisors.data(), 1, x.data(), 1, 181, 4);
       EXPECT_TRUE(same(x, std::vector<float>(4, 1)));
     }
+}
+
+// Programs that trap invalid operations can solve with ones on a diagonal that holds nothing.
+TYPED_TEST(Compact, UnitDiagonalsDivideNothing) {
+  using T = TypeParam;
+  const std::vector<real_of<T>> zeros(64);
+  for (const int32_t side : {141, 142}) {
+    std::vector<real_of<T>> x(64, 1);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    compact_routines<T>::solve(
+        102, side, 121, 111, 132, 2, 2, as_scalar(T{1}), zeros.data(), 2, x.data(), 2, 181, 16 / sizeof(real_of<T>));
+    EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));
+    EXPECT_EQ(x, std::vector<real_of<T>>(64, 1));
+  }
 }
 
 }  // namespace

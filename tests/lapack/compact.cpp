@@ -1,6 +1,8 @@
 // Factors and inverses of groups: every matrix against plain loops over it alone, bit for bit, wherever it lies.
 #include "qor_lapack_compact.h"
 
+#include <cfenv>
+
 #include "core/test_control.h"
 #include "support/compact_group.h"
 
@@ -235,6 +237,23 @@ TEST(CompactLapackCases, GivesKnownFactors) {
   EXPECT_TRUE(same(columns, std::data({-5., 0., .5, 0., -2.2, 0., 0.3999999999999999, 0.}), 8));
   EXPECT_TRUE(same(tau, std::data({1.6, 0., 0., 0.}), 4));
   EXPECT_EQ(work[0], 2);
+}
+
+// The last column of a square matrix has nothing below it, and a column of zeros nothing at all: no reason for a trap.
+TYPED_TEST(CompactLapack, ReflectsNothingWithoutAnException) {
+  using T = TypeParam;
+  inputs in;
+  for (const int32_t format : {181, 182}) {
+    const int32_t layout = 102;
+    const int64_t n = 3, nm = 8, lwork = 0;
+    compact_group<T> a(in, layout, n, n, format, nm), tau(layout, n, 1, format, nm, 0);
+    for (int64_t i = 0; i < n; ++i) a.set(3, i, 0, T{});
+    std::vector<real_of<T>> work(n * a.width * 2);
+    int64_t info;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    compact_routines<T>::qr(&layout, &n, &n, a.data(), &a.ld, tau.data(), work.data(), &lwork, &info, &format, &nm);
+    EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));
+  }
 }
 
 TEST(CompactLapackCases, TellsItsWorkSizeOnly) {
