@@ -10,47 +10,59 @@ struct rule_of_pairs : partition_rule {
   static constexpr int few = 5;
 };
 
-struct row_of_any_width : partition_rule {
-  static constexpr int few = 33;
-};
+// Columns by their digits in two buffers on the stack, each together with its value or, where that is wide, its place.
+// From some 60 columns on this takes a third to a tenth of the time of comparisons.
+constexpr int most_by_digits = 1024;
+template<class I, class V>
+__attribute__((noinline)) void sort_by_digits(i64 n, I first, uint64_t range, I* columns, V* values) {
+  constexpr bool carried = sizeof(V) <= 4;
+  uint64_t buffer[2][most_by_digits], *from = buffer[0], *to = buffer[1];
+  V moved[carried ? 1 : most_by_digits];
+  for (i64 k = 0; k < n; ++k) {
+    from[k] = (uint64_t(columns[k]) - uint64_t(first)) << 32;
+    if constexpr (carried) from[k] |= values[k].value;
+    else from[k] |= uint64_t(k), moved[k] = values[k];
+  }
+  for (int digit = 32; digit < 64 && range >> (digit - 32); digit += 8, std::swap(from, to)) {
+    int32_t next[256] = {};
+    for (i64 k = 0; k < n; ++k) ++next[from[k] >> digit & 255];
+    int32_t place = 0;
+    for (int32_t& at : next) place += std::exchange(at, place);
+    for (i64 k = 0; k < n; ++k) to[next[from[k] >> digit & 255]++] = from[k];
+  }
+  for (i64 k = 0; k < n; ++k) {
+    columns[k] = I(uint64_t(first) + (from[k] >> 32));
+    if constexpr (carried) values[k] = {decltype(values[k].value)(from[k])};
+    else values[k] = moved[uint32_t(from[k])];
+  }
+}
 
-// Some hundred columns are sorted by their digits in two buffers on the stack, each together with its value or, where
-// that is wide, its place. From some 60 on this takes a third to a tenth of the time of comparisons.
-struct row_rule : partition_rule {
-  static constexpr int few = 1025;
-
-  template<class I, class V> static __attribute__((noinline)) void sort_few(int64_t n, I* columns, V* values) {
+// Distinct columns in any order. Each pass halves their range, so that no order of theirs makes it slow.
+template<class I, class V> void sort_distinct(i64 n, I* columns, V* values) {
+  while (n > 32) {
     const auto [least, most] = std::minmax_element(columns, columns + n);
     const I first = *least;
     const uint64_t range = uint64_t(*most) - uint64_t(first);
-    if (n < row_of_any_width::few || range >> 32) return partition_sort<row_of_any_width>(n, columns, values);
-    constexpr bool carried = sizeof(V) <= 4;
-    uint64_t buffer[2][few - 1], *from = buffer[0], *to = buffer[1];
-    V moved[carried ? 1 : few - 1];
-    for (int64_t k = 0; k < n; ++k) {
-      from[k] = (uint64_t(columns[k]) - uint64_t(first)) << 32;
-      if constexpr (carried) from[k] |= values[k].value;
-      else from[k] |= uint64_t(k), moved[k] = values[k];
+    if (n <= most_by_digits && !(range >> 32)) return sort_by_digits(n, first, range, columns, values);
+    const I middle = I(uint64_t(first) + range / 2);
+    i64 lower = 0;
+    for (i64 k = 0; k < n; ++k) {
+      const I column = columns[k];
+      const V value = values[k];
+      columns[k] = columns[lower], values[k] = values[lower];
+      columns[lower] = column, values[lower] = value;
+      lower += column <= middle;
     }
-    for (int digit = 32; digit < 64 && range >> (digit - 32); digit += 8, std::swap(from, to)) {
-      int32_t next[256] = {};
-      for (int64_t k = 0; k < n; ++k) ++next[from[k] >> digit & 255];
-      int32_t place = 0;
-      for (int32_t& at : next) place += std::exchange(at, place);
-      for (int64_t k = 0; k < n; ++k) to[next[from[k] >> digit & 255]++] = from[k];
-    }
-    for (int64_t k = 0; k < n; ++k) {
-      columns[k] = I(uint64_t(first) + (from[k] >> 32));
-      if constexpr (carried) values[k] = {decltype(values[k].value)(from[k])};
-      else values[k] = moved[uint32_t(from[k])];
-    }
+    sort_distinct(lower, columns, values);
+    columns += lower, values += lower, n -= lower;
   }
-};
+  insertion_sort(n, columns, values);
+}
 
 // Any sort gives the same row while its columns are distinct. Else values stand as sort2 leaves them.
 template<class I, class V> void sort_row(i64 n, I* columns, V* values, bool distinct) {
   if (!distinct) partition_sort<rule_of_pairs>(n, columns, as_bits(values));
-  else if (n > 1 && !std::is_sorted(columns, columns + n)) partition_sort<row_rule>(n, columns, as_bits(values));
+  else if (!std::is_sorted(columns, columns + n)) sort_distinct(n, columns, as_bits(values));
 }
 
 }  // namespace qor::graph

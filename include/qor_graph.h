@@ -118,8 +118,9 @@ using i64 = int64_t;
   GRAPH_TYPES(X, mxm_dot_fallback_phase2_plus_times_i64, GRAPH_FALLBACK_PARAMETERS, i64)
 
 // C := A B row by row. Phase 1 leaves the size of row r in c_positions[r+1]; phase 2 fills rows whose positions were
-// made of the sizes. A thread's marker has a place for each column of B and is never cleared: for phase 2 all of it lies
-// below marker_base + c_positions[start].
+// made of the sizes. A thread's marker has a place for each column of B and is never cleared between ranges that ascend.
+// Phase 1 marks columns by the number of their row, from 1: on entry the marker holds nothing from start + 1 to end, so
+// whoever counts a row again begins with zeros. For phase 2 all of it lies below marker_base + c_positions[start].
 #define GRAPH_COUNT_PARAMETERS(Out, R, I, V)                                                              \
   i64 start, i64 end, const R *a_positions, const I *a_columns, const R *b_positions, const I *b_columns, \
       R *c_positions, i64 *marker
