@@ -6,7 +6,7 @@
 #include "qor_dfti.h"
 
 using namespace qor;
-using namespace qor::convolution;
+using namespace qor::conv;
 
 namespace {
 

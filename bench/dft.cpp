@@ -10,6 +10,8 @@
 #include "qor_dfti.h"
 
 using namespace qor;
+using namespace qor::dft;
+using namespace qor::primitives;
 
 namespace {
 

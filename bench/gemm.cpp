@@ -7,6 +7,7 @@
 #include "qor_blas_gemm.h"
 
 using namespace qor;
+using namespace qor::blas;
 
 namespace {
 

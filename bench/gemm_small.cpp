@@ -4,6 +4,7 @@
 #include "blas/gemm/gemm.h"
 
 using namespace qor;
+using namespace qor::blas;
 
 namespace {
 

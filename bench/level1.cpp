@@ -7,6 +7,7 @@
 #include "qor_blas_level1.h"
 
 using namespace qor;
+using namespace qor::blas;
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "qor_blas_level2.h"
 
 using namespace qor;
+using namespace qor::blas;
 
 namespace {
 

@@ -7,6 +7,8 @@
 #include "primitives/codelets.h"
 
 using namespace qor;
+using namespace qor::dft;
+using namespace qor::primitives;
 
 namespace {
 

@@ -31,10 +31,10 @@ template<class T, bool AByColumns, bool BByColumns, bool CByColumns> struct plai
   }
 };
 template<class T, bool AC, bool BC, bool CC>
-__attribute__((noipa)) void plain(int32_t rows, int32_t* marker, const executor::stored_rows<T, int32_t>& a,
+__attribute__((noipa)) void plain(int32_t rows, int32_t* marker, const sparse::stored_rows<T, int32_t>& a,
     const int32_t* starts, T* values, int32_t* columns, int64_t size) {
   using entry = plain_blocks<T, AC, BC, CC>;
-  executor::multiply_rows<executor::filling::all, T, int32_t, entry>(
+  sparse::multiply_rows<sparse::filling::all, T, int32_t, entry>(
       0, rows, marker, a, a, 0, starts, values, columns, size * size, {size});
 }
 
@@ -52,7 +52,7 @@ template<class T, class Ours, class Plain> void product(const std::string& name,
     for (const int32_t c : columns) pairs += begin[c + 1] - begin[c];
     std::vector<T> values(columns.size() * area, T{1}), c_values(starts[n] * area);
     std::vector<int32_t> c_columns(starts[n]);
-    const executor::stored_rows<T, int32_t> a{0, values.data(), columns.data(), begin.data(), begin.data() + 1};
+    const sparse::stored_rows<T, int32_t> a{0, values.data(), columns.data(), begin.data(), begin.data() + 1};
     const auto [mine, other] = side_by_side(
         [&] {
           ours(0, 0, 0, n, marker.data(), a.begins, a.ends, a.values, a.columns, a.begins, a.ends, a.columns, a.values,

@@ -4,6 +4,7 @@
 #include "qor_blas_symmetric.h"
 
 using namespace qor;
+using namespace qor::blas;
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "primitives/pum_dft.h"
 
 using namespace qor;
+using namespace qor::primitives;
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "numeric/options.h"
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::blas {
 
 // `next`: from one line to the next, in both. Two planes; or one matrix whose columns
 // go in pairs: im = re + ld and next = 2 ld.
@@ -120,4 +120,4 @@ void merge_parts(int64_t rows, int64_t columns, const two_parts<const R>& from, 
     });
 }
 
-}  // namespace qor
+}  // namespace qor::blas

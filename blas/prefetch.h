@@ -5,7 +5,7 @@
 
 #include "numeric/caches.h"
 
-namespace qor {
+namespace qor::blas {
 
 // Which row K columns ask for while they are at row k: one that lies 16 KB of all of them away,
 // or near their end one of the first that the next K columns need. They work on rows first ..
@@ -21,4 +21,4 @@ template<class T, int K> struct prefetcher {
   int64_t of(int64_t k) const { return k + reach + (k < turn ? 0 : next); }
 };
 
-}  // namespace qor
+}  // namespace qor::blas

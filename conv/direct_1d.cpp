@@ -2,7 +2,7 @@
 // and behind, joins by itself.
 #include "sums.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 namespace {
 
 // Orders of what four outputs share, and of all other sums, by the steps of the operands. Copies are contiguous.
@@ -79,4 +79,4 @@ template<kind K> int32_t run(const problem& given) {
 
 const routine direct_1d[kinds] = {run<kind_d>, run<kind_sd>, run<kind_s>, run<kind_z>, run<kind_cz>, run<kind_c>};
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

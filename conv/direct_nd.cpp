@@ -2,7 +2,7 @@
 // have in common one product at a time; all other rows are summed for themselves, plane by plane.
 #include "sums.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 namespace {
 
 // Orders of rows, by the steps of the operands in them.
@@ -168,4 +168,4 @@ template<kind K> int32_t run(const problem& given) {
 
 const routine direct_nd[kinds] = {run<kind_d>, run<kind_sd>, run<kind_s>, run<kind_z>, run<kind_cz>, run<kind_c>};
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

@@ -3,7 +3,7 @@
 
 #include "problem.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 
 int32_t refusal(const problem& p) {
   const auto bad_window = [&](int d) -> int32_t {
@@ -71,7 +71,7 @@ int32_t run(const conv_task& t, const void* x, const int32_t* xstride, const voi
 }
 
 }  // namespace
-}  // namespace qor::convolution
+}  // namespace qor::conv
 
 namespace qor {
 
@@ -80,7 +80,7 @@ int32_t qor_conv_ry4_exec(conv_task* task, const void* x, const int32_t* xstride
   if (!task) return conv_null_argument;
   if (!task->status) {
     task->committed = 1;
-    task->status = convolution::run(*task, x, xstride, y, ystride, z, zstride);
+    task->status = conv::run(*task, x, xstride, y, ystride, z, zstride);
   }
   return task->status;
 }

@@ -4,7 +4,9 @@
 #include "primitives/linear_convolution.h"
 #include "problem.h"
 
-namespace qor::convolution {
+namespace qor::conv {
+
+using namespace primitives;
 namespace {
 
 int32_t convolve(const double* a, int64_t na, const double* b, int64_t nb, double* to) {
@@ -105,4 +107,4 @@ template<kind K> int32_t run_complex(const problem& p) {
 const routine fft_1d[kinds] = {run_real<kind_d>, run_real<kind_sd>, run_real<kind_s>, run_complex<kind_z>,
     run_complex<kind_cz>, run_complex<kind_c>};
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

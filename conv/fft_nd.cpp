@@ -5,7 +5,7 @@
 #include "problem.h"
 #include "qor_dfti.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 namespace {
 
 template<class Body> void in_parallel(const Body& body) {
@@ -264,4 +264,4 @@ template<kind K> int32_t run(const problem& p) {
 
 const routine fft_nd[kinds] = {run<kind_d>, run<kind_sd>, run<kind_s>, run<kind_z>, run<kind_cz>, run<kind_c>};
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

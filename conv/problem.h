@@ -6,7 +6,7 @@
 #include "numeric/complex.h"
 #include "qor_conv.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 
 enum class job { correlation, convolution };
 
@@ -70,4 +70,4 @@ inline int64_t origin(const operand_axis* axis, int rank) {
   return offset;
 }
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

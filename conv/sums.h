@@ -7,7 +7,7 @@
 #include "numeric/work_array.h"
 #include "problem.h"
 
-namespace qor::convolution {
+namespace qor::conv {
 
 // How the products of a row are added: up to three in order, four by a rule of their own, more by `row`.
 enum class four { in_order, pairs, halves };         // (0+1)+(2+3), (0+2)+(1+3)
@@ -129,4 +129,4 @@ struct overlap {
       : first(std::max<int64_t>(0, -lag)), last(std::min(nx - 1, ny - 1 - lag)) {}
 };
 
-}  // namespace qor::convolution
+}  // namespace qor::conv

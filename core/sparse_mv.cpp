@@ -59,13 +59,13 @@ void multiply_slices(const sparse_opt_slot0_data<Int>& slices, T alpha, const T*
 template<class T, class Int>
 int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, const sparse_matrix_descr* descr, T alpha,
     const T* x, T beta, T* y) {
-  using executor::form;
+  using sparse::form;
   if (!matrix || !descr || !x || !y) return sparse_not_initialized;
   if (matrix->value_type != sparse_value_type<T>) return sparse_invalid;
   if (!matrix->data) return sparse_internal;
   if (matrix->format == sparse_coo) return sparse_not_supported;
   const bool by_columns = matrix->format == sparse_csc, turned = operation != sparse_plain;
-  const auto way = executor::case_of(descr->type, operation, descr->mode, descr->diag, by_columns);
+  const auto way = sparse::case_of(descr->type, operation, descr->mode, descr->diag, by_columns);
   if (way.how == form::nothing || operation < sparse_plain || operation > sparse_conjugated) return sparse_invalid;
   const auto& a = *matrix->lines();
   if (descr->type != sparse_general && a.rows != a.cols) return sparse_invalid;

@@ -13,10 +13,10 @@ namespace {
 
 // What the slots of a record need; false without memory.
 template<class T, class Int> bool has_records(sparse_csr_data<Int>& a) {
-  if (!a.opt_data) a.opt_data = executor::take_record<sparse_optimized_data<Int>>();
-  if (!a.index_data && (a.index_data = executor::take_record<sparse_index_data<Int>>())) a.index_data->owns_arrays = 1;
+  if (!a.opt_data) a.opt_data = sparse::take_record<sparse_optimized_data<Int>>();
+  if (!a.index_data && (a.index_data = sparse::take_record<sparse_index_data<Int>>())) a.index_data->owns_arrays = 1;
   if (!a.opt_data || !a.index_data) return false;
-  if (!a.opt_data->slot3) a.opt_data->slot3 = executor::take_record<sparse_jit_solve_data<Int>>();
+  if (!a.opt_data->slot3) a.opt_data->slot3 = sparse::take_record<sparse_jit_solve_data<Int>>();
   return a.opt_data->slot3;
 }
 
@@ -41,11 +41,11 @@ template<class T, class Int> int32_t factor_diagonal(sparse_matrix_handle<Int>& 
       return status;
     if (!shared) {
       auto order = take_scratch<Int>(a->rows);
-      if (!order || !(slot = executor::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
+      if (!order || !(slot = sparse::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
       for (Int r = 0; r < a->rows; ++r) order[r] = r;
       *slot = {{order.release(), diagonal.positions.release()}, {a->rows, a->block_size}};
     }
-    for (int i : {0, 1, 2}) executor::release_array(arrays[i]);
+    for (int i : {0, 1, 2}) sparse::release_array(arrays[i]);
     arrays[0] = diagonal.reciprocals.release(), arrays[1] = diagonal.factors.release();
     arrays[2] = diagonal.pivots.release();
     a->opt_data->slot3->stale = 0;
@@ -78,7 +78,7 @@ template<class T, class Int> int32_t invert_diagonal(sparse_matrix_handle<Int>& 
   if constexpr (!is_complex<T>)
     if (void*& gemm = a.opt_data->slot3->gemm; !gemm && !(gemm = create_object(T{1}, a.block_size)))
       return sparse_no_memory;
-  if (!(slot = executor::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
+  if (!(slot = sparse::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
   *slot = {{smoother.inverse.release(), smoother.values[0].release(), smoother.values[1].release(),
                smoother.lists[0].release(), smoother.lists[1].release()},
       {a.rows, a.block_size}};
@@ -89,7 +89,7 @@ template<class T, class Int> int32_t invert_diagonal(sparse_matrix_handle<Int>& 
 template<class Int, class Build>
 int32_t optimize(sparse_matrix_handle<Int>* matrix, sparse_hint<Int>* hint, const Build& build) {
   if (!matrix || !matrix->data || matrix->format != sparse_bsr || !matrix->lines()->values) return sparse_internal;
-  return executor::with_value_type(matrix->value_type, [&](auto value) { return build(value, *matrix, *hint); });
+  return sparse::with_value_type(matrix->value_type, [&](auto value) { return build(value, *matrix, *hint); });
 }
 
 }  // namespace

@@ -94,7 +94,7 @@ int32_t slice_for_gauss_seidel(sparse_csr_data<Int>& a, const sparse_hint<Int>& 
   own_rows<T, Int> rows;
   if (const int32_t status = write_out(a, hint.operation, hint.descr, rows)) return status;
   const auto entries = entries_of(rows);
-  if (!a.index_data && (a.index_data = executor::take_record<sparse_index_data<Int>>())) a.index_data->owns_arrays = 1;
+  if (!a.index_data && (a.index_data = sparse::take_record<sparse_index_data<Int>>())) a.index_data->owns_arrays = 1;
   if (!a.index_data) return sparse_no_memory;
   auto values = take_scratch<T>(n), reciprocals = take_scratch<T>(n);
   if (!values || !reciprocals) return sparse_no_memory;
@@ -104,7 +104,7 @@ int32_t slice_for_gauss_seidel(sparse_csr_data<Int>& a, const sparse_hint<Int>& 
     reciprocals[r] = quotient(T{1}, values[r]);
   }
   void** const diagonal = a.index_data->arrays;
-  executor::release_array(diagonal[0]), executor::release_array(diagonal[1]);
+  sparse::release_array(diagonal[0]), sparse::release_array(diagonal[1]);
   diagonal[0] = values.release(), diagonal[1] = reciprocals.release();
 
   own_slices<T, Int> sides[2];
@@ -181,9 +181,9 @@ int32_t fill_slot(sparse_matrix_handle<Int>* matrix, sparse_hint<Int>* hint, Rec
   if (type != sparse_general && a.rows != a.cols) return sparse_ok;
   Record*& place = a.opt_data->*slot;
   if (!make_room(*matrix, place)) return sparse_ok;
-  if (!(place = executor::take_record<Record>())) return sparse_no_memory;
+  if (!(place = sparse::take_record<Record>())) return sparse_no_memory;
   const int32_t status =
-      executor::with_value_type(matrix->value_type, [&](auto value) { return build(value, a, *hint, *place); });
+      sparse::with_value_type(matrix->value_type, [&](auto value) { return build(value, a, *hint, *place); });
   const bool empty = [&] {
     if constexpr (requires { place->lower; }) return !place->lower.starts;
     else return !place->arrays[0];

@@ -8,8 +8,8 @@ namespace qor::core {
 template<class Int, class Record> bool make_room(const sparse_matrix_handle<Int>& matrix, Record*& slot) {
   for (const auto* hint = matrix.hints; hint; hint = hint->next)
     if (slot && hint->result == slot) return false;
-  if constexpr (requires { slot->lower; }) executor::release(slot);
-  else executor::release_slot(slot);
+  if constexpr (requires { slot->lower; }) sparse::release(slot);
+  else sparse::release_slot(slot);
   return true;
 }
 

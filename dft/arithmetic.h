@@ -4,7 +4,7 @@
 
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 
 inline constexpr double pi = 3.141592653589793;
 inline double dft_d_cospi(double x) { return qor_serv_libm_cos(x * pi); }
@@ -23,4 +23,4 @@ template<class R> void dft_scale(int64_t n, R factor, R* x, int64_t inc) {
   for (int64_t k = 0; k < n; ++k) x[k * inc] *= factor;
 }
 
-}  // namespace qor
+}  // namespace qor::dft

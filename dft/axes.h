@@ -6,7 +6,7 @@
 #include "numeric/axes.h"
 #include "slots.h"
 
-namespace qor {
+namespace qor::dft {
 
 inline axes axes_of(const dft_descriptor* root) {
   axes a{root->internal_rank, {}};
@@ -105,4 +105,4 @@ int32_t transform_along(T* in, T* out, const axes& a, int d, dft_node_kernel ker
   return rows.missing ? int32_t(dft_no_memory) : transform_along(in, out, a, d, kernel, node, rows.get(), work);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

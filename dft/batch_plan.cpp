@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstdlib>
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // Lengths that need no workspace by the figures that callers count with.
@@ -139,4 +139,4 @@ ENTRIES(c, bwd, backward)
 int32_t dft_z_batch_plan_destroy(dft_z_batch_plan* plan) { return destroy(plan); }
 int32_t dft_c_batch_plan_destroy(dft_c_batch_plan* plan) { return destroy(plan); }
 
-}  // namespace qor
+}  // namespace qor::dft

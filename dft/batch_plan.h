@@ -6,7 +6,7 @@
 #include "lines.h"
 #include "slots.h"
 
-namespace qor {
+namespace qor::dft {
 
 struct vector_layout {
   int64_t stride, distance;  // from an element to the next, from a vector to the next
@@ -65,4 +65,4 @@ DFT_BATCH_PLAN(c, bwd)
 int32_t dft_z_batch_plan_destroy(dft_z_batch_plan* plan);
 int32_t dft_c_batch_plan_destroy(dft_c_batch_plan* plan);
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -5,7 +5,7 @@
 #include "dim_list.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // Real data in place that is stored as complex values on one side: every offset, stride and distance of one
@@ -79,4 +79,4 @@ int32_t dft_descriptor_commit(dft_descriptor* desc) {
   return dft_descriptor_commit_prepared(desc);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -6,7 +6,7 @@
 #include "qor_dft_compute.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<class T, direction Way> int32_t split_kernel_pum(void* in, void* out, dft_descriptor* node, void* work) {
@@ -166,6 +166,11 @@ template<class T, bool Multi> int32_t commit_core(dft_descriptor* root) {
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 int32_t qor_dft_ry4_commit_descriptor_core_d_c2c_1d(dft_descriptor* root) { return commit_core<cdouble, false>(root); }
 int32_t qor_dft_ry4_commit_descriptor_core_d_c2c_md(dft_descriptor* root) { return commit_core<cdouble, true>(root); }

@@ -7,7 +7,7 @@
 #include "qor_dft_compute.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<class R> using real_entry = int32_t (*)(const R* in, R* out, const pum_dft_spec* spec, void* buffer);
@@ -164,6 +164,11 @@ template<class R, bool Multi> int32_t commit_core(dft_descriptor* root) {
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 int32_t qor_dft_ry4_commit_descriptor_core_d_r2c_1d(dft_descriptor* root) { return commit_core<double, false>(root); }
 int32_t qor_dft_ry4_commit_descriptor_core_d_r2c_md(dft_descriptor* root) { return commit_core<double, true>(root); }

@@ -7,7 +7,7 @@
 #include "qor_dft_compute.h"
 #include "slots.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // The planes of the two fastest axes, for every index of the others.
@@ -119,6 +119,11 @@ int32_t share_of_axis(void* data, const axes& a, int64_t d, dft_node_kernel kern
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 #define EXPORTS(p, T)                                                                                                  \
   int32_t qor_dft_ry4_x##p##forward(dft_descriptor* root, void* data, int64_t n, void* work) {                         \

@@ -2,7 +2,7 @@
 #include "numeric/complex.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<class Unit> void copy(int64_t n, const void* x, int64_t incx, void* y, int64_t incy) {
@@ -23,6 +23,11 @@ template<class T> void scale(int64_t n, real_of<T> factor, T* x, int64_t inc) {
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 #define COPY(name, unit)                                                                                            \
   void qor_dft_ry4_dft_##name(const int64_t* n, const void* x, const int64_t* incx, void* y, const int64_t* incy) { \

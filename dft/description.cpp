@@ -5,7 +5,7 @@
 #include "packed_spectrum.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // A line of at most 511 characters; what doesn't fit is cut.
@@ -68,6 +68,11 @@ form form_of(const layout& l, int64_t rank, const dft_descriptor* desc) {
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 void qor_dft_ry4_dfti_verbose(dft_descriptor* desc) {
   if (!*qor_serv_verbose_mode()) return;

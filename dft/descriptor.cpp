@@ -8,7 +8,9 @@
 #include "primitives/pum_dft.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
+
+using namespace primitives;
 namespace {
 
 dft_thread_services thread_services;   // the core fills it
@@ -168,6 +170,11 @@ int32_t make(dft_descriptor** out, dft_backend_list backends, int32_t precision,
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, int32_t domain, int32_t rank,
     const int64_t* lengths, dft_create_config* config) {

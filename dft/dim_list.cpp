@@ -4,7 +4,7 @@
 
 #include "memory.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 dft_dim* new_items(int64_t count, dft_create_config* config) {
@@ -90,4 +90,4 @@ void dft_dim_list_merge(dft_dim_list* list) {
   }
 }
 
-}  // namespace qor
+}  // namespace qor::dft

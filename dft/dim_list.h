@@ -2,7 +2,7 @@
 #pragma once
 #include "dft_descriptor.h"
 
-namespace qor {
+namespace qor::dft {
 
 int32_t dft_dim_list_alloc(dft_dim_list* list, int32_t count, dft_create_config* config);
 void dft_dim_list_free(dft_dim_list* list);
@@ -27,4 +27,4 @@ extern dft_backend* const backends_scmd[];
 extern dft_backend* const backends_sr1d[];
 extern dft_backend* const backends_srmd[];
 
-}  // namespace qor
+}  // namespace qor::dft

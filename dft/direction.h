@@ -1,9 +1,9 @@
 #pragma once
 
-namespace qor {
+namespace qor::dft {
 
 // Forward has exp(-2 pi i jk/n).
 enum class direction { backward, forward };
 using enum direction;
 
-}  // namespace qor
+}  // namespace qor::dft

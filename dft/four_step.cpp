@@ -9,7 +9,9 @@
 #include "qor_dft_compute.h"
 #include "trans/transpose.h"
 
-namespace qor {
+namespace qor::dft {
+
+using namespace trans;
 namespace {
 
 // The smaller of two factors near the root of n; 1 when n is prime.
@@ -234,6 +236,11 @@ template<class T> int32_t four_step_fwd(void* in, void* out, dft_descriptor* nod
 template<class T> int32_t four_step_bwd(void* in, void* out, dft_descriptor* node, void*) {
   return four_step<T, backward>(in, out, node);
 }
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 #define EXPORTS(p, T, R)                                                                                               \
   template int32_t init_data_1d_via_2d<T>(dft_descriptor*, dft_descriptor*);                                           \

@@ -6,7 +6,7 @@
 #pragma once
 #include "dft_descriptor.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Gives a node its plan, or dft_no_split when the length has no two factors. T: complex type.
 template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descriptor* root);
@@ -15,4 +15,4 @@ template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descript
 template<class T> int32_t four_step_fwd(void* in, void* out, dft_descriptor* node, void* work);
 template<class T> int32_t four_step_bwd(void* in, void* out, dft_descriptor* node, void* work);
 
-}  // namespace qor
+}  // namespace qor::dft

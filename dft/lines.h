@@ -8,7 +8,7 @@
 #include "numeric/caches.h"
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Vectors in an array: element k of vector j stands at start + j * distance + k * stride.
 template<class E> struct lines {
@@ -163,4 +163,4 @@ int32_t run_split_lines(
   return dft_ok;
 }
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -7,7 +7,7 @@
 
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::dft {
 
 dft_memory_hooks dft_memory;
 
@@ -81,4 +81,4 @@ void dft_memory_hooks_init(const dft_create_config* config) {
   qor_serv_unlock(&installation_lock);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

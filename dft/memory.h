@@ -3,7 +3,7 @@
 #pragma once
 #include "dft_descriptor.h"
 
-namespace qor {
+namespace qor::dft {
 
 struct dft_memory_hooks {
   void (*free)(void* block);
@@ -53,4 +53,4 @@ private:
   void* start;
 };
 
-}  // namespace qor
+}  // namespace qor::dft

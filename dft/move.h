@@ -4,7 +4,7 @@
 #include "numeric/caches.h"
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::dft {
 
 struct as_it_is {
   template<class V> V operator()(V v, int64_t, int64_t) const { return v; }
@@ -84,4 +84,4 @@ inline void dft_scatter(
   else detail::move_vectors<detail::move::scatter>(length, count, from, pitch, array, stride, distance);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

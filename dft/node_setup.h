@@ -8,7 +8,7 @@
 #include "pum.h"
 #include "small/small_kernels.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class Real> inline constexpr int longest_power_of_two = 26;        // as logarithms
 template<> inline constexpr int longest_power_of_two<float> = 27;
@@ -90,4 +90,4 @@ template<class T> int32_t set_complex_kernels(dft_descriptor* node, dft_descript
   return node_create_spec<R>(pum<R>::complex, node, root);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -6,7 +6,7 @@
 
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 
 constexpr int64_t align_up(int64_t size, int64_t alignment) { return (size + alignment - 1) & -alignment; }
 
@@ -84,4 +84,4 @@ inline void dft_node_list_free_cells(dft_node_list* header) {
     dft_pool_free(header->cursor, nullptr, dft_node_list_cells_size(1, header->alignment));
 }
 
-}  // namespace qor
+}  // namespace qor::dft

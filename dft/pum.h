@@ -7,7 +7,9 @@
 #include "primitives/pum_dft.h"
 #include "slots.h"
 
-namespace qor {
+namespace qor::dft {
+
+using namespace primitives;
 
 // The primitive layer's routines for one kind of transform, and the descriptor's slot for their specification.
 struct pum_kind {
@@ -89,4 +91,4 @@ struct owned_spec {
   }
 };
 
-}  // namespace qor
+}  // namespace qor::dft

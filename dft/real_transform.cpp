@@ -7,7 +7,7 @@
 #include "packed_spectrum.h"
 #include "qor_dft_compute.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<class R> using complex_of = complex_value<R>;
@@ -360,6 +360,11 @@ int32_t share_of_axis(
 }
 
 }  // namespace
+
+}  // namespace qor::dft
+
+namespace qor {
+using namespace dft;
 
 // clang-format off
 #define WHOLE(name, In, Out, ...)                                                                                       \

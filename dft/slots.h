@@ -3,7 +3,7 @@
 #include "dft_descriptor.h"
 #include "direction.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class Real> struct slots;
 #define DFT_SLOTS(Real, c, r, f)                                                               \
@@ -47,4 +47,4 @@ inline int32_t format_read_by(const dft_descriptor* node) {
   return format == dft_ccs && node->placement != dft_in_place && node->internal_rank > 1 ? int32_t(dft_perm) : format;
 }
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // An estimator says how many threads it would take at most; 0: no opinion.
@@ -76,4 +76,4 @@ int32_t choose_threads(dft_descriptor* desc, int32_t parallel_allowed) {
 // clang-format off
 INSTANTIATE(dc, dft_double, dft_complex) INSTANTIATE(dr, dft_double, dft_real) INSTANTIATE(sc, dft_single, dft_complex) INSTANTIATE(sr, dft_single, dft_real)
 
-}  // namespace qor
+}  // namespace qor::dft

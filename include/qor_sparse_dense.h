@@ -40,12 +40,12 @@
   KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_c_ker_##w##_ry4, add_row_product<false>,                                 \
          (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta),          \
          (count, a_col_indx, a_values, T{}, b_values, b_rows_start, b_rows_end, b_col_indx,                            \
-          executor::scaled_row(n, value_of<T>(beta), c, offset), 1))                                                   \
+          sparse::scaled_row(n, value_of<T>(beta), c, offset), 1))                                                   \
   KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w##_ry4, add_row_product<true>,                              \
          (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta,           \
           scalar<T> alpha),                                                                                            \
          (count, a_col_indx, a_values, value_of<T>(alpha), b_values, b_rows_start, b_rows_end, b_col_indx,             \
-          executor::scaled_row(n, value_of<T>(beta), c, offset), 1))
+          sparse::scaled_row(n, value_of<T>(beta), c, offset), 1))
 // clang-format on
 
 namespace qor {

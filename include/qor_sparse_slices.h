@@ -41,7 +41,7 @@
 // begin all arrays but x. fwd: y := P x. bwd: y := y + P x + x_rows diag. all: y := P x + P2 x + x_rows diag. dotmv adds
 // x_rows y to `dot`.
 #define QOR_SPARSE_SLICE_SET(T, Int, n) const Int *slice_col##n, const T *slice_val##n, const Int *slice_ptr##n
-#define QOR_SPARSE_SLICES_GIVEN(T, Int, n) executor::slice_set<T, Int>{slice_ptr##n, slice_col##n, slice_val##n}
+#define QOR_SPARSE_SLICES_GIVEN(T, Int, n) sparse::slice_set<T, Int>{slice_ptr##n, slice_col##n, slice_val##n}
 #define QOR_SPARSE_SLICED_PRODUCTS(KERNEL, p, T, w, Int)                                                               \
   KERNEL(void, qor_sparse_##p##_mv_fwd_ker_##w##_ry4, multiply_slices,                                                 \
          (Int slice_rows, Int slice_count, Int tail_rows, QOR_SPARSE_SLICE_SET(T, Int, ), const T* x, T* y),           \
@@ -70,12 +70,12 @@
       const Int *inner_ptr, const Int *inner_col, const T *inner_val, const T *rhs, const T *x, T *x_out
 #define QOR_SPARSE_FORWARD_GIVEN(T, Int, reduced, pending, inv_diag)                                                           \
   ({slice_rows, slice_count, tail_rows}, QOR_SPARSE_SLICES_GIVEN(T, Int, ), slice_width,                               \
-   executor::row_lists<T, Int>{inner_ptr, inner_col, inner_val}, rhs, x, x_out, reduced, pending, inv_diag)
+   sparse::row_lists<T, Int>{inner_ptr, inner_col, inner_val}, rhs, x, x_out, reduced, pending, inv_diag)
 #define QOR_SPARSE_SOLVE_BACKWARD(T, Int)                                                                              \
   Int slice_rows, Int slice_count, Int tail_rows, QOR_SPARSE_SLICE_SET(T, Int, ), const void *, const Int *inner_ptr,  \
       const Int *inner_col, const T *inner_val, const T *rhs, const T *x, T *x_out
 #define QOR_SPARSE_BACKWARD_GIVEN(T, Int, sums, inv_diag)                                                                      \
-  ({slice_rows, slice_count, tail_rows}, QOR_SPARSE_SLICES_GIVEN(T, Int, ), executor::row_lists<T, Int>{inner_ptr, inner_col, inner_val}, rhs, x, \
+  ({slice_rows, slice_count, tail_rows}, QOR_SPARSE_SLICES_GIVEN(T, Int, ), sparse::row_lists<T, Int>{inner_ptr, inner_col, inner_val}, rhs, x, \
    x_out, sums, inv_diag)
 #define QOR_SPARSE_SCHEDULED_SOLVES(KERNEL, p, T, w, Int)                                                              \
   KERNEL(void, qor_sparse_##p##_sv_fwd_ker_n_##w##_ry4, solve_forward,                                                 \

@@ -5,6 +5,8 @@
 
 namespace qor::lapack {
 
+using namespace blas;
+
 inline constexpr manner minus{.minus = true};
 
 // y += a(0) factor(0) + a(1) factor(1) + ...: `count` columns that begin at `a`.

@@ -7,6 +7,8 @@
 #include "qor_core.h"
 
 namespace qor::lapack {
+
+using namespace blas;
 namespace {
 
 // The last columns of an upper triangle, from the right, or the first ones of a lower one, from the left.

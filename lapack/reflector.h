@@ -5,6 +5,8 @@
 
 namespace qor::lapack {
 
+using namespace blas;
+
 namespace detail {
 // The length of n elements of one column. Double complex numbers square the ratio of two sizes first.
 template<class T> real_of<T> column_length(int64_t n, const T* x) {

@@ -6,6 +6,8 @@
 #include "qor_lapack_rotations.h"
 
 namespace qor::lapack {
+
+using namespace blas;
 namespace {
 
 // A row of K elements loses tau times its product with v, times v'. v(1) is 1.

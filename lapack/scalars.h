@@ -8,6 +8,8 @@
 
 namespace qor::lapack {
 
+using namespace blas;
+
 enum class pivoting { none, rows };  // whether a factorization may interchange rows
 
 template<class R> inline constexpr R safe_minimum = std::numeric_limits<R>::min();

@@ -3,6 +3,8 @@
 #include "qor_lapack_panels.h"
 
 namespace qor::lapack {
+
+using namespace blas;
 namespace {
 
 // to := beta to + alpha from

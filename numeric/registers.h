@@ -15,7 +15,6 @@ using f64x2 = double __attribute__((vector_size(16)));
 
 template<class T> inline constexpr int lanes_per_register = sizeof(T) >= 16 ? 1 : 16 / sizeof(T);
 
-namespace detail {
 template<class T, int N> struct lane_group {                 // values that no vector type can hold
   T at[N];
   friend lane_group operator+(const lane_group& a, const lane_group& b) {
@@ -24,6 +23,8 @@ template<class T, int N> struct lane_group {                 // values that no v
     return sum;
   }
 };
+
+namespace detail {
 template<class T, int N> struct lanes_of {
   using type = lane_group<T, N>;
 };

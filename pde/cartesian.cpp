@@ -5,7 +5,7 @@
 #include "kernel_tables.h"
 #include "numeric/options.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 namespace {
 
 enum class scheme { rectangle, box, uneven_box };    // uneven: each interval in x has a step of its own
@@ -372,11 +372,11 @@ template<int N> void release(dft_descriptor** const (&handles)[N], int64_t* ipar
 }
 
 }  // namespace
-}  // namespace qor::poisson
+}  // namespace qor::pde
 
 namespace qor {
 
-using poisson::scheme;
+using pde::scheme;
 
 #define ENDS_2D {ax, bx, ay, by}
 #define ENDS_3D {ax, bx, ay, by, az, bz}
@@ -385,46 +385,46 @@ using poisson::scheme;
 #define STATE ipar, dpar, stat
 #define DEFINE(p, R)                                                      \
   int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R)) {     \
-    return poisson::init<R, 2>(ENDS_2D, {nx, ny}, bc, q, STATE);          \
+    return pde::init<R, 2>(ENDS_2D, {nx, ny}, bc, q, STATE);          \
   }                                                                       \
   int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R)) {     \
-    return poisson::init<R, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);      \
+    return pde::init<R, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);      \
   }                                                                       \
   void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R)) {       \
-    poisson::commit<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE); \
+    pde::commit<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE); \
   }                                                                       \
   void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R)) {              \
-    poisson::solve<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);  \
+    pde::solve<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);  \
   }                                                                       \
   void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R)) {       \
     dft_descriptor** const handles[] = {handle_x, handle_y};              \
-    poisson::commit<R, scheme::box>(f, SIDES_3D, handles, STATE);         \
+    pde::commit<R, scheme::box>(f, SIDES_3D, handles, STATE);         \
   }                                                                       \
   void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R)) {              \
     dft_descriptor** const handles[] = {handle_x, handle_y};              \
-    poisson::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);          \
+    pde::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);          \
   }
 FOR_REAL(DEFINE)
 
 int32_t qor_pdepl_ry4_s_init_helmholtz_nonuniform_3d(QOR_PDE_INIT_3D(float)) {
-  return poisson::init<float, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);
+  return pde::init<float, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);
 }
 void qor_pdepl_ry4_s_commit_helmholtz_nonuniform_3d(float* f, QOR_PDE_SIDES_3D(float), dft_descriptor** handle_x,
     dft_descriptor** handle_y, int64_t* ipar, float* spar, const float* hx, int64_t* stat) {
   dft_descriptor** const handles[] = {handle_x, handle_y};
-  poisson::commit<float, scheme::uneven_box>(f, SIDES_3D, handles, ipar, spar, stat, hx);
+  pde::commit<float, scheme::uneven_box>(f, SIDES_3D, handles, ipar, spar, stat, hx);
 }
 void qor_pdepl_ry4_s_helmholtz_nonuniform_3d(QOR_PDE_RUN_3D(float)) {
   dft_descriptor** const handles[] = {handle_x, handle_y};
-  poisson::solve<float, scheme::uneven_box>(f, SIDES_3D, handles, STATE);
+  pde::solve<float, scheme::uneven_box>(f, SIDES_3D, handles, STATE);
 }
 
 void qor_pdepl_ry4_free_helmholtz_2d(dft_descriptor** handle_x, int64_t* ipar, int64_t* stat) {
-  poisson::release({handle_x}, ipar, stat);
+  pde::release({handle_x}, ipar, stat);
 }
 void qor_pdepl_ry4_free_helmholtz_3d(
     dft_descriptor** handle_x, dft_descriptor** handle_y, int64_t* ipar, int64_t* stat) {
-  poisson::release({handle_x, handle_y}, ipar, stat);
+  pde::release({handle_x, handle_y}, ipar, stat);
 }
 
 }  // namespace qor

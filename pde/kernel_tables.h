@@ -2,7 +2,7 @@
 #pragma once
 #include "solver.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 
 using kernel_choice = kernel[7];                     // side_pair::number(); null for pairs that don't exist
 
@@ -30,4 +30,4 @@ template<> struct kernels<float> {
 #undef KERNELS_OF
 #undef CHOICE
 
-}  // namespace qor::poisson
+}  // namespace qor::pde

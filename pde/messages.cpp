@@ -5,7 +5,7 @@
 
 #include "qor_core_messages.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 namespace {
 
 // What a line shows: an entry of the integers, or of the reals.
@@ -202,18 +202,18 @@ template<class R> void print_tt_diagnostics(int64_t code, const int64_t* ipar, c
 FOR_REAL(DEFINE)
 #undef DEFINE
 
-}  // namespace qor::poisson
+}  // namespace qor::pde
 
 namespace qor {
 
 #define DEFINE(p, R)                                                                   \
   void qor_pdepl_ry4_##p##_pl_print_diagnostics_c(                                     \
       const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) { \
-    poisson::print_diagnostics(*code, ipar, dpar, false);                              \
+    pde::print_diagnostics(*code, ipar, dpar, false);                              \
   }                                                                                    \
   void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                     \
       const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) { \
-    poisson::print_diagnostics(*code, ipar, dpar, true);                               \
+    pde::print_diagnostics(*code, ipar, dpar, true);                               \
   }
 FOR_REAL(DEFINE)
 

@@ -3,7 +3,7 @@
 #pragma once
 #include "qor_pde.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 
 // Codes are listed in messages.cpp. Those of warnings are looked up under the flag for warnings.
 template<class R> void print_diagnostics(int64_t code, const int64_t* ipar, const R* dpar, bool second_set);
@@ -27,4 +27,4 @@ template<class R> void report_tt(int64_t code, const int64_t* tt_ipar, const R* 
     print_tt_diagnostics(code, tt_ipar, tt_dpar, text);
 }
 
-}  // namespace qor::poisson
+}  // namespace qor::pde

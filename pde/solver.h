@@ -10,7 +10,7 @@
 #include "messages.h"
 #include "numeric/work_array.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 
 enum solver_status : int64_t {
   solver_ok = 0,
@@ -170,4 +170,4 @@ template<class R> struct kernel_run {
   }
 };
 
-}  // namespace qor::poisson
+}  // namespace qor::pde

@@ -4,7 +4,7 @@
 
 #include "kernel_tables.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 namespace {
 
 enum class longitudes { arc, circle };
@@ -176,38 +176,38 @@ template<int N> void release(dft_descriptor** const (&handles)[N], int64_t* ipar
 }
 
 }  // namespace
-}  // namespace qor::poisson
+}  // namespace qor::pde
 
 namespace qor {
 
-using enum poisson::longitudes;
+using enum pde::longitudes;
 
 #define STATE ipar, dpar, stat
 #define DEFINE(p, R)                                                                                       \
   int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R)) {                                           \
-    return poisson::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                                        \
+    return pde::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                                        \
   }                                                                                                        \
   int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R)) {                                            \
-    return poisson::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                                     \
+    return pde::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                                     \
   }                                                                                                        \
   void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R)) {                                          \
-    poisson::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                           \
+    pde::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                           \
   }                                                                                                        \
   void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R)) {                                            \
     dft_descriptor** const handles[] = {handle_sin, handle_cos};                                           \
-    poisson::commitment<R, circle>{{STATE}, handles}.commit(f);                                            \
+    pde::commitment<R, circle>{{STATE}, handles}.commit(f);                                            \
   }                                                                                                        \
-  void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R)) { poisson::solve<R, arc>(f, handle_sin, STATE); } \
+  void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R)) { pde::solve<R, arc>(f, handle_sin, STATE); } \
   void qor_pdepl_ry4_##p##_sph_p(R* f, dft_descriptor**, dft_descriptor** handle_cos, QOR_PDE_STATE(R)) {  \
-    poisson::solve<R, circle>(f, handle_cos, STATE);                                                       \
+    pde::solve<R, circle>(f, handle_cos, STATE);                                                       \
   }
 FOR_REAL(DEFINE)
 
 void qor_pdepl_ry4_free_sph_np(dft_descriptor** handle_sin, int64_t* ipar, int64_t* stat) {
-  poisson::release({handle_sin}, ipar, stat);
+  pde::release({handle_sin}, ipar, stat);
 }
 void qor_pdepl_ry4_free_sph_p(dft_descriptor** handle_sin, dft_descriptor** handle_cos, int64_t* ipar, int64_t* stat) {
-  poisson::release({handle_sin, handle_cos}, ipar, stat);
+  pde::release({handle_sin, handle_cos}, ipar, stat);
 }
 
 }  // namespace qor

@@ -7,7 +7,7 @@
 #include "numeric/registers.h"
 #include "qor_dfti.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 
 // Where the tables of a kind lie, from the address that kernels get; entries are those of k = 1, 2, ...
 template<class R> struct trig_tables {
@@ -245,4 +245,4 @@ int32_t forward_staggered2(
   return 0;
 }
 
-}  // namespace qor::poisson
+}  // namespace qor::pde

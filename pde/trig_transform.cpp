@@ -6,7 +6,7 @@
 #include "qor_core_messages.h"
 #include "trig_kernels.h"
 
-namespace qor::poisson {
+namespace qor::pde {
 namespace {
 
 using namespace pde_tt_ipar;
@@ -179,20 +179,20 @@ template<class R> void forward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar,
 template<class R> void backward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar, stat, false); }
 
 }  // namespace
-}  // namespace qor::poisson
+}  // namespace qor::pde
 
 namespace qor {
 
 #define DEFINE(prefix, R)                                                                                            \
-  void qor_pdett_##prefix##_init_trig_transform(QOR_TT_INIT(R)) { poisson::init(n, kind, ipar, dpar, stat); }        \
-  void qor_pdett_##prefix##_commit_trig_transform(QOR_TT_RUN(R)) { poisson::commit(f, handle, ipar, dpar, stat); }   \
-  void qor_pdett_##prefix##_forward_trig_transform(QOR_TT_RUN(R)) { poisson::forward(f, handle, ipar, dpar, stat); } \
-  void qor_pdett_##prefix##_backward_trig_transform(QOR_TT_RUN(R)) { poisson::backward(f, handle, ipar, dpar, stat); }
+  void qor_pdett_##prefix##_init_trig_transform(QOR_TT_INIT(R)) { pde::init(n, kind, ipar, dpar, stat); }        \
+  void qor_pdett_##prefix##_commit_trig_transform(QOR_TT_RUN(R)) { pde::commit(f, handle, ipar, dpar, stat); }   \
+  void qor_pdett_##prefix##_forward_trig_transform(QOR_TT_RUN(R)) { pde::forward(f, handle, ipar, dpar, stat); } \
+  void qor_pdett_##prefix##_backward_trig_transform(QOR_TT_RUN(R)) { pde::backward(f, handle, ipar, dpar, stat); }
 DEFINE(ry4_d, double)
 DEFINE(ry4__d, double)
 DEFINE(ry4_s, float)
 DEFINE(ry4__s, float)
-void qor_pdett_ry4_free_trig_transform(QOR_TT_FREE) { poisson::release(handle, ipar, stat); }
-void qor_pdett_ry4__free_trig_transform(QOR_TT_FREE) { poisson::release(handle, ipar, stat); }
+void qor_pdett_ry4_free_trig_transform(QOR_TT_FREE) { pde::release(handle, ipar, stat); }
+void qor_pdett_ry4__free_trig_transform(QOR_TT_FREE) { pde::release(handle, ipar, stat); }
 
 }  // namespace qor

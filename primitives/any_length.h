@@ -14,7 +14,9 @@
 #include "pum_dft.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::primitives {
+
+using namespace dft;
 
 template<class T> class any_length {
 public:
@@ -216,4 +218,4 @@ private:
   const T* chirp;
 };
 
-}  // namespace qor
+}  // namespace qor::primitives

@@ -3,7 +3,9 @@
 #include "codelets.h"
 #include "dft/fft/small_dft.h"
 
-namespace qor {
+namespace qor::primitives {
+
+using namespace dft;
 namespace {
 
 // Where a scaled codelet multiplies: callers rely on the rounding.
@@ -167,4 +169,4 @@ constexpr std::array<codelet<R>, 12 * 16> codelet_tables<R>::orders =
 template<class R>
 constexpr std::array<codelet<R>, 12 * 6> codelet_tables<R>::powers_of_two = groups_of<R, 1, 2, 4, 8, 16, 32>();
 
-}  // namespace qor
+}  // namespace qor::primitives

@@ -5,7 +5,7 @@
 
 #include "qor_types.h"
 
-namespace qor {
+namespace qor::primitives {
 
 // One entry. Scaled codelets take the factor last.
 template<class R> union codelet {
@@ -39,4 +39,4 @@ template<class R> codelet<R> codelet_of(int64_t n, int group) {
   return n == 32 ? pum_dft_codelet_table_pow2<R>[group * 6 + 5] : pum_dft_codelet_table<R>[group * 16 + n - 1];
 }
 
-}  // namespace qor
+}  // namespace qor::primitives

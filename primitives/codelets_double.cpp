@@ -1,3 +1,3 @@
 #include "codelet_tables.h"
 
-template struct qor::codelet_tables<double>;
+template struct qor::primitives::codelet_tables<double>;

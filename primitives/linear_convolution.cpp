@@ -7,7 +7,7 @@
 #include "pum_dft.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::primitives {
 namespace {
 
 // to += a * b. Four values of b at a time meet a run of a, so that each result is loaded and stored once for four
@@ -120,4 +120,4 @@ int32_t pum_conv_s_1d(const float* a, int32_t na, const float* b, int32_t nb, fl
   return convolve<float>(a, na, b, nb, to);
 }
 
-}  // namespace qor
+}  // namespace qor::primitives

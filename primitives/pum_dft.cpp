@@ -11,7 +11,9 @@
 #include "numeric/work_array.h"
 #include "real_step.h"
 
-namespace qor {
+namespace qor::primitives {
+
+using namespace dft;
 
 struct pum_dft_spec {
   int32_t kind, length;
@@ -304,4 +306,4 @@ COMPLEX(z, cdouble, double) COMPLEX(c, cfloat, float)
   int32_t pum_dft_##k##_inv_ccs(const R* in, R* out, const pum_dft_spec* s, void* b) { return real_inverse<T>(in, out, s, b, dft_ccs); }
 REAL(d, cdouble, double) REAL(s, cfloat, float)
 
-}  // namespace qor
+}  // namespace qor::primitives

@@ -3,7 +3,7 @@
 #pragma once
 #include "qor_types.h"
 
-namespace qor {
+namespace qor::primitives {
 
 enum pum_status : int32_t {
   pum_ok = 0,
@@ -48,4 +48,4 @@ PUM_DFT_COMPLEX(z, cdouble, double) PUM_DFT_COMPLEX(c, cfloat, float)
 PUM_DFT_REAL(d, double) PUM_DFT_REAL(s, float)
 #undef PUM_DFT_REAL
 
-}  // namespace qor
+}  // namespace qor::primitives

@@ -5,7 +5,9 @@
 #include "numeric/registers.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::primitives {
+
+using namespace dft;
 
 // The step's multipliers of bins 1 .. n/4 + 1: -(1 + i w)/2, with w = exp(-2 pi i k/n). Where two bins share a
 // register, theirs stand ready to be multiplied.
@@ -68,4 +70,4 @@ void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, r
   if (h % 2 == 0) out[h / 2] = (Way == forward ? 1 : twice) * conj(rest[h / 2 - k]);
 }
 
-}  // namespace qor
+}  // namespace qor::primitives

@@ -2,7 +2,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int> struct row_of_blocks {
   Int base, layout;                                // layout 0: blocks by rows
@@ -90,4 +90,4 @@ void add_unsorted(int64_t size, const row_of_blocks<T, Int>& a, const row_of_blo
   for (int64_t i = 0; i < own; ++i) marker[a.column(i)] = 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -5,7 +5,7 @@
 
 #include "numeric/registers.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int>
 void multiply_bands(int64_t full_blocks, int64_t last_rows, int64_t cols, const Int* piece_ptr, const Int* first_col,
@@ -40,4 +40,4 @@ void multiply_bands(int64_t full_blocks, int64_t last_rows, int64_t cols, const 
   }
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

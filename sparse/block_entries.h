@@ -9,7 +9,7 @@
 #include "numeric/ordered_sum.h"
 #include "symmetric_products.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // Values of a block that multiply lines: value k for line i of C.
 template<class T, bool AlongLines> struct multipliers {
@@ -222,4 +222,4 @@ void rank_k_of_blocks(int64_t start, int64_t end, Int* marker, Int* passed, cons
       for (int64_t p = a.begin(r); p < a.end(r); ++p) marker[a.column(p)] = -2;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

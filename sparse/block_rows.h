@@ -4,7 +4,7 @@
 
 #include "numeric/complex.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int> struct block_rows {
   const T* values;
@@ -35,4 +35,4 @@ template<int... Sizes, class Body> inline auto by_size(int64_t size, const Body&
     }(std::integer_sequence<int, Sizes...>());
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -8,7 +8,7 @@
 #include "qor_core_lapack.h"
 #include "qor_sparse_bsr_solves.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T> struct core_lapack;
 #define CORE(p, T)                                       \
@@ -170,4 +170,4 @@ int32_t solve_triangle_of_blocks(
   return sparse_ok;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -7,7 +7,7 @@
 #include "qor_gemm_objects.h"
 #include "qor_sparse_bsr_solves.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T> struct aligned_products : products<T> {
   int64_t terms_to_alignment() const { return lead_of(this->x); }
@@ -182,4 +182,4 @@ int32_t smooth_upper_blocks(
   return sparse_ok;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

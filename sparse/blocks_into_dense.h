@@ -3,7 +3,7 @@
 #include "blocks_times_dense.h"
 #include "into_dense.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // n elements of each of `size` rows, from `offset` on: cleared, or multiplied by beta. Returns c.
 template<class T> T* scaled_block_row(int64_t size, int64_t n, const T& beta, T* c, int64_t ldc, int64_t offset) {
@@ -56,4 +56,4 @@ int64_t add_block_row_product(int64_t count, const Int* a_columns, const T* a_va
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -5,7 +5,7 @@
 #include "block_rows.h"
 #include "numeric/block_lines.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // body<W>(first) for n values of a line, as many together as fill some registers.
 template<class T, int Whole, int Registers = 2, class Body> inline void by_pieces(int64_t n, const Body& body) {
@@ -136,4 +136,4 @@ int64_t multiply_dense(int64_t start, int64_t end, const block_rows<T, Int>& a, 
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

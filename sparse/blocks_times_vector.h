@@ -9,7 +9,7 @@
 #include "numeric/ordered_sum.h"
 #include "sparse_matrix.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 enum class alpha_at {
   x,          // y := beta y at first, then each product joins it
@@ -337,4 +337,4 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -3,7 +3,7 @@
 #pragma once
 #include "qor_types.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 enum class form {
   nothing,
@@ -49,4 +49,4 @@ constexpr mv_case case_of(int32_t type, int32_t operation, int32_t mode, int32_t
   }
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -5,7 +5,7 @@
 #include "qor_sparse.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 namespace {
 
 template<class T> scratch_array<T> take_owned(int64_t n, int64_t element_size = sizeof(T)) {
@@ -194,10 +194,10 @@ int32_t convert_bsr(sparse_matrix_handle<Int>* source, Int block_size, int32_t l
 }
 
 }  // namespace
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return executor::algorithm given; }
+  result name parameters { return sparse::algorithm given; }
 QOR_SPARSE_COPIES(DEFINE, i4, int32_t)
 QOR_SPARSE_COPIES(DEFINE, i8, int64_t)
 

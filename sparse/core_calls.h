@@ -2,7 +2,7 @@
 #pragma once
 #include "qor_core_sparse.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int> struct core;
 #define CORE(p, T, w, Int)                                                                    \
@@ -32,4 +32,4 @@ FOR_SPARSE(CORE)
 FOR_INDEX_WIDTHS(CORE)
 #undef CORE
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

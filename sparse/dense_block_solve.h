@@ -3,7 +3,7 @@
 #pragma once
 #include "numeric/registers.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<int N, bool Lower, class T>
 inline void solve_dense_block(const T* block, const T* rhs, T* x, const T* inv_diag) {
@@ -25,4 +25,4 @@ template<int N, class T> void solve_upper_block(const T* block, const T* rhs, T*
   solve_dense_block<N, false>(block, rhs, x, inv_diag);
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -4,7 +4,7 @@
 #include "blocks_times_vector.h"
 #include "described_product.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // Each form adds up a block's products for one element and joins them to it: at once for small blocks, one by one
 // else. Long rows may take other sums, which don't wait for the block before: real ones two by rows, double precision
@@ -280,4 +280,4 @@ int64_t multiply_described_blocks(int64_t start, int64_t end, const block_rows<T
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -8,7 +8,7 @@
 #include "numeric/in_double.h"
 #include "row_sum.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // What a sum takes where conjugated entries join it. Single precision forms each such step in double.
 template<class T, bool Conjugated>
@@ -200,4 +200,4 @@ void multiply_described_lines(int64_t start, int64_t end, int64_t base, const In
   }(std::make_integer_sequence<int, detail::cases.count>());
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

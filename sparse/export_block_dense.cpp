@@ -4,9 +4,9 @@
 
 namespace qor {
 
-using namespace executor;
+using namespace sparse;
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { return executor::kernel given; }
+  result name parameters { return sparse::kernel given; }
 #define DEFINE(p, T, w, Int)                              \
   QOR_SPARSE_BLOCKS_TIMES_DENSE(DEFINE_ONE, p, T, w, Int) \
   QOR_SPARSE_BLOCKS_INTO_DENSE(DEFINE_ONE, p, T, w, Int)

@@ -5,7 +5,7 @@
 
 namespace qor {
 
-using namespace executor;  // the lists name what algorithms are given
+using namespace sparse;  // the lists name what algorithms are given
 
 #define DEFINE(result, name, algorithm, parameters, given) \
   result name parameters { algorithm given; }

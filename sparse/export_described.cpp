@@ -6,11 +6,11 @@ namespace qor {
 
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
   result name parameters {                                  \
-    executor::kernel given;                                 \
+    sparse::kernel given;                                 \
     return 0;                                               \
   }
 #define DEFINE(p, T, w, Int) QOR_SPARSE_DESCRIBED(DEFINE_ONE, p, T, w, Int)
-using executor::case_of;
+using sparse::case_of;
 FOR_SPARSE(DEFINE)
 
 }  // namespace qor

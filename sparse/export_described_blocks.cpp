@@ -5,9 +5,9 @@
 namespace qor {
 
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { return executor::kernel given; }
+  result name parameters { return sparse::kernel given; }
 #define DEFINE(p, T, w, Int) QOR_SPARSE_DESCRIBED_BLOCKS(DEFINE_ONE, p, T, w, Int)
-using executor::block_rows;
+using sparse::block_rows;
 FOR_SPARSE(DEFINE)
 
 }  // namespace qor

@@ -3,7 +3,7 @@
 #include "spblas/general_rows.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 
 // Rows lie one behind the other. Positions of complex matrices may decrease: such a row has no entries, and the next
 // one begins in its place. use(r, count, a): rows r .. r+count-1 are those of a.
@@ -35,8 +35,8 @@ void multiply_general_rows(int64_t rows, const T& beta, const T& alpha, T* y, co
   if (rows <= 0) return;
   const bool long_rows = double(int64_t(rows_start[rows]) - rows_start[0]) / double(rows) > short_row<T>;
   each_run_of_rows(rows, values, rows_start, col_indx, [&](int64_t r, int64_t count, const csr_matrix<T, Int>& a) {
-    if (long_rows) sparse::rows_times_vector<long_row_order<T>, !Beta>(0, count, alpha, a, x, beta, y + r);
-    else sparse::rows_times_vector<sum_order{}, !Beta>(0, count, alpha, a, x, beta, y + r);
+    if (long_rows) spblas::rows_times_vector<long_row_order<T>, !Beta>(0, count, alpha, a, x, beta, y + r);
+    else spblas::rows_times_vector<sum_order{}, !Beta>(0, count, alpha, a, x, beta, y + r);
   });
 }
 
@@ -73,14 +73,14 @@ void spread_general_rows(int64_t rows, int64_t cols, int64_t base, const T& beta
     const T* values, const Int* rows_start, const Int* col_indx) {
   for (int64_t c = 0; c < cols; ++c) y[c] = is_zero(beta) ? T{} : beta * y[c];
   each_run_of_rows(rows, values, rows_start, col_indx, [&](int64_t r, int64_t count, const csr_matrix<T, Int>& a) {
-    if (count > 0) sparse::add_transposed_rows(0, count, alpha, a, x + r, y - base);
+    if (count > 0) spblas::add_transposed_rows(0, count, alpha, a, x + r, y - base);
   });
 }
 
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { executor::kernel given; }
+  result name parameters { sparse::kernel given; }
 #define DEFINE(p, T, w, Int) QOR_SPARSE_GENERAL(DEFINE_ONE, p, T, w, Int)
 FOR_SPARSE(DEFINE)
 

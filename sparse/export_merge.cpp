@@ -4,7 +4,7 @@
 #include "qor_sparse_vector.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 
 // body(i, load, store) for whole cache lines, then for single elements.
 template<class T, class Body> inline void each_line(int64_t start, int64_t end, const Body& body) {
@@ -43,10 +43,10 @@ template<class T> void merge_sums(int64_t start, int64_t end, int64_t ld, int64_
   });
 }
 
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { executor::kernel given; }
+  result name parameters { sparse::kernel given; }
 #define DEFINE(p, T, w, Int) QOR_SPARSE_MERGES(DEFINE_ONE, p, T, w, Int)
 FOR_SPARSE(DEFINE)
 

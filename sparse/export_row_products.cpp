@@ -5,10 +5,10 @@
 
 namespace qor {
 
-using namespace executor;  // the lists name what algorithms are given
+using namespace sparse;  // the lists name what algorithms are given
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { executor::algorithm given; }
+  result name parameters { sparse::algorithm given; }
 FOR_SPARSE_LIST(QOR_SPARSE_PRODUCT_KERNELS, DEFINE)
 
 }  // namespace qor

@@ -6,7 +6,7 @@
 namespace qor {
 
 #define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { executor::kernel given; }
+  result name parameters { sparse::kernel given; }
 #define DEFINE(p, T, w, Int) QOR_SPARSE_SLICED(DEFINE_ONE, p, T, w, Int)
 FOR_SPARSE(DEFINE)
 

@@ -9,11 +9,11 @@ namespace qor {
 
 #define DEFINE_PLAIN(result, name, kernel, parameters, given) \
   result name parameters {                                    \
-    executor::kernel given;                                   \
+    sparse::kernel given;                                   \
     return result();                                          \
   }
 #define DEFINE_STATUS(result, name, kernel, parameters, given) \
-  result name parameters { return executor::kernel given; }
+  result name parameters { return sparse::kernel given; }
 #define DEFINE(p, T, w, Int)                           \
   QOR_SPARSE_ROW_SOLVES(DEFINE_PLAIN, p, T, w, Int)    \
   QOR_SPARSE_DENSE_SOLVES(DEFINE_PLAIN, p, T, w, Int)  \

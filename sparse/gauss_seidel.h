@@ -7,7 +7,7 @@
 #include "row_solve.h"
 #include "sparse_matrix.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int> struct stored_triangle {
   int64_t n, base;
@@ -85,4 +85,4 @@ int32_t gauss_seidel_step(int64_t n, int64_t base, const T* values, const Int* r
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -4,7 +4,7 @@
 #include "qor_sparse.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 namespace {
 
 template<class T, class Int>
@@ -43,14 +43,14 @@ int32_t export_blocks(const sparse_matrix_handle<Int>* matrix, int32_t* index_ba
 }
 
 }  // namespace
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return executor::algorithm given; }
+  result name parameters { return sparse::algorithm given; }
 FOR_SPARSE_LIST(QOR_SPARSE_CREATION, DEFINE)
 
 #define DESTROY(w, Int) \
-  int32_t qor_sparse_destroy_##w##_ry4(sparse_matrix_handle<Int>* matrix) { return executor::destroy(matrix); }
+  int32_t qor_sparse_destroy_##w##_ry4(sparse_matrix_handle<Int>* matrix) { return sparse::destroy(matrix); }
 FOR_INDEX_WIDTHS(DESTROY)
 
 }  // namespace qor

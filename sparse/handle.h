@@ -8,7 +8,7 @@
 #include "qor_gemm_objects.h"
 #include "sparse_matrix.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 constexpr int32_t record_alignment = 4096;
 
@@ -210,4 +210,4 @@ int32_t make_coo(sparse_matrix_handle<Int>** out, int32_t value_type, int32_t in
   return sparse_ok;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

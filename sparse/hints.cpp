@@ -4,7 +4,7 @@
 #include "qor_sparse.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 namespace {
 
 enum class hinted { mv, dotmv, mm, sv, sm, symgs, lu_smoother };
@@ -154,12 +154,12 @@ template<class Int> int32_t initialize_eigensolver(Int* settings) {
 }
 
 }  // namespace
-}  // namespace executor
+}  // namespace sparse
 
-using executor::hinted;
+using sparse::hinted;
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return executor::algorithm given; }
+  result name parameters { return sparse::algorithm given; }
 QOR_SPARSE_HINTS(DEFINE, i4, int32_t)
 QOR_SPARSE_HINTS(DEFINE, i8, int64_t)
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // n elements of a row, c[offset] on: cleared, or multiplied by beta. Returns c.
 template<class T> T* scaled_row(int64_t n, const T& beta, T* c, int64_t offset) {
@@ -25,4 +25,4 @@ Int add_row_product(int64_t count, const Int* a_columns, const T* a_values, cons
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

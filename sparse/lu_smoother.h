@@ -3,7 +3,7 @@
 #pragma once
 #include "row_solve.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int>
 void smooth_plain_rows(
@@ -44,4 +44,4 @@ void smooth_compact_rows(int64_t n, const uint8_t* near_count, const uint8_t* fa
   for (int64_t r = n - 1; r >= 0; --r) move(-(near_count[r] + far_count[r])), solve(r);
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -6,7 +6,7 @@
 #include "qor_sparse_products.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 namespace {
 
 // Stages that complete a result which an earlier one has begun.
@@ -298,10 +298,10 @@ int32_t triple_product(int32_t operation, sparse_matrix_handle<Int>* a, sparse_m
 }
 
 }  // namespace
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return executor::algorithm given; }
+  result name parameters { return sparse::algorithm given; }
 FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DEFINE)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i4, int32_t)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i8, int64_t)

@@ -8,7 +8,7 @@
 
 #include "numeric/complex.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // Compressed rows as they are stored: positions and columns count from `base`.
 template<class T, class Int> struct stored_rows {
@@ -125,4 +125,4 @@ void count_rows(
   }
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -3,7 +3,7 @@
 #pragma once
 #include "row_sum.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // A unit diagonal is a divisor of 1. Double complex quotients multiply by one reciprocal; their parts are stored one by
 // one, and would wait if they were loaded as one.
@@ -59,4 +59,4 @@ void solve_conjugated_diagonal_row(
     x[r] = quotient<quotient_by::one_reciprocal>(alpha * rhs[r], conj(unit ? T{1} : values[diag_pos[r]]));
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

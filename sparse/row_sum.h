@@ -3,7 +3,7 @@
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // What a row's entries add to its sum or take away: their products with x.
 template<class T, class Int, bool Taken = true> struct row_products {
@@ -41,4 +41,4 @@ template<sum_order O, class T, class Terms> inline T sum_of(int64_t n, const Ter
   return ordered_sum<O, T>(n, terms, start);
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

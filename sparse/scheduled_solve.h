@@ -4,7 +4,7 @@
 #include "row_solve.h"
 #include "slices.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 template<class T, class Int> struct row_lists {  // of entries that meet rows of the same slice
   const Int *ptr, *columns;
@@ -80,4 +80,4 @@ void solve_backward(const slice_run& run, slice_set<T, Int> slices, const row_li
   }
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -6,7 +6,7 @@
 #include "slices.h"
 #include "sparse_matrix.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // How dot products take the rows of a slice. The last slice of a Gauss-Seidel product, and of ESB with beta = 0, has an
 // order of its own.
@@ -192,4 +192,4 @@ void multiply_dense_triangle(
       y[i] = terms::rounded(to_double(y[i]) + sum_of<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -6,7 +6,7 @@
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 inline constexpr int64_t rows_at_once = 32;
 
@@ -57,4 +57,4 @@ __attribute__((noinline)) void add_slice(
   go(std::integral_constant<int, 8>()), go(std::integral_constant<int, 4>()), go(std::integral_constant<int, 1>());
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

@@ -4,7 +4,7 @@
 #include "numeric/in_double.h"
 #include "row_products.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // Where the rows of T reach the current column. Rows come in rising order: what was passed once stays behind.
 template<class T, class Int> struct row_cursor {
@@ -190,4 +190,4 @@ void dense_rank_k_transposed(int64_t start, int64_t end, int64_t n, const stored
     }
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

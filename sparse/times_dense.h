@@ -2,7 +2,7 @@
 #pragma once
 #include "spblas/general_rows.h"
 
-namespace qor::executor {
+namespace qor::sparse {
 
 // Where rows begin 8 bytes off 16, the kernel for 32 single complex columns and wide indices gives column 0 its
 // entries in pairs: alpha (a b + a' b').
@@ -26,7 +26,7 @@ Int multiply_dense_rows(int64_t start, int64_t end, int64_t n, const T& alpha, c
   const csr_matrix<T, Int> a{values + first, col_indx + first, rows_start, rows_start + 1};
   b -= base * ldb;
   const auto multiply = [&](int64_t from, int64_t to) {
-    sparse::rows_times_dense_rows(from, to, n, alpha, a, b, ldb, beta, c, ldc);
+    spblas::rows_times_dense_rows(from, to, n, alpha, a, b, ldb, beta, c, ldc);
   };
   if constexpr (std::is_same_v<T, cfloat> && sizeof(Int) == 8)
     if (n == 32 && lead_of(c) == 1) {
@@ -64,10 +64,10 @@ Int multiply_dense_columns(int64_t start, int64_t end, int64_t n, const T& alpha
   const bool long_rows = double(int64_t(rows_end[end - 1]) - rows_start[start]) / double(rows) > 8;
   c += start;
   const auto columns = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t from, int64_t count) {
-    sparse::rows_times_dense_columns<O>(rows, count, alpha, a, b + from * ldb, ldb, beta, c + from * ldc, ldc);
+    spblas::rows_times_dense_columns<O>(rows, count, alpha, a, b + from * ldb, ldb, beta, c + from * ldc, ldc);
   };
   const auto column = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t j) {
-    sparse::rows_times_vector<O>(0, rows, alpha, a, b + j * ldb, beta, c + j * ldc);
+    spblas::rows_times_vector<O>(0, rows, alpha, a, b + j * ldb, beta, c + j * ldc);
   };
   if (!long_rows) columns(std::integral_constant<sum_order, sum_order{}>(), 0, n);
   else {
@@ -82,4 +82,4 @@ Int multiply_dense_columns(int64_t start, int64_t end, int64_t n, const T& alpha
   return 0;
 }
 
-}  // namespace qor::executor
+}  // namespace qor::sparse

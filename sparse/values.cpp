@@ -6,7 +6,7 @@
 #include "qor_sparse.h"
 
 namespace qor {
-namespace executor {
+namespace sparse {
 namespace {
 
 template<class T> T reciprocal(T value) {
@@ -101,10 +101,10 @@ int32_t update_values(
 }
 
 }  // namespace
-}  // namespace executor
+}  // namespace sparse
 
 #define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return executor::algorithm given; }
+  result name parameters { return sparse::algorithm given; }
 FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, DEFINE)
 
 }  // namespace qor

@@ -2,7 +2,7 @@
 #pragma once
 #include "bsr_block.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 struct conjugated {
   bool direct = false, mirrored = false, diagonal = false;
@@ -97,4 +97,4 @@ inline __attribute__((always_inline)) void each_of_triangle(
     });
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

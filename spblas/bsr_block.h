@@ -5,7 +5,7 @@
 #include "dense_view.h"
 #include "summation_order.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, class Int> struct bsr_matrix {
   const T* values;
@@ -136,4 +136,4 @@ inline T short_sum(const T* a, int64_t step, const T* x, int64_t n) {
 template<class T>
 inline constexpr term_order single_pairs = std::is_same_v<T, float> ? term_order::pairs : term_order::rising;
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -3,7 +3,7 @@
 #pragma once
 #include "bsr_block.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Solves with one triangle of a block whose element (r, c) stands at r rows + c columns.
 template<class T, class X>
@@ -175,4 +175,4 @@ void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b,
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -6,7 +6,7 @@
 #include "block_column.h"
 #include "numeric/block_lines.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Several neighbouring columns of row-major operands; alpha goes into the entries, and every term into C.
 template<class T, int W> struct block_strip {
@@ -229,4 +229,4 @@ void bsr_dense(int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_oper
   else bsr_triangular<K.base>(codes..., m, a, alpha, d);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -6,7 +6,7 @@
 
 #include "block_column.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // A block row of N rows: some blocks at a time, each with sums of its own.
 template<int N, int Base, class T, class Int>
@@ -186,4 +186,4 @@ void bsr_symmetric_times_vector(
   });
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

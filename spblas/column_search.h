@@ -4,7 +4,7 @@
 
 #include "numeric/sparse_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Where a search of n column numbers stops: from the left at the first that isn't below `column` (else at n), from the
 // right at the last that isn't above it (else at -1), wherever the others lie. Processors predict where a plain loop
@@ -92,4 +92,4 @@ template<class T, class Int> number_span columns_used(const csr_matrix<T, Int>& 
   return found.counted_from(base);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

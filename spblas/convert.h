@@ -4,7 +4,7 @@
 #pragma once
 #include "one_based_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Rows, or columns: entries p of row r stand at positions[r] - base and on; r counts from 0, indices from the base.
 template<class T, class Int> struct compressed {
@@ -275,4 +275,4 @@ void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T
   each([&](int64_t k, int64_t distance, int64_t p) { sky_val[sky_ptr[k + 1] - base - 1 - distance] = csr_val[p]; });
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -4,7 +4,7 @@
 #include "copied_columns.h"
 #include "kernel_name.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, class Int> struct coo_matrix {
   const T* values;
@@ -181,4 +181,4 @@ void coo_packed(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> a
   transpose(rows, last, sum, last, 1, work, 1, rows);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

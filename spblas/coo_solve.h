@@ -5,7 +5,7 @@
 #include "coo_product.h"
 #include "summation_order.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // The sum of one row's terms. Real sums that take turns get names of their own: as vectors of one value they would go
 // through memory.
@@ -125,4 +125,4 @@ void coo_solve(
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 #include "numeric/caches.h"
 #include "numeric/work_array.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Complex columns with their real parts together and their imaginary parts together: products need no part moved.
 template<class R, int W> struct parts_apart {
@@ -179,4 +179,4 @@ void by_copied_strips(
       first - 1);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -3,7 +3,7 @@
 #pragma once
 #include "csr_triangles.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr_triangles<K, Int, X, Y> {
   using triangles = csr_triangles<K, Int, X, Y>;
@@ -104,4 +104,4 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
   }
 };
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

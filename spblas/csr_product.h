@@ -4,7 +4,7 @@
 #include "csr_spread.h"
 #include "csr_times_dense.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // y := beta y + alpha op(A) x over the rows first .. last (from 1) of A. Kinds that reach other rows scale k
 // elements of y on every call: each piece needs a y of its own.
@@ -98,4 +98,4 @@ void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t 
         first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.triangle != triangle::upper);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

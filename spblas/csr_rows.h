@@ -7,7 +7,7 @@
 #include "numeric/caches.h"
 #include "summation_order.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<kernel K, class Int, class X, class Y> struct csr_rows {
   using T = value_of<K>;
@@ -215,4 +215,4 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
   }
 };
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

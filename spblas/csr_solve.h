@@ -7,7 +7,9 @@
 #include "numeric/work_array.h"
 #include "trans/tile.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
+
+using namespace trans;
 
 // Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
 template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
@@ -267,4 +269,4 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -3,7 +3,7 @@
 #pragma once
 #include "csr_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<kernel K, class Int, class X, class Y> struct csr_spread : csr_rows<K, Int, X, Y> {
   using rows = csr_rows<K, Int, X, Y>;
@@ -78,4 +78,4 @@ template<kernel K, class Int, class X, class Y> struct csr_spread : csr_rows<K, 
   }
 };
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 #include "copied_columns.h"
 #include "csr_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
 template<kernel K, class Int, class X, class Y>
@@ -173,4 +173,4 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
       first - 1);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

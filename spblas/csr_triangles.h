@@ -3,7 +3,7 @@
 #pragma once
 #include "csr_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<K, Int, X, Y> {
   using rows = csr_rows<K, Int, X, Y>;
@@ -14,7 +14,7 @@ template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<
   bool lower = K.triangle != triangle::upper;  // the one that counts
 
   // Loops that are told the first row's number serve both index bases.
-  auto for_any_base() const { return csr_triangles<sparse::for_any_base(K), Int, X, Y>{a, x, y, alpha, beta, lower}; }
+  auto for_any_base() const { return csr_triangles<spblas::for_any_base(K), Int, X, Y>{a, x, y, alpha, beta, lower}; }
 
   // The columns from .. end-1 of a row lie in its triangle; one comparison tells.
   struct column_range {
@@ -225,4 +225,4 @@ template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<
   }
 };
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 
 #include "numeric/neighbours.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
@@ -172,4 +172,4 @@ __attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

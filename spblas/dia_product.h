@@ -7,7 +7,7 @@
 #include "dense_view.h"
 #include "kernel_name.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, class Int> struct dia_matrix {
   const T* values;
@@ -183,4 +183,4 @@ void dia_dense(const kernel& k, int64_t first, int64_t last, int64_t m, int64_t 
   by_fours(first, last, [&](auto width, int64_t j) { product.template run<width>(b + j * ldb, c + j * ldc); });
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

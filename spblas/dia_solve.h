@@ -4,7 +4,7 @@
 #pragma once
 #include "dia_product.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Positions of stored diagonals, from 1: those off the main diagonal, and the main one.
 struct dia_triangle {
@@ -116,4 +116,4 @@ void find_diagonals(bool lower, bool unit, const Int* distances, Int count, Int*
   *missing = unit || stored ? 0 : -1;
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -4,7 +4,7 @@
 #include "qor_spblas_bsr.h"
 
 namespace qor {
-using namespace sparse;
+using namespace spblas;
 }
 
 // A call without work reads nothing more. A diagonal of ones names no column, and nothing tells what they begin with.

@@ -4,7 +4,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 // Calls without work read nothing but the sizes that say so.
 #define DEFINE(T, name)                                      \

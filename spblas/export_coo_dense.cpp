@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 #define DEFINE(T, name)                                                                                                \
   DEFINE_KERNEL(COO_DENSE_PIECE, T, name, constexpr bool triangular = K.kind == kind::triangular;                      \

@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 #define DEFINE(T, name)                                                                                          \
   DEFINE_KERNEL(COO_VECTOR_PIECE, T, name, constexpr bool piece = takes_pieces(K);                               \

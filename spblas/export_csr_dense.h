@@ -4,7 +4,7 @@
 #include "qor_spblas_csr.h"
 
 namespace qor {
-using namespace sparse;
+using namespace spblas;
 }
 
 #define DEFINE(T, name)                                                                                             \

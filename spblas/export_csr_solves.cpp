@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 // Only a diagonal matrix is scaled: the others may get no alpha at all.
 #define DEFINE(T, name)                    \

@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 #define DEFINE(T, name)                                                                  \
   DEFINE_KERNEL(CSR_VECTOR_PIECE, T, name,                                               \

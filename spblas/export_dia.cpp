@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 // A diagonal matrix has no k to read.
 #define DEFINE(T, name)              \

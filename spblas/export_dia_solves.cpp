@@ -3,7 +3,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 // Only the position of a main diagonal that is read may be asked for.
 template<class Int> dia_triangle triangle_at(const kernel& k, DIA_POSITIONS(Int)) {

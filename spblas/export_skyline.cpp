@@ -4,7 +4,7 @@
 
 namespace qor {
 
-using namespace sparse;
+using namespace spblas;
 
 // A lower triangle as it is and an upper one transposed are the stored rows.
 template<class Int> static bool by_rows(const Int* notrans, const Int* lower) {

@@ -9,7 +9,7 @@
 namespace qor {
 
 #define DEFINE(name, tool, parameters, given) \
-  void name parameters { sparse::tool given; }
+  void name parameters { spblas::tool given; }
 QOR_SPBLAS_ALL_TOOLS(DEFINE)
 
 #define DEFINE_MEMORY(prefix)                                                                                        \

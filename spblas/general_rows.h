@@ -4,7 +4,7 @@
 #include "csr_spread.h"
 #include "csr_times_dense.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, class Int>
 inline constexpr kernel general_kernel{
@@ -43,4 +43,4 @@ void rows_times_dense_columns(
   csr_times_columns<general_kernel<T, Int>, O>(1, n, m, alpha, a, b, ldb, c, ldc, beta);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

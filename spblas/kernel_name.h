@@ -13,7 +13,7 @@
 
 #include "numeric/complex.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 enum class kind { general, symmetric, hermitian, skew, triangular, diagonal };
 enum class triangle { none, lower, upper, either };  // either: told at run time
@@ -22,8 +22,8 @@ struct kernel {
   char type;                                  // of the values: s d c z
   bool wide;                                  // 64-bit integers
   int base;                                   // of stored column numbers
-  sparse::kind kind;
-  sparse::triangle triangle = triangle::none;  // which counts: of A, or of op(A) if A is skew
+  spblas::kind kind;
+  spblas::triangle triangle = triangle::none;  // which counts: of A, or of op(A) if A is skew
   bool unit = false;                          // ones on the diagonal, whatever is stored there
   bool transposed = false, conjugated = false;  // op(A)
   bool row_major = false;                     // dense operands
@@ -82,7 +82,7 @@ template<class T> inline constexpr char letter_of = type_letters[2 * is_complex<
 // What a kernel has no use for may come with any address: it isn't read.
 template<class T> inline T read_if(bool used, const T* at) { return used ? *at : T{}; }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas
 
 // What SPARSE_DECLARE declares. The body serves both widths of integers; it knows the parameters, and their type as
 // Int.

@@ -6,7 +6,7 @@
 
 #include "one_based_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Rows first to last of A B, which has n columns. The entries of a row come in the order in which its columns
 // are first met; `before` of them stand before the first row, when all is done in one pass.
@@ -183,4 +183,4 @@ void csrmultd_ker_t(const Int* conjugate, int64_t m, int64_t n, int64_t k, const
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

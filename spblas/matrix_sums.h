@@ -2,7 +2,7 @@
 #pragma once
 #include "one_based_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 // Where the entries of a result go: into a count, or into storage. Values are computed only to be stored.
 struct entry_count {
@@ -84,4 +84,4 @@ void mcsradd_tr(const Int* conjugate, int64_t m, int64_t n, int64_t request, int
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

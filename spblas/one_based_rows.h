@@ -10,7 +10,7 @@
 #include "numeric/partition_sort.h"
 #include "numeric/work_array.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 constexpr int one_pass = 0, count_only = 1, fill = 2;
 constexpr int64_t no_limit = std::numeric_limits<int64_t>::max();
@@ -82,4 +82,4 @@ template<class T, class Int> struct transposed_rows {
 // The flag of complex kernels; real ones do not read it.
 template<class T, class Int> bool conjugates(const Int* flag) { return is_complex<T> && *flag != 0; }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T, class Int> struct skyline_matrix {
   struct segment {                            // of row i: columns first .. i, the diagonal last
@@ -95,4 +95,4 @@ template<class T, class Int> void skyline_solve(bool transposed, bool unit, int6
   }
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 #include "kernel_name.h"
 #include "numeric/ordered_sum.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 enum class step {
   product,              // a row's own sum, vector
@@ -97,4 +97,4 @@ constexpr bool joins_in_turn(const sum_order& o) {
   return o.lanes == 1 && o.across_registers == join::in_order && o.rest == leftover::one_by_one;
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 
 #include "numeric/ordered_sum.h"
 
-namespace qor::sparse {
+namespace qor::spblas {
 
 template<class T> void ones(T& x) { x = T{1}; }
 template<class T> void neones(T& x) { x = -x; }
@@ -63,4 +63,4 @@ template<class T> void split_symu_par(int64_t n, int64_t stride, int64_t count, 
   add_block<order>(n, count, [=](int64_t k) { return buffers[1 + k] + (count - 1 - k) * stride; }, y);
 }
 
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -6,7 +6,7 @@
 #include "copy.h"
 #include "numeric/caches.h"
 
-namespace qor {
+namespace qor::trans {
 
 enum class operation { plain, transposed, conjugated, both };      // both: transposed and conjugated
 constexpr bool transposes(operation op) { return op == operation::transposed || op == operation::both; }
@@ -89,4 +89,4 @@ template<class T> adder<T> adder_for(operation a, operation b) {
   return all[int(a) * 4 + int(b)];
 }
 
-}  // namespace qor
+}  // namespace qor::trans

@@ -4,7 +4,7 @@
 #include "numeric/caches.h"
 #include "tile.h"
 
-namespace qor {
+namespace qor::trans {
 
 // Who reads a result next. One that is larger than the caches goes past them when nobody waits for it.
 enum class next_reader { at_once, later };
@@ -75,4 +75,4 @@ void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64
           move_one(change, a + i * lda + j * stepa, b + i * ldb + j * stepb);
 }
 
-}  // namespace qor
+}  // namespace qor::trans

@@ -7,7 +7,7 @@
 #include "qor_trans.h"
 #include "transpose.h"
 
-namespace qor {
+namespace qor::trans {
 namespace {
 
 template<class T> std::optional<operation> operation_of(char letter) {
@@ -128,6 +128,11 @@ template<class T> void sum(QOR_TRANS_SUM(T)) {
 }
 
 }  // namespace
+
+}  // namespace qor::trans
+
+namespace qor {
+using namespace trans;
 
 #define EXPORTS(p, T)                                                                                \
   void qor_trans_ry4_qor_##p##imatcopy(QOR_TRANS_IN_PLACE(T)) {                                      \

@@ -5,7 +5,7 @@
 
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::trans {
 
 #define QOR_INLINE inline __attribute__((always_inline))
 
@@ -124,4 +124,4 @@ template<class T, class Change> void transpose_diagonal_tile(uint64_t n, const C
   }
 }
 
-}  // namespace qor
+}  // namespace qor::trans

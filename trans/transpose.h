@@ -5,7 +5,7 @@
 #include "numeric/caches.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::trans {
 
 namespace detail {
 
@@ -192,4 +192,4 @@ void transpose_in_place(uint64_t m, uint64_t n, const Change& change, T* ab, uin
   copy_lines(n, m, unchanged<T>{}, scratch.data, m, ab, ldb, next_reader::later);
 }
 
-}  // namespace qor
+}  // namespace qor::trans

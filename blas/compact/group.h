@@ -3,7 +3,7 @@
 #pragma once
 #include "numeric/registers.h"
 
-namespace qor::compact {
+namespace qor::blas::compact {
 
 // What the registers of an element, or the element itself, are made of.
 template<class V> struct scalar_in {
@@ -115,4 +115,4 @@ inline f32x4 refined_root(f32x4 x) {
   return (t * (e * t - 3)) * -0.5f;
 }
 
-}  // namespace qor::compact
+}  // namespace qor::blas::compact

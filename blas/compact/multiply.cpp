@@ -5,7 +5,7 @@
 #include "numeric/ordered_sum.h"
 #include "qor_blas_compact.h"
 
-namespace qor::compact {
+namespace qor::blas::compact {
 namespace {
 
 // The order in which a sum takes its terms, by what an element is: a single complex matrix sums from zero and adds C.
@@ -131,9 +131,14 @@ template<class T, class R> void multiply(QOR_GEMM_COMPACT(T, R)) {
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::blas::compact
+
+namespace qor::blas {
+
+}  // namespace qor::blas
 
 namespace qor {
+using namespace blas;
 
 #define DEFINE(p, T, R)                                                                                        \
   void qor_blas_ry4_x##p##gemm_compact(QOR_GEMM_COMPACT(T, R)) {                                               \

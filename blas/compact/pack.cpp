@@ -5,7 +5,7 @@
 #include "group.h"
 #include "qor_blas_compact.h"
 
-namespace qor::compact {
+namespace qor::blas::compact {
 namespace {
 
 enum class direction { pack, unpack };
@@ -46,9 +46,14 @@ void move(
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::blas::compact
+
+namespace qor::blas {
+
+}  // namespace qor::blas
 
 namespace qor {
+using namespace blas;
 
 #define DEFINE(p, T, R)                                                                                               \
   void qor_blas_ry4_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a, int64_t lda, R* ap, \

@@ -4,7 +4,7 @@
 #include "numeric/options.h"
 #include "qor_blas_compact.h"
 
-namespace qor::compact {
+namespace qor::blas::compact {
 namespace {
 
 // What brings b to b / a, a from the diagonal. On the left each element is divided, on the right it meets a reciprocal,
@@ -86,9 +86,14 @@ template<class T, class R> void solve(QOR_TRSM_COMPACT(T, R)) {
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::blas::compact
+
+namespace qor::blas {
+
+}  // namespace qor::blas
 
 namespace qor {
+using namespace blas;
 
 #define DEFINE(p, T, R)                                                                              \
   void qor_blas_ry4_x##p##trsm_compact(QOR_TRSM_COMPACT(T, R)) {                                     \

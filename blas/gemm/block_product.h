@@ -5,7 +5,7 @@
 #include "numeric/caches.h"
 #include "odd_rows.h"
 
-namespace qor {
+namespace qor::blas {
 
 // How a kernel is told where B is. The last form adds as if B were a panel: only the library's own drivers
 // ask for it, of its own kernels.
@@ -212,4 +212,4 @@ template<class T> void block_product<T>::run() const {
 FOR_ALL(ONCE)
 #undef ONCE
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -13,7 +13,7 @@
 #include "qor_core.h"
 #include "unpacked.h"
 
-namespace qor {
+namespace qor::blas {
 
 // A descriptor as the core would fill it.
 template<class T> gemm_kernel_desc own_descriptor();
@@ -186,4 +186,4 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
   return 0;
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -4,7 +4,7 @@
 #include "numeric/caches.h"
 #include "tile_kernel.h"
 
-namespace qor {
+namespace qor::blas {
 
 // Sixteen columns x of the large matrix at a time, times up to sixteen numbers each. Everything is real: complex
 // matrices take part as their parts.
@@ -126,4 +126,4 @@ inline __attribute__((always_inline)) void add_scaled(const T& alpha, int64_t de
   add(std::true_type());
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -4,7 +4,9 @@
 #include "joined_terms.h"
 #include "trans/tile.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
+
+using namespace trans;
 
 // Some steps of the depth for some columns of C.
 template<class T, joining J, int Steps, int Columns, class X, class Change, class Factor>
@@ -128,4 +130,4 @@ void update_transposed(
     }
 }
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

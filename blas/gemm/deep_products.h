@@ -5,7 +5,7 @@
 #include "numeric/caches.h"
 #include "tile_kernel.h"
 
-namespace qor {
+namespace qor::blas {
 
 template<class T> class deep_products {
   using R = real_of<T>;
@@ -92,4 +92,4 @@ private:
   }
 };
 
-}  // namespace qor
+}  // namespace qor::blas

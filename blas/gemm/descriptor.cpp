@@ -7,7 +7,7 @@
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 
 #define BLOCK_PRODUCT(p, T) template void block_product<T>::run() const;
 FOR_ALL(BLOCK_PRODUCT)
@@ -172,6 +172,11 @@ template<class T> int32_t buffers(int32_t request, void** raw, gemm_kernel_desc*
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define DESCRIPTOR(p, T)                                                                                               \
   void qor_blas_ry4_##p##gemm_num_kernels(int32_t* number) { *number = precision<T>.kernels; }                         \

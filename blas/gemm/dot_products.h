@@ -7,7 +7,7 @@
 #include "numeric/work_array.h"
 #include "row_updates.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
 
 // The order of a sum depends on the place of its element: sum<order>() is called with it.
 template<class T, class A, transposition FormA, transposition FormB, class Sum>
@@ -93,7 +93,7 @@ private:
 
   // use(sum) where the order of the element (i, j) is known: returned through branches, sums would go by memory.
   template<class Terms, class Use> void sum_up(int64_t i, int64_t j, const Terms& terms, const Use& use) const {
-    using S = decltype(detail::single_term(terms, 0));
+    using S = decltype(qor::detail::single_term(terms, 0));
     by_place<T, A, FormA, FormB>(i, j, m, n, [&]<sum_order O>() { use(ordered_sum<O, S>(k, terms)); });
   }
 
@@ -286,4 +286,4 @@ private:
   }
 };
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

@@ -5,7 +5,7 @@
 #include "deep_products.h"
 #include "gemm.h"
 
-namespace qor {
+namespace qor::blas {
 
 template<class T> struct gemm_problem {
   const char *transa, *transb;
@@ -91,4 +91,4 @@ int64_t multiply_few_columns(const gemm_problem<T>& p, transposition ta, transpo
 }
 
 }  // namespace detail
-}  // namespace qor
+}  // namespace qor::blas

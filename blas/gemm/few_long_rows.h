@@ -4,7 +4,7 @@
 #include "column_products.h"
 #include "numeric/caches.h"
 
-namespace qor::detail {
+namespace qor::blas::detail {
 
 template<class T> struct few_long_rows {
   using R = real_of<T>;
@@ -104,4 +104,4 @@ private:
   }
 };
 
-}  // namespace qor::detail
+}  // namespace qor::blas::detail

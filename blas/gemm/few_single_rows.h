@@ -4,7 +4,7 @@
 #include "numeric/caches.h"
 #include "tile_kernel.h"
 
-namespace qor::detail {
+namespace qor::blas::detail {
 
 class few_single_rows {
   using V = f32x4;
@@ -79,4 +79,4 @@ private:
   }
 };
 
-}  // namespace qor::detail
+}  // namespace qor::blas::detail

@@ -3,7 +3,7 @@
 #pragma once
 #include "column_updates.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
 
 enum class joins { overwriting, scaled, unscaled };
 
@@ -87,4 +87,4 @@ bool add_few_steps(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, 
   }
 }
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

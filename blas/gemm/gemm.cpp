@@ -6,7 +6,9 @@
 #include "unpacked.h"
 #include "trans/transpose.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>;
@@ -83,6 +85,11 @@ static void lay_down(
   template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,    \
       const T*, int64_t, const T&, T*, int64_t, int);
 FOR_ALL(INSTANTIATE)
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(p, T)                                                                                               \
   void qor_blas_ry4_x##p##gemm(GEMM_ARGUMENTS(T)) {                                                                 \

@@ -4,7 +4,7 @@
 #include "numeric/complex.h"
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::blas {
 
 // C := alpha op(A) op(B) + beta C, by whichever road fits the size: the same results as x?gemm.
 template<class T>
@@ -33,4 +33,4 @@ template<class T> inline void clear(int64_t n, T* c) {
 // C := beta C; with beta = 0 C is not read.
 template<class T> void scale(int64_t m, int64_t n, const T& beta, T* c, int64_t ldc);
 
-}  // namespace qor
+}  // namespace qor::blas

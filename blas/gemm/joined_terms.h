@@ -5,7 +5,7 @@
 #include "numeric/caches.h"
 #include "panels.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
 
 // A register of A's values as they meet values of T. A real one meets both parts of a complex value.
 template<class T, class A> inline register_of<T> load_as(const A* from) {
@@ -134,4 +134,4 @@ template<class T> struct shared_values {
   }
 };
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

@@ -4,7 +4,7 @@
 #include "numeric/ordered_sum.h"
 #include "tile_kernel.h"
 
-namespace qor::detail {
+namespace qor::blas::detail {
 
 // Where the sums of a strip of columns go.
 template<class T> struct sums_in_c {
@@ -137,4 +137,4 @@ void odd_rows(int rows, int64_t depth, const T* a, const Columns<T>& b) {
         else sums.template operator()<single ? sum_order{4, 2, 8} : sum_order{2, 4, 8}, 1, 1>(i, j);
 }
 
-}  // namespace qor::detail
+}  // namespace qor::blas::detail

@@ -2,7 +2,7 @@
 #pragma once
 #include "small_operands.h"
 
-namespace qor {
+namespace qor::blas {
 
 // Sums in registers, as many as there are: up to eleven rows and columns. Single precision is faster by tiles.
 template<class T> constexpr bool fits_registers(int64_t m, int64_t n, int64_t k) {
@@ -49,4 +49,4 @@ __attribute__((noinline)) void gemm_one_block(transposition ta, transposition tb
       .run();
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -8,7 +8,7 @@
 #include "numeric/registers.h"
 #include "precision_table.h"
 
-namespace qor {
+namespace qor::blas {
 
 // The columns of a panel of B: whole strips, then narrower ones back to back. A strip of real columns is
 // 8, 4 or 2 wide, with a zero column where one is missing; complex ones are as wide as they need.
@@ -147,4 +147,4 @@ void pack_a(int64_t m, int64_t k, const T* a, int64_t lda, T* panel, int64_t str
   }
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -2,7 +2,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::blas {
 
 struct gemm_precision {
   int64_t mr, nr;                             // rows and columns of a strip
@@ -24,4 +24,4 @@ template<> inline constexpr gemm_precision precision<cdouble>{1, 4, 1, 106, 2, 1
 inline constexpr int64_t depth_step = 4;      // panels are padded to it with zeros
 constexpr int64_t round_up(int64_t x, int64_t step) { return x % step == 0 ? x : (x / step + 1) * step; }
 
-}  // namespace qor
+}  // namespace qor::blas

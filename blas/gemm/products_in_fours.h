@@ -5,7 +5,7 @@
 #include "numeric/work_array.h"
 #include "row_updates.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
 
 template<class T> struct products_in_fours {
   int64_t m, n, k;
@@ -152,4 +152,4 @@ private:
   }
 };
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

@@ -4,7 +4,7 @@
 #include "numeric/options.h"
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::blas {
 
 // C := alpha x y' + beta C. Elements are x[i * incx], whatever the sign of the increment. For complex values
 // letters other than N and T conjugate their vector; for real ones they aren't read.
@@ -46,4 +46,4 @@ void rank_one(const char* transx, const char* transy, int64_t m, int64_t n, cons
   else update([&](const T* to, V product, const auto& read) { return old * read(to) + product; });
 }
 
-}  // namespace qor
+}  // namespace qor::blas

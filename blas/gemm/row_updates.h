@@ -3,7 +3,7 @@
 #include "column_products.h"
 #include "column_updates.h"
 
-namespace qor::unpacked {
+namespace qor::blas::unpacked {
 
 // What happens to B's values on their way into a product with few rows.
 template<transposition Form, class T, bool Scaled> struct scaled_form {
@@ -131,4 +131,4 @@ void add_by_squares(
   }
 }
 
-}  // namespace qor::unpacked
+}  // namespace qor::blas::unpacked

@@ -7,7 +7,7 @@
 #include "numeric/options.h"
 #include "numeric/registers.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<class T> struct small_product {
@@ -108,4 +108,4 @@ void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const
       char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
 FOR_ALL(INSTANTIATE)
 
-}  // namespace qor
+}  // namespace qor::blas

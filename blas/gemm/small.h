@@ -4,7 +4,7 @@
 
 #include "numeric/options.h"
 
-namespace qor {
+namespace qor::blas {
 
 inline constexpr int64_t small_limit = 10;
 
@@ -14,4 +14,4 @@ template<class T>
 void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
     const T* b, int64_t ldb, T* c, int64_t ldc);
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -7,7 +7,9 @@
 #include "small.h"
 #include "trans/tile.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 
 // Where rows of a general product go in pairs, the last of an odd number adds in an order of its own.
 template<class T> constexpr bool in_pairs = precision<T>.mr == 2;
@@ -307,4 +309,4 @@ inline __attribute__((always_inline)) void small_part_of(bool turned, elements_o
   }
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -9,7 +9,7 @@
 #include "qor_blas_gemm.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<class R>
@@ -95,6 +95,11 @@ void gemm_by_three(const char* transa, const char* transb, int64_t m, int64_t n,
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define SPLIT(name, R, op)                                                                                    \
   void qor_blas_ry4_##name(int64_t rows, int64_t columns, const complex_value<R>* x, int64_t ld, int64_t row, \

@@ -5,7 +5,7 @@
 #include "blas/prefetch.h"
 #include "panels.h"
 
-namespace qor {
+namespace qor::blas {
 
 namespace detail {
 
@@ -221,10 +221,10 @@ void multiply_columns(
   if (constexpr int full = 4 / parts<T>; columns == full)
     for (; strips >= 2;
         strips -= 2)  // written out: no sum passes through memory, and nothing is left to decide for four
-      depth == qor::depth_step ? tile(full, 2, qor::depth_step) : tile(full, 2, depth);
+      depth == blas::depth_step ? tile(full, 2, blas::depth_step) : tile(full, 2, depth);
   for (; strips > 0; strips -= 2) tile(columns, std::min<int>(strips, 2), depth);  // a single one is taken twice
 }
 
 }  // namespace detail
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -1,8 +1,8 @@
 #include "unpacked_forms.h"
 
-namespace qor {
+namespace qor::blas {
 
 INSTANTIATE(cfloat, cfloat)
 INSTANTIATE(float, cfloat)
 
-}  // namespace qor
+}  // namespace qor::blas

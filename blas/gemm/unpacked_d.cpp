@@ -1,7 +1,7 @@
 #include "unpacked_forms.h"
 
-namespace qor {
+namespace qor::blas {
 
 INSTANTIATE(double, double)
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -10,7 +10,7 @@
 #include "gemm.h"
 #include "products_in_fours.h"
 
-namespace qor {
+namespace qor::blas {
 namespace unpacked {
 
 // Terms join C one by one. Lanes run along its columns, or along less than four rows.
@@ -125,4 +125,4 @@ void gemm_unpacked(transposition ta, transposition tb, int64_t m, int64_t n, int
   template void gemm_unpacked(transposition, transposition, int64_t, int64_t, int64_t, const T&, const A*, int64_t, \
       const T*, int64_t, const T&, T*, int64_t);
 
-}  // namespace qor
+}  // namespace qor::blas

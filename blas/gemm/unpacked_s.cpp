@@ -1,7 +1,7 @@
 #include "unpacked_forms.h"
 
-namespace qor {
+namespace qor::blas {
 
 INSTANTIATE(float, float)
 
-}  // namespace qor
+}  // namespace qor::blas

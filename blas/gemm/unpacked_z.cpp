@@ -1,8 +1,8 @@
 #include "unpacked_forms.h"
 
-namespace qor {
+namespace qor::blas {
 
 INSTANTIATE(cdouble, cdouble)
 INSTANTIATE(double, cdouble)
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -6,7 +6,7 @@
 #include "numeric/work_array.h"
 #include "qor_core_blas.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<auto Gemm, class T> void run(const gemm_jit_object<T>* object, const T* a, const T* b, T* c) {
@@ -37,6 +37,11 @@ constexpr order_of_a order_of(char code) {
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(p, P, T)                                                                                         \
   static int32_t create(gemm_jit_object<T>** object, order_of_a a, GEMM_OBJECT_ARGUMENTS(T)) {                   \

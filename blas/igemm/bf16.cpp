@@ -7,7 +7,7 @@
 #include "qor_blas_integer.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 namespace igemm {
 namespace {
 
@@ -29,7 +29,7 @@ struct wide_copy {
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, float alpha, const uint16_t* a,
     int64_t lda, const uint16_t* b, int64_t ldb, float beta, float* c, int64_t ldc) {
   if (m <= 0 || n <= 0) return;
-  if (k == 0) return qor::gemm<float>(transa, transb, m, n, k, alpha, nullptr, lda, nullptr, ldb, beta, c, ldc);
+  if (k == 0) return blas::gemm<float>(transa, transb, m, n, k, alpha, nullptr, lda, nullptr, ldb, beta, c, ldc);
   const bool plain_a = same_letter(*transa, 'N'), plain_b = same_letter(*transb, 'N');
   {
     wide_copy wide_a(plain_a ? m : k, plain_a ? k : m);
@@ -37,7 +37,7 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
       wide_copy wide_b(plain_b ? k : n, plain_b ? n : k);
       if (!wide_b.is_missing()) {
         wide_a.take(a, lda), wide_b.take(b, ldb);
-        return qor::gemm(transa, transb, m, n, k, alpha, wide_a.data, wide_a.ld, wide_b.data, wide_b.ld, beta, c, ldc);
+        return blas::gemm(transa, transb, m, n, k, alpha, wide_a.data, wide_a.ld, wide_b.data, wide_b.ld, beta, c, ldc);
       }
     }
   }
@@ -49,6 +49,11 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
 
 }  // namespace
 }  // namespace igemm
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 void qor_blas_ry4_xgemm_bf16bf16f32(const char* transa, const char* transb, const void*, const int64_t* m,
     const int64_t* n, const int64_t* k, const float* alpha, const uint16_t* a, const int64_t* lda, const void*,

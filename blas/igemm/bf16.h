@@ -3,7 +3,7 @@
 #include "numeric/registers.h"
 #include "numeric/vectors.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 
 inline float widened(uint16_t x) { return std::bit_cast<float>(uint32_t(x) << 16); }
 inline f32x4 widened_four(const uint16_t* x) {
@@ -14,4 +14,4 @@ inline f32x4 widened_four(const uint16_t* x) {
 void add_bf16_products(int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t down, int64_t across,
     strided<const uint16_t> x, strided<float> y);
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

@@ -4,7 +4,7 @@
 #include "framework.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 namespace igemm {
 namespace {
 
@@ -137,6 +137,11 @@ void initialize_buffers(const igemm_matrix& a, const igemm_matrix& b, const igem
 }
 
 }  // namespace igemm
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(name, kind)                                                                                      \
   template void igemm::initialize_buffers<igemm::kind>(                                                          \

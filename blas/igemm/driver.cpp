@@ -5,7 +5,7 @@
 #include "framework.h"
 #include "qor_core.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 namespace {
 
 constexpr float one = 1, zero = 0;
@@ -203,4 +203,4 @@ void reference(const igemm_call* call, const igemm_matrix* a, const igemm_matrix
 INSTANTIATE(s16s16)
 INSTANTIATE(s8u8)
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

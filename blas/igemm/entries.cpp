@@ -3,7 +3,7 @@
 
 #include "framework.h"
 
-namespace qor {
+namespace qor::blas {
 namespace igemm {
 namespace {
 
@@ -77,6 +77,11 @@ void lay_down(bool plain, int64_t rows, int64_t columns, const T* from, int64_t 
 
 }  // namespace
 }  // namespace igemm
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define PACK_EXPORT(name, T)                                                                                           \
   void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, const int64_t* n, \

@@ -5,7 +5,7 @@
 #include "numeric/options.h"
 #include "qor_blas_integer.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 
 constexpr int32_t transposition_code(const char* letter) {
   return !letter                     ? 3
@@ -58,4 +58,4 @@ template<class Kind>
 void reference(const igemm_call* call, const igemm_matrix* a, const igemm_matrix* b, const igemm_matrix* c);
 void scale_c(const igemm_matrix* c, const float* beta, int32_t offset_code);
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

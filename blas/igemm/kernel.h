@@ -3,7 +3,7 @@
 #include "kinds.h"
 #include "panels.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 namespace detail {
 
 // Count 32-bit words, zeros behind them, from groups that have Bytes of each.
@@ -105,4 +105,4 @@ void multiply(int64_t m, int64_t n, int64_t depth, const typename Kind::a* a, co
   } while (l < depth);
 }
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <immintrin.h>
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 
 struct s16s16 {
   using a = int16_t;
@@ -39,4 +39,4 @@ inline int32_t rounded(double x) {
   return int32_t(x < largest ? x : largest);
 }
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

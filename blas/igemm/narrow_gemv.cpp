@@ -7,7 +7,7 @@
 #include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
 
-namespace qor {
+namespace qor::blas {
 namespace igemm {
 
 void add_bf16_products(int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t down, int64_t across,
@@ -91,6 +91,11 @@ void any_byte_products(int64_t m, int64_t n, float alpha, const int8_t* a, int64
 
 }  // namespace
 }  // namespace igemm
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 void qor_blas_ry4_xgemv_bf16bf16f32(const char* trans, const int64_t* m, const int64_t* n, const float* alpha,
     const uint16_t* a, const int64_t* lda, const uint16_t* x, const int64_t* incx, const float* beta, float* y,

@@ -6,7 +6,7 @@
 
 #include "numeric/registers.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 
 constexpr int64_t panel_width(int64_t lines, int widest) {
   int64_t width = widest;
@@ -101,4 +101,4 @@ void pack(int64_t depth, int64_t lines, const Element* from, int64_t down, int64
     }
 }
 
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

@@ -2,7 +2,7 @@
 #include "framework.h"
 #include "kernel.h"
 
-namespace qor {
+namespace qor::blas {
 namespace igemm {
 
 void reset(igemm_kernel_params& p) {
@@ -100,6 +100,11 @@ void kernel_dispatch(const float*, const igemm_matrix* a, const igemm_matrix* b,
 }
 
 }  // namespace igemm
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(name, kind)                                                                                       \
   template void igemm::kernel_dispatch<igemm::kind>(const float*, const igemm_matrix*, const igemm_matrix*,       \

@@ -8,7 +8,7 @@
 #include "numeric/vectors.h"
 #include "qor_blas_level1.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // The compiler would rather load a register twice than copy it, which is slower.
@@ -225,4 +225,4 @@ ROTATE(z, cdouble, double, cdouble)
   }
 FOR_REAL(ROTATE_MODIFIED)
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -9,7 +9,7 @@
 #include "level1.h"
 #include "qor_blas_level1.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // A register of magnitudes, of the elements from x on.
@@ -110,4 +110,4 @@ template<class T> int64_t iamax(int64_t n, const T* x, int64_t incx) { return ex
   }
 FOR_ALL(EXTREME_INDEX)
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -3,7 +3,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::blas {
 
 template<class T> void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy);  // y := alpha x + y
 template<class T>
@@ -20,4 +20,4 @@ template<class T> real_of<T> asum(int64_t n, const T* x, int64_t incx);  // of |
 template<class T> real_of<T> nrm2(int64_t n, const T* x, int64_t incx);
 template<class T> int64_t iamax(int64_t n, const T* x, int64_t incx);  // from 1: the first NaN, else the first largest
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -10,7 +10,7 @@
 #include "numeric/vectors.h"
 #include "qor_blas_level1.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 using enum join;
@@ -343,4 +343,4 @@ QOR_KERNEL double qor_blas_ry4_xdsdot(
   return double_dot(*n, 0, x, *incx, y, *incy);
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -5,7 +5,7 @@
 #include "numeric/complex.h"
 #include "qor_blas_level1.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // c a + s b = r and c b - s a = 0; a becomes r, and b becomes z, from which c and s can be told again.
@@ -116,6 +116,11 @@ template<class R> void generate_modified(R& d1, R& d2, R& x1, R y1, R* param) {
     generate_modified(*d1, *d2, *x1, *y1, param);                                              \
   }
 FOR_REAL(GENERATORS)
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 QOR_EXPORT void qor_blas_ry4_crotg(cfloat* a, const cfloat* b, float* c, cfloat* s) { generate(*a, *b, *c, *s); }
 QOR_EXPORT void qor_blas_ry4_zrotg(cdouble* a, const cdouble* b, double* c, cdouble* s) { generate(*a, *b, *c, *s); }

@@ -4,7 +4,7 @@
 #include "export.h"
 #include "qor_blas_level1.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 using enum join;
@@ -84,4 +84,4 @@ FOR_REAL(REAL_VALUES)
   }
 FOR_COMPLEX(COMPLEX_VALUES)
 
-}  // namespace qor
+}  // namespace qor::blas

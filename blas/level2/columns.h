@@ -6,7 +6,7 @@
 #include "numeric/caches.h"
 #include "numeric/options.h"
 
-namespace qor {
+namespace qor::blas {
 
 // What the letters of a triangular routine say.
 struct triangular_options {
@@ -75,4 +75,4 @@ template<class T> inline band_columns<T> triangular_band(T* a, int64_t lda, int6
   return {a, lda, n, stored == triangle::upper ? 0 : k, stored == triangle::upper ? k : 0};
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -11,7 +11,7 @@
 #include "qor_blas_level2.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // Calls work(j, K) for groups of K columns from j on: as many of the first size as there are, then of the next.
@@ -577,6 +577,11 @@ inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, c
     add_product(op, m, n, alpha, a, lda, x, y, false);
   else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define GENERAL(p, T)                                                                                                \
   template void gemv(                                                                                                \

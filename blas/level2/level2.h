@@ -4,7 +4,7 @@
 #include "numeric/complex.h"
 #include "numeric/options.h"
 
-namespace qor {
+namespace qor::blas {
 
 // y := alpha op(A) x + beta y. op(A) is m by n for transposition::none, else n by m. (Scalars come by reference:
 // a complex one by value would pass through memory at the cost of a small product.) Say `from_memory` when A is a piece
@@ -13,4 +13,4 @@ template<class T>
 void gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x, int64_t incx,
     const T& beta, T* y, int64_t incy, bool from_memory = false);
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -20,7 +20,7 @@
 #include "numeric/ordered_sum.h"
 #include "vectors.h"
 
-namespace qor {
+namespace qor::blas {
 
 struct manner {
   bool minus = false;  // every finished product is subtracted: solves
@@ -138,6 +138,7 @@ template<class V> inline V load_again(const void* from) {
   return v;
 }
 
+using qor::keep_in_register;
 template<class V> inline void keep_in_register(parts_twice<V>& v) { keep_in_register(v.re), keep_in_register(v.im); }
 
 template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
@@ -256,7 +257,7 @@ template<sum_order O, class T> inline T joined_sum(const register_of<T>* part) {
   register_of<T> own[O.registers];
 #pragma GCC unroll 8
   for (int r = 0; r < O.registers; ++r) own[r] = part[r];
-  const register_of<T> across = joined<O.across_registers>(own);
+  const register_of<T> across = qor::detail::joined<O.across_registers>(own);
   if constexpr (O.lanes == 1) return lane<T, lanes_per_register<T>>(across, 0);
   else return join_lanes<O.across_lanes, T, O.lanes>(across);
 }
@@ -455,4 +456,4 @@ inline void update_and_sum(int64_t rows, const A (&a)[K], const T (&t)[K], Y y, 
   detail::abreast<M, true>(rows, a, t, y).sum_by_lanes(x, s);
 }
 
-}  // namespace qor
+}  // namespace qor::blas

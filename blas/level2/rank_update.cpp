@@ -6,7 +6,7 @@
 #include "qor_blas_level2.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // The same rows of one vector, or of two: a register of them, or a single one.
@@ -315,6 +315,11 @@ inline __attribute__((always_inline)) void two_vectors(char uplo, int64_t n, int
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define GENERAL(name, T, skips, conjugates)                                                                     \
   void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, \

@@ -6,7 +6,7 @@
 #include "numeric/caches.h"
 #include "passes.h"
 
-namespace qor {
+namespace qor::blas {
 
 // Four sums that go abreast, one for each row or column of a block: a word lists the terms of each from left to right,
 // a letter each. A blank adds nothing.
@@ -455,4 +455,4 @@ struct symmetric_fours {  // M says where A stands
   }
 };
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -4,7 +4,7 @@
 #include "qor_core.h"
 #include "symmetric_fours.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // A diagonal counts with its real part alone where A is Hermitian.
@@ -296,6 +296,11 @@ void piece(const char*, const int64_t* n, const int64_t* first, const int64_t* l
 
 #define OF_TRIANGLE(routine, T) \
   (triangle_of(*uplo) == triangle::upper ? routine<triangle::upper, T> : routine<triangle::lower, T>)
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define PRODUCTS(full_name, packed_name, banded_name, T)                                                            \
   void qor_blas_ry4_##full_name(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \

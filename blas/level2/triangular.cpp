@@ -5,7 +5,7 @@
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<transposition Op, triangle Stored, class T, class X>
@@ -177,6 +177,11 @@ void trmv_piece(const triangular_options& o, int64_t n, const T* panel, int64_t 
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define FULL(p, T)                                                                                                  \
   void qor_blas_ry4_x##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, \

@@ -8,7 +8,7 @@
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // y += a t for the rows of two complex columns, in turn. The products with the two
@@ -492,6 +492,11 @@ inline __attribute__((always_inline)) void triangular(
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define BANDED(p, T)                                                                                   \
   void qor_blas_ry4_##p##tbmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, \

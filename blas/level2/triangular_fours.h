@@ -6,7 +6,7 @@
 #include "numeric/divisor.h"
 #include "passes.h"
 
-namespace qor {
+namespace qor::blas {
 
 // The case as template arguments: work.template operator()<op, stored>(). A real matrix has no conjugate of its own.
 template<class T, class Work>
@@ -317,4 +317,4 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 };
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -3,7 +3,7 @@
 #include "qor_blas_level2.h"
 #include "triangular_fours.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<transposition Op, triangle Stored, class T, class X>
@@ -107,6 +107,11 @@ inline __attribute__((always_inline)) void triangular(
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define PACKED(p, T)                                                                                                \
   void qor_blas_ry4_##p##tpmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap, \

@@ -6,7 +6,7 @@
 #include "numeric/registers.h"
 #include "numeric/vectors.h"
 
-namespace qor {
+namespace qor::blas {
 
 // Elements k .. k+L-1 of a walk in the first lanes of a register, zeros in the others. L is 1 or fills the register, or
 // half of it if the elements stand side by side. Both ways are written out: by load_first alone, compilers inline some
@@ -91,4 +91,4 @@ inline __attribute__((always_inline)) void with_walk(int64_t n, X* x, int64_t in
   else work(standard_walk(x, n, incx));
 }
 
-}  // namespace qor
+}  // namespace qor::blas

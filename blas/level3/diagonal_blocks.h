@@ -8,7 +8,9 @@
 #include "trans/tile.h"
 #include "triangle_tools.h"
 
-namespace qor::rank_k_update {
+namespace qor::blas::rank_k_update {
+
+using namespace trans;
 
 // Blocks on the diagonal of real and Hermitian matrices, and the slices of their sums.
 template<class T>
@@ -271,4 +273,4 @@ template<class T> void diagonal_block(const update<T, true>& u) {
   }
 }
 
-}  // namespace qor::rank_k_update
+}  // namespace qor::blas::rank_k_update

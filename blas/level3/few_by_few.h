@@ -3,7 +3,7 @@
 #pragma once
 #include "triangular_leaf.h"
 
-namespace qor {
+namespace qor::blas {
 
 // N rows as the rules of sums see them, W values each: a register or two, or a single value.
 template<task What, int W, bool Alone, int N, class T> struct rows_in_registers {
@@ -117,4 +117,4 @@ void few_by_few(const triangular<T>& triangle, const panel<T>& b, const Rule& ru
   strips.template operator()<1, (group > 1)>(b.free);
 }
 
-}  // namespace qor
+}  // namespace qor::blas

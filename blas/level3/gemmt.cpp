@@ -5,7 +5,7 @@
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 constexpr int64_t leaf_order = 32;
@@ -58,6 +58,11 @@ void gemmt(triangle half, const char* transa, const char* transb, int64_t n, int
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define GEMMT(p, T)                                                                                                    \
   void qor_blas_ry4_x##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n,            \

@@ -4,7 +4,9 @@
 #include "blas/gemm/blocked.h"
 #include "trans/tile.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 
 // The depth that a general product takes at once: longer sums are added up by parts.
 template<class T> int64_t depth_of_product(int64_t n, int64_t k) {
@@ -154,4 +156,4 @@ void half_square(bool plain, int64_t n, int64_t k, const T& alpha, const T* a, i
   }
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -5,7 +5,7 @@
 #include "triangle_tools.h"
 #include "triangular_leaf.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 constexpr int64_t block = 128;
@@ -149,6 +149,11 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define PACKED(p, T)                                                                                      \
   void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \

@@ -5,7 +5,9 @@
 #include "trans/tile.h"
 #include "triangle_tools.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 namespace {
 
 #define ARGUMENTS(T, S)                                                                                \
@@ -129,6 +131,11 @@ template<class T, bool Hermitian, class S> void rank_2k(ARGUMENTS(T, S)) {
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define UPDATE(name, T, S, Hermitian) \
   void qor_blas_ry4_##name(ARGUMENTS(T, S)) { rank_2k<T, Hermitian>(PASSED); }

@@ -6,7 +6,7 @@
 #include "diagonal_blocks.h"
 #include "qor_blas_symmetric.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 using namespace rank_k_update;
@@ -143,6 +143,11 @@ template<class T, bool Hermitian, class S> void rank_k(ARGUMENTS(T, S)) {
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define ENTRY(name, T, S, ...) \
   void qor_blas_ry4_##name(ARGUMENTS(T, S)) { __VA_ARGS__; }

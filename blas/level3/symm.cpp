@@ -6,7 +6,7 @@
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 template<class T, bool Hermitian>
@@ -133,6 +133,11 @@ template<bool Hermitian, class T> void symmetric_product(const operands<T>& o) {
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define PRODUCT(routine, T, Hermitian)                                                                                \
   void qor_blas_ry4_##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \

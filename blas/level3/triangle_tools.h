@@ -9,7 +9,7 @@
 #include "numeric/work_array.h"
 #include "qor_core.h"
 
-namespace qor {
+namespace qor::blas {
 
 // f(j, first row, end of rows) for each column of a triangle.
 template<class F> void for_each_column(triangle t, int64_t n, const F& f) {
@@ -94,4 +94,4 @@ template<class T> auto elements(const T* a, int64_t lda, transposition t) {
   };
 }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -5,7 +5,9 @@
 #include "trans/tile.h"
 #include "triangular_sums.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 
 // E where it lies, its rows and columns counted from the corner where a solution begins: row s has elements 0 .. s.
 template<class T> struct turned_triangle {
@@ -269,4 +271,4 @@ triangular<T> triangle_of_call(bool left, char uplo, char transa, char diag, int
       is_complex<T> && !plain && !same_letter(transa, 'T')};
 }
 
-}  // namespace qor
+}  // namespace qor::blas

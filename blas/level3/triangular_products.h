@@ -6,7 +6,7 @@
 #include "blas/gemm/small.h"
 #include "triangular_leaf.h"
 
-namespace qor {
+namespace qor::blas {
 
 template<task What, bool Right, class T> class small_product {
   static constexpr bool solves = What == task::solve;
@@ -205,4 +205,4 @@ void in_first_cache_at_once(
   [&]() __attribute__((noinline)) { run(copied_triangle<T, limit>(triangle, alpha).e); }();
 }
 
-}  // namespace qor
+}  // namespace qor::blas

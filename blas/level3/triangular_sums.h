@@ -15,7 +15,9 @@
 #include "trans/tile.h"
 #include "triangular_walk.h"
 
-namespace qor {
+namespace qor::blas {
+
+using namespace trans;
 
 template<class T> constexpr bool is_float = std::is_same_v<T, float>;
 template<class T> constexpr bool is_double = std::is_same_v<T, double>;
@@ -243,4 +245,4 @@ struct pairs_by_place {
 
 #undef QOR_ROW_SUM
 
-}  // namespace qor
+}  // namespace qor::blas

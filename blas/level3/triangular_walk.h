@@ -6,7 +6,7 @@
 #include "blas/gemm/gemm.h"
 #include "numeric/options.h"
 
-namespace qor {
+namespace qor::blas {
 
 enum class task { multiply, solve };
 
@@ -102,4 +102,4 @@ template<class T, class Body> void by_pieces(const panel<T>& b, int64_t width, c
 // Of a long B on the right side of a small triangle.
 inline int64_t rows_at_once(int64_t order, int64_t all) { return order <= 64 ? 1024 : all; }
 
-}  // namespace qor
+}  // namespace qor::blas

@@ -6,7 +6,7 @@
 #include "triangular_products.h"
 #include "qor_blas_triangular.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // A column of B beside a transposed triangle, whose rows lie as columns of A.
@@ -110,6 +110,11 @@ void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define TRMM(p, T)                                                        \
   void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)) {                 \

@@ -6,7 +6,7 @@
 #include "triangular_products.h"
 #include "qor_blas_triangular.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // Subnormal numbers, also where the caller has them flushed: their reciprocals overflow.
@@ -83,6 +83,11 @@ void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, co
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define TRSM(p, T)                                                        \
   void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T)) {                 \

@@ -7,7 +7,7 @@
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 constexpr int64_t depth_block = 128;                    // sums of so many steps join each other: part of the result
@@ -112,6 +112,11 @@ template<class R> void get_regions(void** raw, R* (&region)[4]) {
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(p, R)                                                                                                \
   void qor_blas_ry4_x##p##gemm(MIXED_GEMM_ARGUMENTS(R)) {                                                            \

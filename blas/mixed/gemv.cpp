@@ -9,7 +9,7 @@
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
 
-namespace qor {
+namespace qor::blas {
 namespace {
 
 // Where one extent is next to nothing, or there is no memory for the parts.
@@ -84,6 +84,11 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
 }
 
 }  // namespace
+
+}  // namespace qor::blas
+
+namespace qor {
+using namespace blas;
 
 #define EXPORTS(p, name, R)                                                                                         \
   void qor_blas_ry4_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const complex_value<R>* alpha, \

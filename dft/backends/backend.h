@@ -7,7 +7,7 @@
 #include "dft/direction.h"
 #include "dft/memory.h"
 
-namespace qor {
+namespace qor::dft {
 
 // ---- what descriptors are asked
 
@@ -110,4 +110,4 @@ inline void release_inner(dft_descriptor* desc) {
   if (desc) desc->release(desc);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

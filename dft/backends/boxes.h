@@ -5,7 +5,7 @@
 #include "dft/axes.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Transforms along an axis: a descriptor for one contiguous vector, and for adjacent ones a plan where that is faster.
 template<class T> struct along_axis {
@@ -136,4 +136,4 @@ template<class T> struct vectors_along {
   }
 };
 
-}  // namespace qor
+}  // namespace qor::dft

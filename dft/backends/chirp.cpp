@@ -8,7 +8,7 @@
 #include "numeric/complex.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 
 // E only tells the list that a record stands in: each takes complex and real data.
 template<class E> struct chirp {
@@ -111,4 +111,4 @@ private:
 #define CHIRP(p, E) template struct backend<chirp<E>>;
 FOR_ALL(CHIRP)
 
-}  // namespace qor
+}  // namespace qor::dft

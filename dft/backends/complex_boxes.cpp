@@ -3,7 +3,7 @@
 #include "boxes.h"
 #include "lists.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class T, int Rank> struct complex_box {
   along_axis<T> along[Rank];
@@ -96,4 +96,4 @@ private:
   template struct backend<complex_box<T, 4>>;
 FOR_COMPLEX(COMPLEX_BOXES)
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -4,7 +4,9 @@
 #include "primitives/real_step.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
+
+using namespace primitives;
 
 template<class R> struct half_length {
   using T = complex_value<R>;
@@ -83,4 +85,4 @@ private:
 template struct backend<half_length<double>>;
 template struct backend<half_length<float>>;
 
-}  // namespace qor
+}  // namespace qor::dft

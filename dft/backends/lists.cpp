@@ -5,7 +5,7 @@
 
 #include "dft/dim_list.h"
 
-namespace qor {
+namespace qor::dft {
 
 #define DEFAULT_ENGINE(p, kind, rank)                                                                           \
   dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
@@ -62,4 +62,4 @@ template<class Real> int32_t make_inner(dft_descriptor** out, const inner& with)
 template int32_t make_inner<double>(dft_descriptor**, const inner&);
 template int32_t make_inner<float>(dft_descriptor**, const inner&);
 
-}  // namespace qor
+}  // namespace qor::dft

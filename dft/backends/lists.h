@@ -3,7 +3,7 @@
 #include "backend.h"
 #include "qor_dft.h"
 
-namespace qor {
+namespace qor::dft {
 
 // lists.cpp: the default engine, one record a kind.
 #define DFT_DEFAULT_ENGINE(p, kind, rank) extern dft_backend dft_default_backend_##p##_##kind##_##rank;
@@ -57,4 +57,4 @@ FOR_COMPLEX(DFT_BACKENDS)
 FOR_REAL(DFT_BACKENDS)
 #undef DFT_BACKENDS
 
-}  // namespace qor
+}  // namespace qor::dft

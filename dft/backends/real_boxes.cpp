@@ -6,7 +6,7 @@
 #include "dft/packed_spectrum.h"
 #include "lists.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class R, int Rank> struct real_box {
   using T = complex_value<R>;
@@ -188,4 +188,4 @@ private:
   template struct backend<real_box<R, 3>>;
 FOR_REAL(REAL_BOXES)
 
-}  // namespace qor
+}  // namespace qor::dft

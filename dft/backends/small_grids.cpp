@@ -9,7 +9,9 @@
 #include "primitives/codelets.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
+
+using namespace primitives;
 namespace {
 
 template<class R> auto codelet_for(int64_t n, int layout, direction way) {
@@ -161,4 +163,4 @@ template<class E, int Rank> struct small_grid {
   template struct backend<small_grid<E, 3>>;
 FOR_ALL(SMALL_GRIDS)
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -9,7 +9,7 @@
 #include "numeric/axes.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 
 struct split_storage {
   struct pass {
@@ -152,4 +152,4 @@ template struct backend<split_axes>;
 template struct backend<split_vectors<double>>;
 template struct backend<split_vectors<float>>;
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -8,7 +8,7 @@
 
 #include "dft_descriptor.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Waking a thread takes as long as this much work.
 inline constexpr int64_t bytes_worth_a_thread = 65536;
@@ -63,4 +63,4 @@ inline int64_t share_begin(int64_t n, int64_t index, int64_t count) {
   return n / count * index + std::min(index, n % count);
 }
 
-}  // namespace qor
+}  // namespace qor::dft

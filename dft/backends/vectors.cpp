@@ -4,7 +4,7 @@
 #include "numeric/complex.h"
 #include "threads.h"
 
-namespace qor {
+namespace qor::dft {
 
 // E: what the transformed side holds, complex values or reals.
 template<class E> struct vectors {
@@ -101,4 +101,4 @@ private:
 #define VECTORS(p, E) template struct backend<vectors<E>>;
 FOR_ALL(VECTORS)
 
-}  // namespace qor
+}  // namespace qor::dft

@@ -8,7 +8,7 @@
 #include "dft/small/small_kernels.h"
 #include "passes.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 using namespace passes;
@@ -278,4 +278,4 @@ void complex_plan<T>::run_adjacent(
 template struct complex_plan<cdouble>;
 template struct complex_plan<cfloat>;
 
-}  // namespace qor
+}  // namespace qor::dft

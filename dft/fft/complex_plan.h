@@ -7,7 +7,7 @@
 #include "dft/direction.h"
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class T> struct complex_plan {
   static constexpr int most_passes = 32;
@@ -37,4 +37,4 @@ private:
       const T* in, int64_t in_stride, int64_t count, T* even, T* odd, direction way, const Last& last) const;
 };
 
-}  // namespace qor
+}  // namespace qor::dft

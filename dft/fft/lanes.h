@@ -26,7 +26,7 @@
 #define FLATTEN __attribute__((flatten))
 #define INLINE_BODY __attribute__((always_inline))        // of long lambdas, which FLATTEN sometimes gives up on
 
-namespace qor {
+namespace qor::dft {
 
 // f(0), f(1), ... with compile-time arguments.
 template<int N, class F> ALWAYS_INLINE void each(F&& f) {
@@ -123,4 +123,4 @@ template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_one_pac
 }
 template<class T, direction D> ALWAYS_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
 
-}  // namespace qor
+}  // namespace qor::dft

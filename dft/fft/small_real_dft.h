@@ -8,7 +8,7 @@
 #pragma once
 #include "lanes.h"
 
-namespace qor {
+namespace qor::dft {
 
 constexpr int smallest_prime(int n) {
   for (int p = 2; p * p <= n; ++p)
@@ -350,6 +350,6 @@ template<int N, bool Apart, class In, class V> ALWAYS_INLINE void real_inverse_d
   }
 }
 
-}  // namespace qor
+}  // namespace qor::dft
 
 #include "small_dft.h"

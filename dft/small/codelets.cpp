@@ -6,7 +6,7 @@
 #include "real_grid_kernels.h"
 #include "small_kernels.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<class R> void scale_by(R scale, R* x, int n) {
@@ -82,4 +82,4 @@ FOR_DFT_REAL_CODELETS(DEFINE)
 // clang-format off
 DEFINE(2) DEFINE(4)
 
-}  // namespace qor
+}  // namespace qor::dft

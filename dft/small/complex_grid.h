@@ -4,11 +4,11 @@
 #include "dft/direction.h"
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::dft {
 
 template<class T> using grid_kernel = void (*)(const T* in, T* out, direction way);
 
 // Null for the lengths that have none. In may equal out.
 template<class T> grid_kernel<T> find_grid_kernel(int64_t n);
 
-}  // namespace qor
+}  // namespace qor::dft

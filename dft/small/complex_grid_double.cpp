@@ -1,3 +1,3 @@
 #include "complex_grid_kernels.h"
 
-template qor::grid_kernel<qor::cdouble> qor::find_grid_kernel<qor::cdouble>(int64_t);
+template qor::dft::grid_kernel<qor::cdouble> qor::dft::find_grid_kernel<qor::cdouble>(int64_t);

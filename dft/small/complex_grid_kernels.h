@@ -4,7 +4,7 @@
 #include "dft/fft/small_dft.h"
 #include "groups.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
@@ -82,4 +82,4 @@ template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
   return nullptr;
 }
 
-}  // namespace qor
+}  // namespace qor::dft

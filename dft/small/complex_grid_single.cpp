@@ -1,3 +1,3 @@
 #include "complex_grid_kernels.h"
 
-template qor::grid_kernel<qor::cfloat> qor::find_grid_kernel<qor::cfloat>(int64_t);
+template qor::dft::grid_kernel<qor::cfloat> qor::dft::find_grid_kernel<qor::cfloat>(int64_t);

@@ -5,7 +5,7 @@
 #include "dft/fft/small_dft.h"
 #include "small_kernels.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 template<int N>
@@ -45,4 +45,4 @@ const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<forward>,
                                       dft_z_small_bwd_table = kernels<backward>;
 const std::array<small_transform, 63> dft_z_small_transforms = transforms;
 
-}  // namespace qor
+}  // namespace qor::dft

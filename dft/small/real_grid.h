@@ -3,7 +3,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Bins k = 1 .. n/2 - 1 stand at bins[k]; `ends` are the two real ones, X_0 and X_(n/2). All is read before anything is
 // written.
@@ -14,4 +14,4 @@ template<class T> struct real_grid {
 };
 template<class T> real_grid<T> find_real_grid(int64_t n);
 
-}  // namespace qor
+}  // namespace qor::dft

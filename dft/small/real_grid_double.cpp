@@ -18,4 +18,4 @@
   X(29, 8) X(17, 14) X(61, 4) X(41, 6, 0, 0) X(31, 8) X(43, 6) X(19, 14) X(37, 8) X(41, 8, 0, 0) X(43, 8) X(61, 6)
 #include "real_grid_kernels.h"
 
-template qor::real_grid<qor::cdouble> qor::find_real_grid(int64_t);
+template qor::dft::real_grid<qor::cdouble> qor::dft::find_real_grid(int64_t);

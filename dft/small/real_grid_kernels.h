@@ -4,7 +4,7 @@
 #include "groups.h"
 #include "real_grid.h"
 
-namespace qor {
+namespace qor::dft {
 namespace {
 
 // Input B a + b is row a, column b. Of the A bins of each column half are enough: the rest are mirrored. Row i of them,
@@ -156,4 +156,4 @@ template<class T> real_grid<T> find_real_grid(int64_t n) {
   return {};
 }
 
-}  // namespace qor
+}  // namespace qor::dft

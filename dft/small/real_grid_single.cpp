@@ -10,4 +10,4 @@
   X(33, 20) X(28, 24) X(25, 30) X(35, 22) X(39, 20) X(21, 38) X(36, 24) X(35, 30) X(42, 26) X(25, 50) X(45, 28) X(45, 30) X(35, 50)
 #include "real_grid_kernels.h"
 
-template qor::real_grid<qor::cfloat> qor::find_real_grid(int64_t);
+template qor::dft::real_grid<qor::cfloat> qor::dft::find_real_grid(int64_t);

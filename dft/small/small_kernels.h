@@ -7,7 +7,7 @@
 #include "dft_descriptor.h"
 #include "numeric/complex.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Complex double transforms: length n in slot n - 2, for n = 2 .. 64.
 extern const std::array<dft_node_kernel, 64> dft_z_small_fwd_table, dft_z_small_bwd_table;
@@ -40,4 +40,4 @@ int32_t dft_s_c2c_codelet_bwd_n2(void*, void*, dft_descriptor* node, void*);
 int32_t dft_s_c2c_codelet_fwd_n4(void*, void*, dft_descriptor* node, void*);
 int32_t dft_s_c2c_codelet_bwd_n4(void*, void*, dft_descriptor* node, void*);
 
-}  // namespace qor
+}  // namespace qor::dft

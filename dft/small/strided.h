@@ -4,7 +4,7 @@
 #pragma once
 #include "dft/fft/small_dft.h"
 
-namespace qor {
+namespace qor::dft {
 
 // Element k of column j stands at in + k * in_stride + j.
 template<class T>
@@ -45,4 +45,4 @@ FLATTEN void transform_columns(const T* in, int64_t in_stride, T* out, int64_t o
    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, transform_columns<32, D, T>}
 // clang-format on
 
-}  // namespace qor
+}  // namespace qor::dft

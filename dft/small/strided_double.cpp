@@ -1,7 +1,7 @@
 #include "strided.h"
 
-namespace qor {
+namespace qor::dft {
 
 STRIDED_CODELETS(cdouble)
 
-}  // namespace qor
+}  // namespace qor::dft

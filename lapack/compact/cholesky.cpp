@@ -2,7 +2,7 @@
 #include "lanes.h"
 #include "qor_lapack_compact.h"
 
-namespace qor::compact {
+namespace qor::lapack::compact {
 namespace {
 
 // t - conj(x) y, the products of complex parts one at a time.
@@ -37,11 +37,11 @@ template<class E> void cholesky(int64_t n, const lanes_matrix<E>& a, quotients b
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::lapack::compact
 
 namespace qor {
 
-using namespace compact;
+using namespace lapack::compact;
 
 #define DEFINE(p, T, R)                                                                                            \
   void qor_lapack_ps_ry4_##p##potrf_compact_ps(const int32_t* layout, const int32_t* uplo, const int64_t* n, R* a, \

@@ -4,7 +4,9 @@
 #include "lapack/work_size.h"
 #include "qor_core.h"
 
-namespace qor::compact {
+namespace qor::lapack::compact {
+
+using namespace blas::compact;
 
 // Single precision divides and takes roots exactly in packs that are one register wide, on processors whose registers
 // are no wider; else it refines estimates.
@@ -51,4 +53,4 @@ template<class T> inline real_of<T> compact_work_size(int32_t format, int64_t n)
   return lapack::work_size<real_of<T>>((width ? width : -1) * parts<T> * n);
 }
 
-}  // namespace qor::compact
+}  // namespace qor::lapack::compact

@@ -2,7 +2,7 @@
 #include "lanes.h"
 #include "qor_lapack_compact.h"
 
-namespace qor::compact {
+namespace qor::lapack::compact {
 namespace {
 
 template<class E> void lu(int64_t m, int64_t n, const lanes_matrix<E>& a, quotients by) {
@@ -37,11 +37,11 @@ template<class E> void invert(int64_t n, const lanes_matrix<E>& a, const lanes_m
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::lapack::compact
 
 namespace qor {
 
-using namespace compact;
+using namespace lapack::compact;
 
 #define DEFINE(p, T, R)                                                                                                \
   void qor_lapack_ps_ry4_##p##getrfnp_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n, R* a,      \

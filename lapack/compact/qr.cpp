@@ -2,7 +2,7 @@
 #include "lanes.h"
 #include "qor_lapack_compact.h"
 
-namespace qor::compact {
+namespace qor::lapack::compact {
 namespace {
 
 // With a NaN it is the second one that counts.
@@ -88,11 +88,11 @@ void qr(int64_t m, int64_t n, const lanes_matrix<E>& a, const lanes_matrix<E>& t
 }
 
 }  // namespace
-}  // namespace qor::compact
+}  // namespace qor::lapack::compact
 
 namespace qor {
 
-using namespace compact;
+using namespace lapack::compact;
 
 #define DEFINE(p, T, R)                                                                                            \
   void qor_lapack_ps_ry4_##p##geqrf_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n, R* a,    \

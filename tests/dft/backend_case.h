@@ -5,6 +5,7 @@
 #include "real_check.h"
 
 namespace qor::test {
+using namespace dft;
 
 template<class B> inline dft_backend* const only[] = {&backend<B>::record, nullptr};
 

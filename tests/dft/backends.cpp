@@ -7,6 +7,9 @@
 #include "primitives/pum_dft.h"
 
 namespace qor {
+using namespace dft;
+using namespace primitives;
+
 namespace {
 
 using test::named;

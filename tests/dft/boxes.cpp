@@ -3,6 +3,8 @@
 #include "dft/dim_list.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::real_case;

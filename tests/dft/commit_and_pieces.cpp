@@ -10,6 +10,8 @@
 #include "transform_case.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::transform_case;

@@ -7,6 +7,8 @@
 #include "support/values.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using dims = std::vector<std::array<int64_t, 3>>;   // length, input stride, output stride

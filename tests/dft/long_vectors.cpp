@@ -2,6 +2,8 @@
 #include "backend_case.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::only;

@@ -3,6 +3,8 @@
 #include "real_check.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::transform_case;

@@ -5,6 +5,8 @@
 #include "support/values.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using line = std::vector<cfloat>;

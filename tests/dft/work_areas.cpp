@@ -5,6 +5,8 @@
 #include "transform_case.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::transform_case;

@@ -6,6 +6,7 @@
 #include "support/naive_sum.h"
 
 namespace qor::test {
+using namespace blas;
 
 template<class T> struct product {
   char ta, tb;

@@ -4,6 +4,8 @@
 #include "blas/gemm/rank_one.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

@@ -5,6 +5,8 @@
 #include "orders.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

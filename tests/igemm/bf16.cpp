@@ -6,6 +6,8 @@
 #include "qor_blas_integer.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

@@ -3,7 +3,7 @@
 
 #include "model.h"
 
-namespace qor::igemm {
+namespace qor::blas::igemm {
 namespace {
 
 using namespace test;
@@ -113,4 +113,4 @@ TEST(IntegerRounding, GoesAwayFromZeroAndStaysInRange) {
 }
 
 }  // namespace
-}  // namespace qor::igemm
+}  // namespace qor::blas::igemm

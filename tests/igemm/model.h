@@ -4,6 +4,7 @@
 #include "support/values.h"
 
 namespace qor::test {
+using namespace blas;
 
 template<class Element> std::vector<Element> integers(inputs& in, int64_t n) {
   std::vector<Element> v(n);

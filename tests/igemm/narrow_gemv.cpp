@@ -8,6 +8,8 @@
 #include "support/naive_sum.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

@@ -5,6 +5,8 @@
 #include "qor_core_blas.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 using namespace test;
 

@@ -4,6 +4,8 @@
 #include "oracle.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 using namespace test;
 

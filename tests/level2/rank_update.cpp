@@ -3,6 +3,8 @@
 #include "qor_blas_level2.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

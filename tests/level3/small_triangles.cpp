@@ -8,6 +8,8 @@
 #include "triangular_routines.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

@@ -3,6 +3,8 @@
 #include "triangular_routines.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

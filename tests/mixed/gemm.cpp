@@ -5,6 +5,8 @@
 #include "qor_blas_mixed.h"
 
 namespace qor {
+using namespace blas;
+
 namespace {
 
 using namespace test;

@@ -114,7 +114,7 @@ template<class R> void expect_transform_messages(bool style, int64_t (*move)(int
       ipar[pde_tt_ipar::style] = style;
       ipar[1] = m.warning == console ? -1 : 1, ipar[2] = m.warning == console ? 1 : -1;
       const R tolerance = 0.5;
-      const outcome o = of(transform_log, [&] { poisson::print_tt_diagnostics(m.code, ipar, &tolerance, "text"); });
+      const outcome o = of(transform_log, [&] { pde::print_tt_diagnostics(m.code, ipar, &tolerance, "text"); });
       std::string want = moved("396 " + std::string(m.lines), move);
       if (const std::size_t at = want.find("default"); at != want.npos)
         want.replace(at, 7, sizeof(R) == 4 ? "0.001" : "1e-10");
@@ -142,7 +142,7 @@ TEST(Messages, SayOnTheConsoleThatALogFileCannotBeOpened) {
   EXPECT_TRUE(of(
       solver_log, [&] { qor_pdepl_ry4_d_pl_print_diagnostics_f(&code, ipar, reals, "", 0); }, false)
           .messages.ends_with("316 0 394 395"));
-  const outcome o = of(transform_log, [&] { poisson::print_tt_diagnostics(4, ipar, reals, ""); }, false);
+  const outcome o = of(transform_log, [&] { pde::print_tt_diagnostics(4, ipar, reals, ""); }, false);
   EXPECT_TRUE(o.messages.ends_with(std::string("0 408:") + transform_log + " 409")) << o.messages;
   EXPECT_NE(o.console.find(transform_log), std::string::npos);
 }

@@ -196,9 +196,9 @@ template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
 
 // Two block rows; one holds a block on the diagonal and one beside it.
 template<class T, class Kernel> void check_small_symmetric(const char* name, Kernel& run) {
-  const sparse::kernel k = sparse::parse<int64_t>(name);
+  const spblas::kernel k = spblas::parse<int64_t>(name);
   const int base = k.base;
-  const bool lower = k.triangle == sparse::triangle::lower;
+  const bool lower = k.triangle == spblas::triangle::lower;
   for (int round = 0; round < 20; ++round)                    // some sums come out the same in more than one order
     for (const bool diagonal : {false, true}) {
       const int64_t n = 2 + round % 5;

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-namespace qor::sparse {
+namespace qor::spblas {
 namespace {
 
 TEST(SparseKernelNames, SayWhatAKernelDoes) {
@@ -34,4 +34,4 @@ TEST(SparseKernelNames, SayWhatAKernelDoes) {
 }
 
 }  // namespace
-}  // namespace qor::sparse
+}  // namespace qor::spblas

@@ -5,7 +5,7 @@
 
 namespace qor::test {
 
-using sparse::kernel, sparse::kind, sparse::parse, sparse::triangle;
+using spblas::kernel, spblas::kind, spblas::parse, spblas::triangle;
 
 // A matrix with empty rows, repeated and unsorted entries in both triangles, positions that start at 7.
 template<class T, class Int> struct sample {

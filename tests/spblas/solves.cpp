@@ -108,7 +108,7 @@ template<class T, class Int, class Solve> void check_irregular(const char* name,
       if (!k.unit || (p < end && a.column[p] - k.base == r)) ++p;
       const auto term = [&](int64_t i) { return a.values[p + i] * want[a.column[p + i] - k.base]; };
       want[r] = quotient(
-          want[r] - naive_sum<T>(order_of(k, sparse::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
+          want[r] - naive_sum<T>(order_of(k, spblas::step::solve), std::max<int64_t>(0, end - p), term), diagonal);
     }
     solve(Int(rows), T{1}, a, x.data());
     EXPECT_EQ(0, std::memcmp(x.data(), want.data(), rows * sizeof(T))) << name << ", " << rows << " rows";
@@ -196,8 +196,8 @@ template<class Int> void check_searches() {
         int64_t left = 0, right = n - 1;
         while (left < n && columns[left] < column) ++left;
         while (right >= 0 && columns[right] > column) --right;
-        ASSERT_EQ(sparse::search(columns.data(), n, column), left) << n << " columns, " << column;
-        ASSERT_EQ(sparse::search<true>(columns.data(), n, column), right) << n << " columns, " << column;
+        ASSERT_EQ(spblas::search(columns.data(), n, column), left) << n << " columns, " << column;
+        ASSERT_EQ(spblas::search<true>(columns.data(), n, column), right) << n << " columns, " << column;
       }
     }
 }

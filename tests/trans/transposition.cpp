@@ -3,6 +3,8 @@
 #include "trans/transpose.h"
 
 namespace qor::test {
+using namespace trans;
+
 namespace {
 
 template<class T> class Transposition : public ::testing::Test {

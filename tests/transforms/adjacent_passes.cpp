@@ -3,6 +3,8 @@
 #include "reference.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 template<int R, class T> void check_radix() {

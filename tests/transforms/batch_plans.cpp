@@ -6,6 +6,8 @@
 #include "reference.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 // Where `count` vectors of n elements lie in an array that begins before them all.

@@ -4,6 +4,8 @@
 #include "support/values.h"
 
 namespace qor {
+using namespace primitives;
+
 namespace {
 
 constexpr double r = 0.7071067811865476, c1 = 0.9238795325112867, s1 = 0.3826834323650898;

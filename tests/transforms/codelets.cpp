@@ -4,6 +4,9 @@
 #include "transforms/reference.h"
 
 namespace qor {
+using namespace dft;
+using namespace primitives;
+
 namespace {
 
 using test::error_meter, test::exact_bins;

@@ -6,6 +6,8 @@
 #include "transforms/reference.h"
 
 namespace qor {
+using namespace primitives;
+
 namespace {
 
 using test::error_meter, test::exact_bins;

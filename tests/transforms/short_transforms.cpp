@@ -3,6 +3,8 @@
 #include "transforms/reference.h"
 
 namespace qor {
+using namespace dft;
+
 namespace {
 
 using test::error_meter, test::exact_bins;
