@@ -51,7 +51,7 @@ template<class I> __attribute__((noinline)) i64 place_of(I column, const I* list
   return std::lower_bound(list + from, list + std::min(from + width + 1, n), column) - list;
 }
 template<class I, class Use>
-inline __attribute__((always_inline)) void search_few(const I* few, i64 n, const I* many, i64 m, const Use& use) {
+inline QOR_INLINE void search_few(const I* few, i64 n, const I* many, i64 m, const Use& use) {
   for (i64 p = 0, q = 0; p < n; ++p) {
     q = place_of(few[p], many, q, m);
     if (q == m) return;
@@ -59,8 +59,7 @@ inline __attribute__((always_inline)) void search_few(const I* few, i64 n, const
   }
 }
 template<class I, class Use>
-inline __attribute__((always_inline)) void walk_both(
-    const I* a, i64 p, i64 na, const I* b, i64 q, i64 nb, const Use& use) {
+inline QOR_INLINE void walk_both(const I* a, i64 p, i64 na, const I* b, i64 q, i64 nb, const Use& use) {
   while (p < na && q < nb)
     if (a[p] < b[q]) ++p;
     else if (b[q] < a[p]) ++q;
@@ -70,7 +69,7 @@ inline __attribute__((always_inline)) void walk_both(
 
 // use(p, q) for each a[p] == b[q].
 template<class I, class Use>
-inline __attribute__((always_inline)) void common_columns(const I* a, i64 na, const I* b, i64 nb, const Use& use) {
+inline QOR_INLINE void common_columns(const I* a, i64 na, const I* b, i64 nb, const Use& use) {
   using namespace detail;
   if (na + nb <= short_rows || na <= 0 || nb <= 0) return walk_both(a, 0, na, b, 0, nb, use);
   if (nb / unlike >= na) return search_few(a, na, b, nb, use);
@@ -96,7 +95,7 @@ inline __attribute__((always_inline)) void common_columns(const I* a, i64 na, co
   walk_both(a, p, na, b, q, nb, use);
 }
 
-template<class I> inline __attribute__((always_inline)) i64 count_common(const I* a, i64 na, const I* b, i64 nb) {
+template<class I> inline QOR_INLINE i64 count_common(const I* a, i64 na, const I* b, i64 nb) {
   using namespace detail;
   i64 count = 0;
   if (na <= 0 || nb <= 0) return 0;

@@ -25,8 +25,7 @@ template<class V> struct factors {
 // Dot products set `sum` and answer whether there was a common column; a sum may be 0 with many. Terms join by
 // ascending columns.
 template<class Out, class I, class V>
-inline __attribute__((always_inline)) bool dot(
-    Out& sum, const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
+inline QOR_INLINE bool dot(Out& sum, const I* a, i64 na, const factors<V> va, const I* b, i64 nb, const factors<V> vb) {
   Out joined{};
   i64 terms = 0;
   common_columns(a, na, b, nb, [&](i64 p, i64 q) {
@@ -37,8 +36,7 @@ inline __attribute__((always_inline)) bool dot(
   return terms != 0;
 }
 // Without values it is a count. One that grew by ones would stay where fp32 has no odd numbers.
-template<class Out, class I>
-inline __attribute__((always_inline)) bool dot(Out& sum, const I* a, i64 na, const I* b, i64 nb) {
+template<class Out, class I> inline QOR_INLINE bool dot(Out& sum, const I* a, i64 na, const I* b, i64 nb) {
   const i64 count = count_common(a, na, b, nb);
   sum = Out(std::is_same_v<Out, fp32> ? std::min<i64>(count, 1 << 24) : count);
   return count != 0;
@@ -52,8 +50,8 @@ struct mask_rule {
 
 // Returns how many entries were dropped. Rows of five entries take no longer than a call: everything is inlined.
 template<class R, class I, class Out, class Dot>
-inline __attribute__((always_inline)) i64 masked_products(i64 start, i64 end, const pattern<R, I>& a,
-    const pattern<R, I>& b, const pattern<R, I>& mask, mask_rule rule, I* c_columns, Out* c_values, const Dot& dot) {
+inline QOR_INLINE i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b,
+    const pattern<R, I>& mask, mask_rule rule, I* c_columns, Out* c_values, const Dot& dot) {
   i64 dropped = 0, at = 0;
   for (i64 r = start; r < end; ++r) {
     const i64 first = mask.positions[r], last = mask.positions[r + 1], from_a = a.positions[r],
@@ -79,14 +77,14 @@ i64 masked_products(i64 start, i64 end, const pattern<R, I>& a, const V* a_value
   const factors<V> va(a_values), vb(b_values);
   return masked_products(start, end, a, b, mask, rule, c_columns, c_values,
       [=](Out& sum, i64 p, i64 na, i64 q, i64 nb)
-          __attribute__((always_inline)) { return dot(sum, a.columns + p, na, va + p, b.columns + q, nb, vb + q); });
+          QOR_INLINE { return dot(sum, a.columns + p, na, va + p, b.columns + q, nb, vb + q); });
 }
 template<class R, class I, class Out>
 i64 counted_products(i64 start, i64 end, const pattern<R, I>& a, const pattern<R, I>& b, const pattern<R, I>& mask,
     mask_rule rule, I* c_columns, Out* c_values) {
   return masked_products(start, end, a, b, mask, rule, c_columns, c_values,
       [=](Out& sum, i64 p, i64 na, i64 q, i64 nb)
-          __attribute__((always_inline)) { return dot(sum, a.columns + p, na, b.columns + q, nb); });
+          QOR_INLINE { return dot(sum, a.columns + p, na, b.columns + q, nb); });
 }
 
 }  // namespace qor::graph

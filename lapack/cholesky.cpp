@@ -39,7 +39,7 @@ template<family F, int N, class T> int64_t factorize(T* a, int64_t rows, int64_t
 #pragma GCC unroll 8
     for (int i = k; i < N; ++i) x[k][i] = a[i * rows + k * columns];
   int64_t failed = 0;
-  const auto reduce = [&](int k, int i) __attribute__((always_inline)) {
+  const auto reduce = [&](int k, int i) QOR_INLINE {
 #pragma GCC unroll 8
     for (int m = 0; m < k; ++m) {
       if constexpr (std::is_same_v<T, cfloat>) x[k][i] = minus_by_parts(x[k][i], x[m][k], x[m][i]);

@@ -19,8 +19,7 @@ template<class T> inline int64_t pivot_row(int64_t n, const T* x) {
 }
 
 // What stands below a pivot becomes multipliers. Returns whether the pivot is zero, and nothing is done.
-template<pivoting P, class T>
-inline __attribute__((always_inline)) bool divide(int64_t n, T* x, T pivot, bool always = false) {
+template<pivoting P, class T> inline QOR_INLINE bool divide(int64_t n, T* x, T pivot, bool always = false) {
   if (is_zero(pivot)) return true;
   if (P == pivoting::none)
     for (int64_t i = 0; i < n; ++i) x[i] = smith_quotient(x[i], pivot);
@@ -160,7 +159,7 @@ void solve(int64_t nrhs, const T* a, int64_t lda, const int64_t* ipiv, T* b, int
       }
     } else {
       // x(to) without its terms `first` and up. Four and more of single complex ones leave by turns from two sums.
-      const auto reduce = [&](int to, int first, int terms) __attribute__((always_inline)) {
+      const auto reduce = [&](int to, int first, int terms) QOR_INLINE {
         const bool by_turns = std::is_same_v<T, cfloat> && terms >= 4, from_zero = by_turns && terms % 2 == 0;
         T sum = from_zero ? T{} : x[to], other{};
 #pragma GCC unroll 8

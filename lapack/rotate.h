@@ -5,7 +5,7 @@
 namespace qor::lapack {
 
 // work(step), a constant for neighbours.
-template<class Work> inline __attribute__((always_inline)) void with_step(int64_t step, const Work& work) {
+template<class Work> inline QOR_INLINE void with_step(int64_t step, const Work& work) {
   step == 1 ? work(std::integral_constant<int64_t, 1>{}) : work(step);
 }
 

@@ -18,7 +18,7 @@ void rotate_columns(int64_t m, const real_of<T>* c, const real_of<T>* s, T* a, i
   const auto column = [&](int g, int i) { return a + (g * W + i) * lda; };
 
   V kept[Groups];
-  const auto turn = [&](int64_t row, int g, V& other) __attribute__((always_inline)) {
+  const auto turn = [&](int64_t row, int g, V& other) QOR_INLINE {
     const auto cosine = c[row - from_below], sine = s[row - from_below];
     const V below = from_below ? other : kept[g], above = from_below ? kept[g] : other;
     const V new_below = below * cosine - above * sine, new_above = below * sine + above * cosine;

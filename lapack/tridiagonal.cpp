@@ -26,8 +26,7 @@ template<class T> struct nearly_multiplying : multiplying<T> {
 };
 
 // The same step for each of a few columns: a load of the factors serves them all.
-template<int Columns, class T, class Step>
-inline __attribute__((always_inline)) void in_columns(T* b, int64_t ldb, const Step& step) {
+template<int Columns, class T, class Step> inline QOR_INLINE void in_columns(T* b, int64_t ldb, const Step& step) {
 #pragma GCC unroll 4
   for (int c = 0; c < Columns; ++c) step(b + c * ldb);
 }

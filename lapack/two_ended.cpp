@@ -22,11 +22,11 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
   constexpr bool factors = !std::is_const_v<Factor>;
   const int64_t pairs = (n - 1) / 2, middle = n / 2;
   T upper[Columns + 1], lower[Columns + 1];  // the last element of each end
-  const auto row = [=](int64_t i, int c) __attribute__((always_inline)) -> T& { return b[i + c * ldb]; };
-  const auto begin = [&](int64_t up, int64_t down) __attribute__((always_inline)) {
+  const auto row = [=](int64_t i, int c) QOR_INLINE -> T& { return b[i + c * ldb]; };
+  const auto begin = [&](int64_t up, int64_t down) QOR_INLINE {
     for (int c = 0; c < Columns; ++c) upper[c] = row(up, c), lower[c] = row(down, c);
   };
-  const auto step_down = [&](int64_t i) __attribute__((always_inline)) {
+  const auto step_down = [&](int64_t i) QOR_INLINE {
     if constexpr (factors) {
       if (!invert(d[i])) return false;
       dl[i] = dl[i] * d[i], d[i + 1] = d[i + 1] - dl[i] * du[i];
@@ -34,7 +34,7 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
     for (int c = 0; c < Columns; ++c) row(i + 1, c) = upper[c] = row(i + 1, c) - dl[i] * upper[c];
     return true;
   };
-  const auto step_up = [&](int64_t i) __attribute__((always_inline)) {
+  const auto step_up = [&](int64_t i) QOR_INLINE {
     if constexpr (factors) {
       if (!invert(d[i])) return false;
       dl[i - 1] = dl[i - 1] * d[i], d[i - 1] = d[i - 1] - dl[i - 1] * du[i - 1];
@@ -55,7 +55,7 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
   if constexpr (factors)
     if (!invert(d[middle])) return middle + 1;
 
-  const auto finish = [&](int64_t i, int c) __attribute__((always_inline)) {  // with the element below it
+  const auto finish = [&](int64_t i, int c) QOR_INLINE {  // with the element below it
     return d[i] * (row(i, c) - du[i] * upper[c]);
   };
   for (int c = 0; c < Columns; ++c) {
@@ -75,14 +75,14 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
 // Many columns hide the latency by themselves: three sweeps over all rows, one after the other.
 template<int Columns, class T> void by_sweeps(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
   T last[Columns];
-  const auto each = [&](int64_t i, const auto& next) __attribute__((always_inline)) {
+  const auto each = [&](int64_t i, const auto& next) QOR_INLINE {
 #pragma GCC unroll 8
     for (int c = 0; c < Columns; ++c) {
       T& x = b[i + c * ldb];
       x = last[c] = next(x, last[c]);
     }
   };
-  const auto sweep_down = [&](int64_t first, int64_t end) __attribute__((always_inline)) {
+  const auto sweep_down = [&](int64_t first, int64_t end) QOR_INLINE {
     each(first, [](T x, T) { return x; });
     for (int64_t i = first; i < end; ++i) each(i + 1, [=](T x, T above) { return x - dl[i] * above; });
   };

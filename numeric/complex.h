@@ -7,6 +7,9 @@
 
 #include "qor_types.h"
 
+// Short functions and lambdas that a loop can't afford to call.
+#define QOR_INLINE __attribute__((always_inline))
+
 namespace qor {
 
 template<class T> struct real_part_type {

@@ -92,7 +92,7 @@ template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)
 // With too few terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs
 // on from start. Orders with `peel` ask terms.terms_to_alignment().
 template<sum_order O, class T, class Terms>
-inline __attribute__((always_inline)) T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
+inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   constexpr int L = O.lanes, step = L * O.registers;
   static_assert(O.block % L == 0 || O.block == 1, "a round is made of whole registers");
   using V = lanes<T, L>;

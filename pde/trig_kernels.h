@@ -90,7 +90,7 @@ template<bool Cosine, class R> void form_pairs(R* x, int64_t n, const R* turn) {
   using V = register_of<T>;
   constexpr int width = lanes_per_register<T>;
   V above = in_first_lane<T, width>({n % 2 ? 0 : x[n - 1], 0});
-  const auto form = [x, n, turn, &above]<int Count>(int64_t j) __attribute__((always_inline)) {
+  const auto form = [x, n, turn, &above]<int Count>(int64_t j) QOR_INLINE {
     const auto pairs_at = [](const R* from) { return load_first<Count>(reinterpret_cast<const T*>(from)); };
     const V angles = pairs_at(turn + 2 * j - 2), pairs = pairs_at(x + 2 * j - 1);
     V v = real_twice(pairs), u = imag_twice(pairs);

@@ -14,21 +14,21 @@ constexpr scaling split_scaling(int n) { return n == 8 || n == 16 || n == 32 ? s
 
 template<class R> struct scaled_steps : detail::second_step {
   R scale;
-  template<class C> ALWAYS_INLINE C input(C v) const { return scale * v; }
+  template<class C> inline QOR_INLINE C input(C v) const { return scale * v; }
 };
 template<class R> struct scaled_second_inputs : detail::second_step {
   R scale;
-  template<class C> ALWAYS_INLINE scaled_input<C> input(C v) const { return {v, scale}; }
+  template<class C> inline QOR_INLINE scaled_input<C> input(C v) const { return {v, scale}; }
 };
 struct second_by_halves : detail::second_step {
-  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const {
+  template<int N, class In, class C> inline QOR_INLINE void run(const In* x, C* y) const {
     detail::dft_by_halves<N, eighths::sums_first>(x, y);
   }
 };
 
 template<class R> struct scaled_second_results : second_by_halves {
   R scale;
-  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const {
+  template<int N, class In, class C> inline QOR_INLINE void run(const In* x, C* y) const {
     second_by_halves::run<N>(x, y);
     each<N>([&](auto k) { y[k] = scale * y[k]; });
   }
@@ -37,11 +37,11 @@ template<class R> struct scaled_second_results : second_by_halves {
 // Single-precision transforms of the lengths 16 and 32: two columns of four, and then two rows, share each register.
 // They round as one at a time would.
 template<int N, direction D, class Second>
-ALWAYS_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& second) {
+inline QOR_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& second) {
   constexpr int A = 4, B = N / A;
   using C = packed<cfloat, D>;
   f32x4 columns[A][B / 2];
-  each<B / 2>([&](auto j) INLINE_BODY {
+  each<B / 2>([&](auto j) QOR_INLINE {
     C x[A], y[A];
     each<A>([&](auto a) { x[a] = load_packed<D>(in + B * a + 2 * j); });
     dft<A>(x, y);
@@ -54,7 +54,7 @@ ALWAYS_INLINE void dft_two_abreast(const cfloat* in, cfloat* out, const Second& 
                       f32x4{s0, -s0, s1, -s1} * swap_parts(y[a].v);
     });
   });
-  each<A / 2>([&](auto i) INLINE_BODY {
+  each<A / 2>([&](auto i) QOR_INLINE {
     decltype(second.input(C{})) x[B];
     C y[B];
     each<B / 2>([&](auto j) {

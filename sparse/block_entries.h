@@ -64,7 +64,7 @@ template<class T, bool AlongLines, bool Apart, bool Columns> struct long_block_p
   };
 
   template<int Rows, int Step, int W, bool Alone = (Columns ? Rows : W) == 1>
-  __attribute__((always_inline)) void tile(int64_t i, int64_t j, int64_t kept) const {
+  QOR_INLINE void tile(int64_t i, int64_t j, int64_t kept) const {
     using strip = neighbours<T, W>;
     const auto sum = ordered_sum<order_of(Alone), abreast<strip, Rows>>(n, terms<Rows, Step, W, Alone>{*this, i, j});
 #pragma GCC unroll 4

@@ -16,7 +16,7 @@ template<class T> struct aligned_products : products<T> {
 // use(r, row r of the block times x) for all rows. Fused sweeps have orders of their own in single precision; double
 // complex rows that stand alone are summed in turn.
 template<bool Fused, bool EachAlone = false, class T, class Use>
-__attribute__((always_inline)) inline void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
+inline QOR_INLINE void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
   constexpr bool single = std::is_same_v<T, float>;
   const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
     use(r, ordered_sum<O, T>(n, aligned_products<T>{{x, block + r * n}}));

@@ -117,8 +117,7 @@ struct joined_rows {
     if constexpr (in_registers) short_line<T, W>::store_to(at, sums);
     else store(at, sums);
   }
-  static __attribute__((always_inline)) value add(
-      const value& sums, const T* a, int64_t n, const T* x, const T& alpha = {}) {
+  static QOR_INLINE value add(const value& sums, const T* a, int64_t n, const T* x, const T& alpha = {}) {
     const terms given{a, n, x, alpha};
     if constexpr (four_in_pairs) return four_rows_in_pairs{a, n, x, scaled ? alpha : Subtracted ? -1 : 1}.add_to(sums);
     else if constexpr (R.apart) {
@@ -186,7 +185,7 @@ struct block_row_product {
   CutRow cut_row;
 
   // W rows of block row i, from its row r on.
-  template<int W> __attribute__((always_inline)) void rows(int64_t i, int64_t r) const {
+  template<int W> QOR_INLINE void rows(int64_t i, int64_t r) const {
     using joined = joined_rows<R, W, ByColumns, T>;
     const int64_t n = Size > 0 ? Size : a.size;
     T* const out = y + i * n + r;

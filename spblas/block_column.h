@@ -88,7 +88,7 @@ void add_short_sums(const T* a, Size size, int64_t step, int64_t along, const T&
 // off(block, row, column) for blocks inside a triangle, on(block, row) for diagonal ones. Inline, since what they know
 // would be read again after each store.
 template<class T, class Int, class Off, class On>
-inline __attribute__((always_inline)) void each_of_triangle(
+inline QOR_INLINE void each_of_triangle(
     int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
   for (int64_t i = first; i < last; ++i)
     a.each(i, [&](const T* block, int64_t j) {

@@ -57,7 +57,7 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       if (first >= last) return;
       int64_t at = a.rows[first];
       E sum = y(at);
-      const auto join = [&](int64_t p) __attribute__((always_inline)) {
+      const auto join = [&](int64_t p) QOR_INLINE {
         const int64_t r = a.rows[p], c = a.columns[p];
         if (!counts(r, c)) return;
         if (r != at) y.put(at, sum), at = r, sum = y(r);

@@ -25,8 +25,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   static T value(T v) { return conj_if<K.conjugated>(v); }
   template<int Registers, class Body> void strips(const Body& body) const {
     if constexpr (Many)
-      by_strips<T, Registers>(n,
-          [&](auto width, int64_t j) __attribute__((always_inline)) { body(dense_view<T, width, true>{y + j, ld}); });
+      by_strips<T, Registers>(
+          n, [&](auto width, int64_t j) QOR_INLINE { body(dense_view<T, width, true>{y + j, ld}); });
     else {
       constexpr bool in_registers = is_complex<T> && K.transposed;
       body(dense_view<T, 1, false, in_registers>{y, 1});

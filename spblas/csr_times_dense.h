@@ -47,7 +47,7 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
     value_of<K> beta) {
   using T = value_of<K>;
   const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
-    by_strips<T>(n, [&](auto width, int64_t j) __attribute__((always_inline)) {
+    by_strips<T>(n, [&](auto width, int64_t j) QOR_INLINE {
       using X = dense_view<const T, width, true>;
       using Y = dense_view<T, width, true>;
       const csr_rows<K, Int, X, Y> p{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta};
@@ -80,19 +80,19 @@ __attribute__((noinline)) void sum_rows_into_columns(const csr_rows<K, Int, X, Y
     T* c;
     int64_t ldc;
   } last{factor<T>(p.alpha), factor<T>(p.beta), p.y.at, p.y.ld};
-  const auto finish = [&]<int... I>(int64_t r, std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+  const auto finish = [&]<int... I>(int64_t r, std::integer_sequence<int, I...>) QOR_INLINE {
     alignas(16) typename X::element at[sizeof...(I) * X::row_size];
     const X sums{at};
     const ending* end = &last;
     const auto sum = [&]<sum_order Order, class B>(std::integral_constant<sum_order, Order>, const row& entries,
-                         const B& b, const B& to, int i) __attribute__((always_inline)) {
+                         const B& b, const B& to, int i) QOR_INLINE {
       using strip = csr_rows<K, Int, B, Y>;
       const auto total =
           ordered_sum<Order, typename B::value>(entries.size, typename strip::template products<Order>{entries, b});
       asm("" : "+r"(end));
       to.put(i, end->by * total);
     };
-    const auto sum_row = [&](const row& entries, int i) __attribute__((always_inline)) {
+    const auto sum_row = [&](const row& entries, int i) QOR_INLINE {
       using whole = std::integral_constant<sum_order, O>;
       if constexpr (X::width <= at_once) sum(whole(), entries, b, sums, i);
       else if (entries.size < 2 * O.block) {

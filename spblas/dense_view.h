@@ -61,7 +61,7 @@ private:
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
 // line.
-template<class E, class Body> inline __attribute__((always_inline)) void each_entry(int64_t n, const Body& body) {
+template<class E, class Body> inline QOR_INLINE void each_entry(int64_t n, const Body& body) {
   if constexpr (sizeof(E) <= 64) {
 #pragma GCC unroll 2
     for (int64_t k = 0; k < n; ++k) body(k);
@@ -163,7 +163,7 @@ template<class E, class T> inline E divided_abreast(const E& x, const T& d, bool
 // Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and
 // so on; then single columns.
 template<class T, int Registers = 8, int Divisor = 2, class Body>
-__attribute__((always_inline)) inline void by_strips(int64_t n, const Body& body, int64_t j = 0) {
+inline QOR_INLINE void by_strips(int64_t n, const Body& body, int64_t j = 0) {
   constexpr int width = Registers * lanes_per_register<T>;
   if constexpr (width > 1)
     for (; j + width <= n; j += width) body(std::integral_constant<int, width>(), j);

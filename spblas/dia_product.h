@@ -28,7 +28,7 @@ void add_runs(entry_use use, int64_t n, const T* const (&v)[N], const Factor& al
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>;
   const auto run = [&]<bool Conjugated, bool Subtracted>() {
-    const auto step = [&](int64_t i, auto read, auto write) __attribute__((always_inline)) {
+    const auto step = [&](int64_t i, auto read, auto write) QOR_INLINE {
       V sum[W];
 #pragma GCC unroll 4
       for (int j = 0; j < W; ++j) sum[j] = read(y + i + j * ldy);

@@ -37,11 +37,11 @@ public:
           for (uint64_t l = 0; l < length; l += height) _mm_prefetch(block + k * ld + l, _MM_HINT_T1);
     }
   }
-  QOR_INLINE register_of<T> vector(uint64_t i, uint64_t j) const {
+  inline QOR_INLINE register_of<T> vector(uint64_t i, uint64_t j) const {
     if constexpr (transposes(Op)) return load<register_of<T>>(products + i * length_across + j);
     else return change(load<register_of<T>>(block + i * ld + j));
   }
-  QOR_INLINE register_of<T> one(uint64_t i, uint64_t j) const {
+  inline QOR_INLINE register_of<T> one(uint64_t i, uint64_t j) const {
     if constexpr (transposes(Op)) return load_one(products + i * length_across + j);
     else return change(load_one(block + i * ld + j));
   }

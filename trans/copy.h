@@ -19,13 +19,13 @@ template<class T> bool goes_past_the_caches(uint64_t elements, const T* to, next
          reinterpret_cast<uintptr_t>(to) % sizeof(T) == 0;
 }
 
-template<class T> QOR_INLINE void stream(T* to, const register_of<T>& v) {
+template<class T> inline QOR_INLINE void stream(T* to, const register_of<T>& v) {
   _mm_stream_ps(reinterpret_cast<float*>(to), (f32x4)v);
 }
 
 // Writes n elements, of which vector(j) gives a register and one(j) a single one.
 template<class T, class Vector, class One>
-QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vector& vector, const One& one) {
+inline QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vector& vector, const One& one) {
   constexpr uint64_t width = lanes_per_register<T>, cache_line = per_cache_line<T>;
   uint64_t j = 0;
   if (streaming) {

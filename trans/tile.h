@@ -7,20 +7,18 @@
 
 namespace qor::trans {
 
-#define QOR_INLINE inline __attribute__((always_inline))
-
 // What happens to an element: alpha * x, or alpha * conj(x). Unit: alpha is one and no product is formed, so
 // that bits move as they are (a complex product with one turns an infinity into a NaN).
 template<class T, bool Conj, bool Unit> struct element_change {
   factor<T> by;
   explicit element_change(T alpha) : by(alpha) {}
-  QOR_INLINE register_of<T> operator()(register_of<T> v) const {
+  inline QOR_INLINE register_of<T> operator()(register_of<T> v) const {
     if constexpr (Conj && is_complex<T>) v = conj_parts(v);
     return by * v;
   }
 };
 template<class T, bool Conj> struct element_change<T, Conj, true> {
-  QOR_INLINE register_of<T> operator()(register_of<T> v) const {
+  inline QOR_INLINE register_of<T> operator()(register_of<T> v) const {
     if constexpr (Conj && is_complex<T>) v = conj_parts(v);
     return v;
   }
@@ -28,7 +26,7 @@ template<class T, bool Conj> struct element_change<T, Conj, true> {
 template<class T> using scaled = element_change<T, false, false>;
 template<class T> using unchanged = element_change<T, false, true>;
 
-template<class T, class Change> QOR_INLINE void move_one(const Change& change, const T* from, T* to) {
+template<class T, class Change> inline QOR_INLINE void move_one(const Change& change, const T* from, T* to) {
   store_one(to, change(load_one(from)));
 }
 
@@ -37,22 +35,22 @@ template<class T> struct register_tile {
   static constexpr int side = lanes_per_register<T>;
   register_of<T> line[side];
 
-  QOR_INLINE static register_tile load(const T* from, uint64_t ld) {
+  inline QOR_INLINE static register_tile load(const T* from, uint64_t ld) {
     register_tile t;
 #pragma GCC unroll 4
     for (int i = 0; i < side; ++i) t.line[i] = qor::load<register_of<T>>(from + i * ld);
     return t;
   }
-  QOR_INLINE void store(T* to, uint64_t ld) const {
+  inline QOR_INLINE void store(T* to, uint64_t ld) const {
 #pragma GCC unroll 4
     for (int i = 0; i < side; ++i) qor::store(to + i * ld, line[i]);
   }
-  QOR_INLINE register_tile transposed() const {
+  inline QOR_INLINE register_tile transposed() const {
     register_tile t = *this;
     transpose_square<side>(t.line);
     return t;
   }
-  template<class Change> QOR_INLINE register_tile changed(const Change& change) const {
+  template<class Change> inline QOR_INLINE register_tile changed(const Change& change) const {
     register_tile t;
 #pragma GCC unroll 4
     for (int i = 0; i < side; ++i) t.line[i] = change(line[i]);
@@ -63,7 +61,7 @@ template<class T> struct register_tile {
 // b := the transpose of m lines of n elements. The last tiles begin early enough to be whole: what they share with
 // the ones before is written twice.
 template<class T, class Change>
-QOR_INLINE void transpose_tile(
+inline QOR_INLINE void transpose_tile(
     uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
   constexpr uint64_t side = register_tile<T>::side;
   if (m < side || n < side) {
@@ -84,7 +82,7 @@ QOR_INLINE void transpose_tile(
 
 // x, m lines of n elements, changes places with the transpose of y.
 template<class T, class Change>
-QOR_INLINE void swap_tiles(uint64_t m, uint64_t n, const Change& change, T* x, T* y, uint64_t ld) {
+inline QOR_INLINE void swap_tiles(uint64_t m, uint64_t n, const Change& change, T* x, T* y, uint64_t ld) {
   constexpr uint64_t side = register_tile<T>::side;
   const uint64_t whole_m = m - m % side, whole_n = n - n % side;
   const auto swap_elements = [&](uint64_t i, uint64_t end_i, uint64_t first_j) {

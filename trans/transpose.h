@@ -15,7 +15,7 @@ namespace detail {
 enum class runs { stored, streamed, streamed_from_boundaries };
 
 template<runs Kind, class T, class Change>
-QOR_INLINE void transpose_run(const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
+inline QOR_INLINE void transpose_run(const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
   constexpr uint64_t cache_line = per_cache_line<T>, run = 2 * cache_line, width = lanes_per_register<T>;
   constexpr uint64_t height = Kind == runs::streamed_from_boundaries ? run + cache_line : run;
   alignas(64) T gathered[cache_line][height];

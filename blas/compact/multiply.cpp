@@ -18,7 +18,7 @@ template<> inline constexpr sum_order order_of<cdouble>{2, 1, 2};
 // Some rows and columns of C in registers, all with the same terms of A and B in their sums.
 template<class V, int Rows, int Columns> struct tile {
   V at[Rows][Columns];
-  template<class Make> static __attribute__((always_inline)) inline tile each(const Make& make) {
+  template<class Make> static inline QOR_INLINE tile each(const Make& make) {
     tile t;
 #pragma GCC unroll 8
     for (int c = 0; c < Columns; ++c)
@@ -44,7 +44,7 @@ template<class V> struct eight_sums {
   }();
 
   template<int First = 0, int Joins = 0, class Tile, class Terms>
-  static __attribute__((always_inline)) inline Tile joined(int64_t whole, const Terms& terms, const Tile& old) {
+  static inline QOR_INLINE Tile joined(int64_t whole, const Terms& terms, const Tile& old) {
     if constexpr (Joins < 3)
       return joined<First, Joins + 1>(whole, terms, old) +
              joined<First + distance[Joins], Joins + 1>(whole, terms, old);
@@ -61,7 +61,7 @@ template<int Rows, int Columns, class V>
 inline void multiply_tile(int64_t i, int64_t j, int64_t k, V alpha, const lanes_matrix<V>& x, const lanes_matrix<V>& y,
     V beta, bool clears, const lanes_matrix<V>& c) {
   using sums = tile<V, Rows, Columns>;
-  const auto terms = [&](int64_t p) __attribute__((always_inline)) {
+  const auto terms = [&](int64_t p) QOR_INLINE {
     V scaled[Rows];
     for (int r = 0; r < Rows; ++r) scaled[r] = alpha * x(i + r, p);
     return sums::each([&](int r, int column) { return scaled[r] * y(p, j + column); });
@@ -133,9 +133,7 @@ template<class T, class R> void multiply(QOR_GEMM_COMPACT(T, R)) {
 }  // namespace
 }  // namespace qor::blas::compact
 
-namespace qor::blas {
-
-}  // namespace qor::blas
+namespace qor::blas {}  // namespace qor::blas
 
 namespace qor {
 using namespace blas;

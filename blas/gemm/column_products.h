@@ -20,7 +20,7 @@ template<class R> struct column_products {
   // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
   void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
     int64_t r = 0;
-    const auto prefetch = [&] __attribute__((always_inline)) {  // or compilers take it for a call without effect
+    const auto prefetch = [&] QOR_INLINE {  // or compilers take it for a call without effect
       const int64_t ahead = r + 512 / sizeof(R);
       const R* const next =
           ahead < rows ? x + ahead : x + (ahead - rows) + depth * ldx;  // at last where the next columns begin
@@ -49,7 +49,7 @@ private:
 #pragma GCC unroll 6
     for (int q = 0; q < Count; ++q) s[q] = load<V>(to + q * lds), t[q] = load<V>(to + q * lds + next);
     const R* b = number[0] + i * twice;
-    const auto step = [&] __attribute__((always_inline)) {
+    const auto step = [&] QOR_INLINE {
       asm("" : "+r"(x));  // or the compiler keeps a pointer for every column
       const V e = load<V>(x), f = load<V>(x + next);
 #pragma GCC unroll 6
@@ -111,7 +111,7 @@ template<class T> struct waiting_sums {
 // nothing, and one by 1 + 0i only signs of zeros and values with an infinite part: that is formed if it could show, in
 // a sum that starts at a negative zero or has no finite end. Short sums repay no such care.
 template<class T, class Add, class Each>
-inline __attribute__((always_inline)) void add_scaled(const T& alpha, int64_t depth, const Add& add, const Each& each) {
+inline QOR_INLINE void add_scaled(const T& alpha, int64_t depth, const Add& add, const Each& each) {
   if (is_one(alpha) && depth >= 32) {
     add(std::false_type());
     bool shows = false;

@@ -61,7 +61,7 @@ private:
   alignas(64) R number[most_steps][width * twice];
 
   // Written out, or compilers keep the sums in memory.
-  template<bool Changed> __attribute__((always_inline)) void step(V v, const R* b, detail::tile_sums<V>& sum) const {
+  template<bool Changed> QOR_INLINE void step(V v, const R* b, detail::tile_sums<V>& sum) const {
     if constexpr (Changed) v = by * (conjugated ? conj_register<T, true>(v) : v);
     detail::lone_tile_part(v, b, sum.s0), detail::lone_tile_part(v, b + twice, sum.s1);
     detail::lone_tile_part(v, b + 2 * twice, sum.s2), detail::lone_tile_part(v, b + 3 * twice, sum.s3);

@@ -112,7 +112,7 @@ private:
     const int64_t ld_two = TwoRows ? lda : ldy, ld_four = TwoRows ? ldy : lda;
     detail::tile_sums<V> sum;
     V other0{}, other1{}, other2{}, other3{};
-    const auto each_other = [&](const auto& use) __attribute__((always_inline)) {
+    const auto each_other = [&](const auto& use) QOR_INLINE {
       if constexpr (TwoRows) use(sum.s0, other0), use(sum.s2, other1), use(sum.t0, other2), use(sum.t2, other3);
       else use(sum.s0, other0), use(sum.s1, other1), use(sum.s2, other2), use(sum.s3, other3);
     };
@@ -156,7 +156,7 @@ private:
     for (int q = 0; q < Columns; ++q)
 #pragma GCC unroll 4
       for (int r = 0; r < 4; ++r) sum[q][r] = running_sum<V, joining::straight>(V{});
-    const auto step = [&](int64_t l) __attribute__((always_inline)) {
+    const auto step = [&](int64_t l) QOR_INLINE {
       factor<T> t[Columns];
 #pragma GCC unroll 2
       for (int q = 0; q < Columns; ++q) {

@@ -54,12 +54,12 @@ private:
       return (i < Columns ? first : next)[depth - 1] * V{x[depth - 1], x[0], x[depth - 1], x[0]};
     };
     sum.each([&](V& v, int i) { v += ahead(V{}, at_ends(i)); });
-    const auto step = [&](int64_t l) __attribute__((always_inline)) {
+    const auto step = [&](int64_t l) QOR_INLINE {
       if constexpr (Strips == 2)
         tile_step(first[l], next[l], number[0] + l, number[1] + l, number[2] + l, number[3] + l, sum);
       else {
         const V a = first[l];
-        sum.each([&](V& v, int i) __attribute__((always_inline)) { lone_tile_part(a, number[i] + l, v); });
+        sum.each([&](V& v, int i) QOR_INLINE { lone_tile_part(a, number[i] + l, v); });
       }
     };
     const prefetcher<float, Columns> prefetches(0, depth, ldb);

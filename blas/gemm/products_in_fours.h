@@ -105,7 +105,7 @@ private:
         for (int r = 0; r < L; ++r) v[s + r] = load_whole<V>(row[r] + l + s);
         transpose_square<L>(v + s);
       }
-      all.template each<Count>([&](V& sum, int q) __attribute__((always_inline)) {
+      all.template each<Count>([&](V& sum, int q) QOR_INLINE {
         sum = join_terms<in_fours, 4>(sum, [&](int s) {
           return V(_mm_loaddup_pd(reinterpret_cast<const double*>(number + ((l + s) * Count + q) * (8 / sizeof(T))))) *
                  v[s];
@@ -130,7 +130,7 @@ private:
       const T *const x = a + i * lda, *const next = i + 1 < m ? x + lda : x;
       const V sums = ordered_sum<sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round}, V>(
           k / 4,
-          [&](int64_t g) __attribute__((always_inline)) {
+          [&](int64_t g) QOR_INLINE {
             const int64_t l = 4 * g;
             __builtin_prefetch((g % 2 ? next : x) + l + 2 * lda, 0, 2);
             V v[4];

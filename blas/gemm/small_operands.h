@@ -26,7 +26,7 @@ public:
 
   // The first n rows of op(X), changed on their way.
   template<class Change> void lay_out(bool plain, int64_t n, int64_t k, const T* x, int64_t ldx, const Change& change) {
-    for_each_register(plain, n, k, x, ldx, [&](int64_t to, const V& v) __attribute__((always_inline)) {
+    for_each_register(plain, n, k, x, ldx, [&](int64_t to, const V& v) QOR_INLINE {
       V changed = change(v);
       keep_in_register(changed);  // or the compiler calls a library routine, which takes longer
       store(at + to, changed);
@@ -35,9 +35,8 @@ public:
   }
   void lay_out(bool plain, int64_t n, int64_t k, const T* x, int64_t ldx, const T& alpha, small_operand& scaled) {
     const factor<T> by(alpha);
-    for_each_register(plain, n, k, x, ldx, [&, by](int64_t to, const V& v) __attribute__((always_inline)) {
-      store(at + to, v), store(scaled.at + to, by * v);
-    });
+    for_each_register(plain, n, k, x, ldx,
+        [&, by](int64_t to, const V& v) QOR_INLINE { store(at + to, v), store(scaled.at + to, by * v); });
     if (std::is_same_v<T, cfloat> && n % 2 == 1) fill_depth(n, k);
   }
   // To a whole step of the depth, as odd rows add up.
@@ -78,19 +77,18 @@ template<class T, int Columns, int Registers> struct small_tile {
   register_of<T> sum[Columns][Registers];
 };
 template<bool Conjugate, adding How, int Columns, int Registers, class T>
-inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(const T* x, const T* y, int64_t k) {
+inline QOR_INLINE small_tile<T, Columns, Registers> tile_of(const T* x, const T* y, int64_t k) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, count = Columns * Registers;
   constexpr int64_t ld = small_operand<T>::most;
   small_tile<T, Columns, Registers> to;
-  const auto rows = [&](int r)
-                        __attribute__((always_inline)) -> const V& { return *reinterpret_cast<const V*>(x + r * L); };
+  const auto rows = [&](int r) QOR_INLINE -> const V& { return *reinterpret_cast<const V*>(x + r * L); };
   // Four steps at a time: of shorter loops the processor decodes some anew each time.
   int64_t l = 0;
   if constexpr (is_complex<T>) {
     using R = real_of<T>;
     V with_re[count] = {}, with_im[count] = {};
-    const auto step = [&]() __attribute__((always_inline)) {
+    const auto step = [&]() QOR_INLINE {
       if constexpr (count == 4) {
         const R *const p = reinterpret_cast<const R*>(y), *const q = reinterpret_cast<const R*>(y + 1);
         detail::tile_sums<V> s{
@@ -121,7 +119,7 @@ inline __attribute__((always_inline)) small_tile<T, Columns, Registers> tile_of(
 #pragma GCC unroll 4
     for (int c = 0; c < count; ++c)
       sum[c] = How == adding::first_apart ? -V{} : V{};  // so a first product stays itself
-    const auto step = [&](V(&sums)[count]) __attribute__((always_inline)) {
+    const auto step = [&](V(&sums)[count]) QOR_INLINE {
 #pragma GCC unroll 4
       for (int c = 0; c < count; ++c) sums[c] += rows(c % Registers) * broadcast(y[c / Registers]);
       x += ld, y += ld;
@@ -179,8 +177,7 @@ template<class T> bool adds_by_blocks(int64_t m, int64_t n, int64_t k, const T& 
 
 // C := ending(C, sum) for the lanes from .. to - 1 of the Count first ones.
 template<int Count, class T, class Ending>
-inline __attribute__((always_inline)) void end_lanes(
-    T* c, const register_of<T>& sum, int64_t from, int64_t to, const Ending& ending) {
+inline QOR_INLINE void end_lanes(T* c, const register_of<T>& sum, int64_t from, int64_t to, const Ending& ending) {
   using V = register_of<T>;
   constexpr int L = lanes_per_register<T>, half = Count / 2;
   if (from <= 0 && to >= Count) {
@@ -198,17 +195,16 @@ inline __attribute__((always_inline)) void end_lanes(
 // C := ending(C, X Y') in a square of order two on the diagonal, without the element beyond it. Conjugated triangles
 // have X = Y, and their imaginary parts don't count on the diagonal: half the products do.
 template<bool Conjugate, class T, class Ending>
-inline __attribute__((always_inline)) void small_square(
+inline QOR_INLINE void small_square(
     elements_of which, int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
   using V = register_of<T>;
   const int64_t lower = which == elements_of::lower;
   struct sums {
     V with_re{}, with_im{};
   } first, second, beside;
-  const auto add = [](sums& s, const V& row, const T& number) __attribute__((always_inline)) {
-    s.with_re += row * broadcast(number.re), s.with_im += row * broadcast(number.im);
-  };
-  const auto step = [&]() __attribute__((always_inline)) {
+  const auto add = [](sums& s, const V& row, const T& number)
+                       QOR_INLINE { s.with_re += row * broadcast(number.re), s.with_im += row * broadcast(number.im); };
+  const auto step = [&]() QOR_INLINE {
     const V a = load<V>(x), b = load<V>(x + 1);
     if constexpr (Conjugate) first.with_re += a * a, second.with_re += b * b;
     else add(first, a, y[0]), add(second, b, y[1]);
@@ -218,8 +214,7 @@ inline __attribute__((always_inline)) void small_square(
   int64_t l = 0;
   for (; l + 4 <= k; l += 4) step(), step(), step(), step();
   for (; l < k; ++l) step();
-  const auto put = [&](T* to, const V& sum)
-                       __attribute__((always_inline)) { store_one(to, ending(load_one(to), sum)); };
+  const auto put = [&](T* to, const V& sum) QOR_INLINE { store_one(to, ending(load_one(to), sum)); };
   const auto own = [](const sums& s) {
     return Conjugate ? V(s.with_re + swap_parts(s.with_re)) : subtract_add(s.with_re, swap_parts(s.with_im));
   };
@@ -231,8 +226,8 @@ inline __attribute__((always_inline)) void small_square(
 
 // C := ending(C, X Y') in one column or two, m x n being all of C.
 template<bool Conjugate, adding How, int Columns, class T, class Ending>
-inline __attribute__((always_inline)) void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x,
-    const T* y, T* c, int64_t ldc, const Ending& ending) {
+inline QOR_INLINE void small_columns(elements_of which, int64_t m, int64_t j, int64_t k, const T* x, const T* y, T* c,
+    int64_t ldc, const Ending& ending) {
   constexpr int L = lanes_per_register<T>,
                 most = L == 4 && How != adding::straight ? 1 : 2;  // as many sums as there are registers
   int64_t i = rows_of_column(which, m, j).begin / L * L;
@@ -243,7 +238,7 @@ inline __attribute__((always_inline)) void small_columns(elements_of which, int6
       small_square<Conjugate>(which, k, x + j, y + j, c + j * (ldc + 1), ldc, ending);
       which == elements_of::lower ? i += 2 : end -= 2;
     }
-  const auto tile = [&]<int Registers>() __attribute__((always_inline)) {
+  const auto tile = [&]<int Registers>() QOR_INLINE {
     const auto t = tile_of<Conjugate, How, Columns, Registers>(x + i, y + j, k);
 #pragma GCC unroll 2
     for (int q = 0; q < Columns; ++q) {
@@ -266,23 +261,23 @@ inline __attribute__((always_inline)) void small_columns(elements_of which, int6
 // C := ending(C, X Y'), m x n. An order of at most Order that the compiler knows is
 // written out, and nothing is left to decide.
 template<bool Conjugate, adding How, int Order = 0, class T, class Ending>
-inline __attribute__((always_inline)) void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x,
-    const T* y, T* c, int64_t ldc, const Ending& ending) {
-  const auto from = [&](int64_t j) __attribute__((always_inline)) {
+inline QOR_INLINE void small_product(elements_of which, int64_t m, int64_t n, int64_t k, const T* x, const T* y, T* c,
+    int64_t ldc, const Ending& ending) {
+  const auto from = [&](int64_t j) QOR_INLINE {
     if (j + 2 <= n) small_columns<Conjugate, How, 2>(which, m, j, k, x, y, c, ldc, ending);
     else if (j < n) small_columns<Conjugate, How, 1>(which, m, j, k, x, y, c, ldc, ending);
   };
   if constexpr (Order > 0)
     [&]<int... J>(std::integer_sequence<int, J...>)
-        __attribute__((always_inline)) { (from(2 * J), ...); }(std::make_integer_sequence<int, (Order + 1) / 2>());
+        QOR_INLINE { (from(2 * J), ...); }(std::make_integer_sequence<int, (Order + 1) / 2>());
   else
     for (int64_t j = 0; j < n; j += 2) from(j);
 }
 
 // The same for W = X Y' where C takes W, or W' if `turned`.
 template<bool Conjugate, int Order = 0, class T, class Ending>
-inline __attribute__((always_inline)) void small_part_of(bool turned, elements_of which, int64_t m, int64_t n,
-    int64_t k, const T* x, const T* y, T* c, int64_t ldc, const Ending& ending) {
+inline QOR_INLINE void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x,
+    const T* y, T* c, int64_t ldc, const Ending& ending) {
   const int64_t rows = turned ? n : m, columns = turned ? m : n, odd = in_pairs<T> ? rows % 2 : 0;
   small_product<Conjugate, adding::straight, Order>(
       which, turned ? m : m - odd, turned ? n - odd : n, k, turned ? y : x, turned ? x : y, c, ldc, ending);

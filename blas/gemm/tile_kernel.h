@@ -55,7 +55,7 @@ template<class Numbers> inline auto spread_number(const Numbers& b, int64_t l, i
 template<class V> struct tile_sums {
   V s0{}, s1{}, s2{}, s3{}, t0{}, t1{}, t2{}, t3{};
   // use(sum, i) for the first of them. Compilers keep arrays in memory where these stay in registers.
-  template<int Count = 8, class Use> __attribute__((always_inline)) void each(const Use& use) {
+  template<int Count = 8, class Use> QOR_INLINE void each(const Use& use) {
     use(s0, 0);
     if constexpr (Count > 1) use(s1, 1);
     if constexpr (Count > 2) use(s2, 2);
@@ -199,7 +199,7 @@ void multiply_columns(
     if (columns == 1) return multiply_narrow<T, Add, 1>(m, depth, a, a_stride, b, c, ldc);
   // A shallow product waits for C: it comes from memory where columns are long.
   const int64_t ahead = depth > 64 ? 2 * mr : m * int64_t(sizeof(T)) > 4096 ? 512 / sizeof(T) : 0;
-  const auto tile = [&](int columns, int strips, int64_t depth) __attribute__((always_inline)) {
+  const auto tile = [&](int columns, int strips, int64_t depth) QOR_INLINE {
     if (ahead > 0)
 #pragma GCC unroll 4
       for (int j = 0; j < columns; ++j) __builtin_prefetch(c + ahead + j * ldc, 1);

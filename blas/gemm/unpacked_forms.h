@@ -15,8 +15,8 @@ namespace unpacked {
 
 // Terms join C one by one. Lanes run along its columns, or along less than four rows.
 template<class T, class A, transposition FormA, transposition FormB>
-inline __attribute__((always_inline)) void join_terms_to_c(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a,
-    int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
+inline QOR_INLINE void join_terms_to_c(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda,
+    const T* b, int64_t ldb, T* c, int64_t ldc) {
   using enum transposition;
   constexpr bool plain = FormA == none;
   constexpr joining J = plain && std::is_same_v<A, cdouble> ? joining::halves : joining::straight;

@@ -43,7 +43,7 @@ void multiply_panel(int64_t steps, const typename Kind::a* a, const __m128i (*b)
     const tile_terms& terms, int32_t* c, int64_t ldc) {
   constexpr int registers = (Rows + 3) / 4, in_register = std::min(Rows, 4);
   __m128i sum[2][registers] = {};
-  const auto groups = [&]<int Group>() __attribute__((always_inline)) {
+  const auto groups = [&]<int Group>() QOR_INLINE {
 #pragma GCC unroll 4
     for (; steps >= Group; steps -= Group, a += Group * Rows, ++b) {
       const __m128i first = (*b)[0], second = (*b)[1];

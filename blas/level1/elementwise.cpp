@@ -26,8 +26,7 @@ template<class T> int64_t elements_to_alignment(const T* y) {
 // op(x, y) on every pair of elements, in registers that hold several of them or one. It may change both; what
 // is const is not stored. With an increment of 0 each step sees what the one before it stored.
 template<class X, class Y, class Op>
-inline __attribute__((always_inline)) void for_each_pair(
-    int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
+inline QOR_INLINE void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Op& op) {
   constexpr int L = lanes_per_register<Y>;
   const auto step = [&op]<int N>(std::integral_constant<int, N>, X* x, Y* y) {       // N neighbours
     register_of<Y> u = load_first<N, Y>(x), v = load_first<N>(y);

@@ -16,8 +16,7 @@ namespace {
 
 // Calls work(j, K) for groups of K columns from j on: as many of the first size as there are, then of the next.
 template<int K, int... Smaller, class Work, int Before = 0>
-inline __attribute__((always_inline)) void in_groups(
-    int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
+inline QOR_INLINE void in_groups(int64_t j, int64_t n, const Work& work, std::integral_constant<int, Before> = {}) {
   if constexpr (Before == 2 * K) {  // there is one at most: it takes no loop
     if (j + K <= n) work(j, constant<K>), j += K;
   } else
@@ -39,7 +38,7 @@ template<manner How, class T, bool Leads = false>
 void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const int64_t lead = Leads && qor_serv_cbwr_get(1) == 1 ? lead_of(y) : 0;
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+  const auto group = [=](int64_t j, auto k) QOR_INLINE {
     const T* columns[k];
     T t[k];
     for (int c = 0; c < k; ++c)
@@ -60,7 +59,7 @@ void add_columns(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t
 template<bool Conjugate, manner How, class T>
 void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t lda, const T* x, T* y) {
   const factor<T> by_alpha(lane<T, lanes_per_register<T>>(alpha, 0));
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+  const auto group = [=](int64_t j, auto k) QOR_INLINE {
     const T* columns[k];
     open_sum<T> sum[k];
     for (int c = 0; c < k; ++c) {
@@ -88,14 +87,13 @@ void add_sums(int64_t m, int64_t n, register_of<T> alpha, const T* a, int64_t ld
 // The same for K columns in single precision, whose sums have another order: they take row 0 and `lead` more one by one
 // before the registers. So these stand on 16 bytes, if the core allows that sums depend on it; else lead is 0.
 template<manner How, int K, class X, class Y>
-inline __attribute__((always_inline)) void add_dots_of(
-    int64_t m, float alpha, const float* const (&a)[K], X x, Y y, int64_t lead) {
-  const auto products = [&](int g, int64_t i) __attribute__((always_inline)) {
+inline QOR_INLINE void add_dots_of(int64_t m, float alpha, const float* const (&a)[K], X x, Y y, int64_t lead) {
+  const auto products = [&](int g, int64_t i) QOR_INLINE {
     return broadcast(x[i]) * f32x4{a[g][i], a[g + 1][i], a[g + 2][i], a[g + 3][i]};
   };
   f32x4 dots[K / 4];
   int64_t i = 1;
-  const auto add_rows = [&](int64_t end) __attribute__((always_inline)) {
+  const auto add_rows = [&](int64_t end) QOR_INLINE {
     for (; i < end; ++i)
       for (int g = 0; g < K; g += 4) dots[g / 4] = dots[g / 4] + products(g, i);
   };
@@ -132,12 +130,12 @@ void add_dots(int64_t m, int64_t n, float alpha, const float* a, int64_t lda, X 
   const bool leads = m > 4 && qor_serv_cbwr_get(1) == 1;
   const auto lead_at = [=](const float* row_1) { return leads ? lead_of(row_1) : 0; };
   const int64_t lead_of_four = lead_at(a + 3 * lda + 1);
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+  const auto group = [=](int64_t j, auto k) QOR_INLINE {
     const float* columns[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda;
     add_dots_of<How>(m, alpha, columns, x, from(y, j), lead_of_four);
   };
-  const auto beside = [=]<sum_order... O>(int64_t j, auto k) __attribute__((always_inline)) {
+  const auto beside = [=]<sum_order... O>(int64_t j, auto k) QOR_INLINE {
     const float* columns[k];
     float dots[k];
     for (int c = 0; c < k; ++c) columns[c] = a + (j + c) * lda + 1, dots[c] = columns[c][-1] * x[0];
@@ -161,14 +159,13 @@ void add_transposed(int64_t m, int64_t n, register_of<T> alpha, const T* a, int6
 }
 
 template<class T>
-inline __attribute__((always_inline)) void add_product(transposition op, int64_t m, int64_t n, const T& alpha,
-    const T* a, int64_t lda, const T* x, T* y, bool from_memory) {
+inline QOR_INLINE void add_product(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda,
+    const T* x, T* y, bool from_memory) {
   from_memory = from_memory || beyond_caches<T>(m * n);
-  const auto run = [&](auto streamed, auto cached) __attribute__((always_inline)) {
-    (from_memory ? streamed : cached)(m, n, load_one(&alpha), a, lda, x, y);
-  };
+  const auto run = [&](auto streamed, auto cached)
+                       QOR_INLINE { (from_memory ? streamed : cached)(m, n, load_one(&alpha), a, lda, x, y); };
   if (op == transposition::none) {
-    const auto by_columns = [&]<bool Aligned>() __attribute__((always_inline)) {
+    const auto by_columns = [&]<bool Aligned>() QOR_INLINE {
       constexpr manner how{.apart = is_wide<T>, .aligned = Aligned},
           ahead{.apart = is_wide<T>, .from_memory = 1, .aligned = Aligned};
       run(add_columns<ahead, T>, add_columns<how, T>);
@@ -226,11 +223,11 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
 template<bool FromMemory, class T, class X, class Y>
 void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   const auto prefetched = prefetching<FromMemory>(a, 1);
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+  const auto group = [=](int64_t j, auto k) QOR_INLINE {
     const int64_t first = a.first(j + k - 1), end = a.end(j);
     decltype(prefetched(a(j))) columns[k];
     T t[k];
-    const auto rows_of_one = [&](int c, int64_t first, int64_t end) __attribute__((always_inline)) {
+    const auto rows_of_one = [&](int c, int64_t first, int64_t end) QOR_INLINE {
       if (first < end) update(end - first, {prefetched(a(j + c) + first)}, {t[c]}, from(y, first));
     };
     for (int c = 0; c < k; ++c) columns[c] = prefetched(a(j + c) + first), t[c] = scaled(x[j + c], alpha);
@@ -249,7 +246,7 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
 // that hold the whole band, and the rest.
 template<bool Conjugate, bool FromMemory, class T, class X, class Y>
-inline __attribute__((always_inline)) void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
+inline QOR_INLINE void add_band_dots(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   constexpr manner how{.conjugate = Conjugate};
   const auto prefetched = prefetching<FromMemory>(a, 1);
   const auto product = [=](int64_t i, int64_t j) { return conj_if<Conjugate>(a(j)[i]) * x[i]; };
@@ -335,19 +332,18 @@ __attribute__((noinline)) void add_narrow_band(const band_call<T>& call) {
                 next_result = transposed ? next_column - 1 : 1;
   const factor<T> by_alpha(call.alpha);
   const T *a = call.a + call.above, *x = call.x;
-  const auto at = [](const T* p) __attribute__((always_inline)) {
+  const auto at = [](const T* p) QOR_INLINE {
     if constexpr (is_complex<T>) return load_one(p);
     else return *p;
   };
-  const auto times_alpha = [&](V v) __attribute__((always_inline)) {
+  const auto times_alpha = [&](V v) QOR_INLINE {
     if constexpr (is_complex<T>) return by_alpha * v;
     else return by_alpha.value[0] * v;
   };
-  const auto factor_at = [&](int64_t k)
-                             __attribute__((always_inline)) { return transposed ? at(x + k) : times_alpha(at(x + k)); };
-  const auto result = [&](V sum, const auto& each_term) __attribute__((always_inline)) {
+  const auto factor_at = [&](int64_t k) QOR_INLINE { return transposed ? at(x + k) : times_alpha(at(x + k)); };
+  const auto result = [&](V sum, const auto& each_term) QOR_INLINE {
     if constexpr (!transposed) sum = at(y);
-    each_term([&](int64_t k, V x_k) __attribute__((always_inline)) {
+    each_term([&](int64_t k, V x_k) QOR_INLINE {
       if constexpr (is_complex<T>) sum = sum + row_factor<T, conjugated>(x_k) * load_column<1>(a, k * next_term);
       else sum = sum + x_k * a[k * next_term];
     });
@@ -359,12 +355,12 @@ __attribute__((noinline)) void add_narrow_band(const band_call<T>& call) {
   };
   constexpr bool keeps = !transposed;
   V factors[Diagonals];  // of a whole result, which leaves all but the first to the next one
-  const auto cut_short = [&](V start, int64_t count) __attribute__((always_inline)) {
-    result(start, [&](const auto& add) __attribute__((always_inline)) {
-      up_to<Diagonals>(count, [&](int k) __attribute__((always_inline)) { add(k, keeps ? factors[k] : factor_at(k)); });
+  const auto cut_short = [&](V start, int64_t count) QOR_INLINE {
+    result(start, [&](const auto& add) QOR_INLINE {
+      up_to<Diagonals>(count, [&](int k) QOR_INLINE { add(k, keeps ? factors[k] : factor_at(k)); });
     });
   };
-  const auto leave_first = [&] __attribute__((always_inline)) {
+  const auto leave_first = [&] QOR_INLINE {
     for (int k = 1; k < Diagonals; ++k) {
       V next = factors[k];
       if constexpr (!is_complex<T>)
@@ -372,17 +368,15 @@ __attribute__((noinline)) void add_narrow_band(const band_call<T>& call) {
       factors[k - 1] = next;
     }
   };
-  const auto whole = [&](V start) __attribute__((always_inline)) {
+  const auto whole = [&](V start) QOR_INLINE {
     factors[Diagonals - 1] = factor_at(Diagonals - 1);
-    result(start, [&](const auto& add) __attribute__((always_inline)) {
-      repeat<Diagonals>([&](auto k) __attribute__((always_inline)) { add(k, factors[k]); });
-    });
+    result(
+        start, [&](const auto& add) QOR_INLINE { repeat<Diagonals>([&](auto k) QOR_INLINE { add(k, factors[k]); }); });
     leave_first();
     a += next_column, ++x;
   };
   const V zero{}, as_it_is = -zero;
-  if constexpr (keeps)
-    up_to<Diagonals - 1>(terms, [&](int k) __attribute__((always_inline)) { factors[k] = factor_at(k); });
+  if constexpr (keeps) up_to<Diagonals - 1>(terms, [&](int k) QOR_INLINE { factors[k] = factor_at(k); });
   for (int64_t r = 0; r < before && results > 0; ++r)
     cut_short(zero, std::min(terms, behind + 1 + r)), a += next_result;
   int64_t left = terms;  // from the first term of a result on
@@ -413,7 +407,7 @@ __attribute__((noinline)) void add_any_band(const band_call<T>& call) {
     }
     return;
   }
-  with_walks(terms, x, incx, results, y, incy, [=](auto x, auto y) __attribute__((always_inline)) {
+  with_walks(terms, x, incx, results, y, incy, [=](auto x, auto y) QOR_INLINE {
     if constexpr (!transposed) add_band<FromMemory>(n, alpha, band, x, y);
     else add_band_dots<is_complex<T> && Op == transposition::conjugated, FromMemory>(n, alpha, band, x, y);
   });
@@ -424,8 +418,8 @@ template<transposition Op, class T> void gbmv(const band_call<T>& call) {
   constexpr bool plain = Op == transposition::none;
   constexpr int most_of_narrow = is_complex<T> ? plain || is_wide<T> ? 7 : 3 : plain ? 13 : 7;
   if (call.incx == 1 && call.incy == 1 &&
-      with_constant<most_of_narrow>(call.below + call.above + 1,
-          [&](auto diagonals) __attribute__((always_inline)) { add_narrow_band<diagonals, Op>(call); }))
+      with_constant<most_of_narrow>(
+          call.below + call.above + 1, [&](auto diagonals) QOR_INLINE { add_narrow_band<diagonals, Op>(call); }))
     return;
   if (beyond_caches<T>(call.columns * call.lda)) add_any_band<Op, true>(call);
   else add_any_band<Op, false>(call);
@@ -439,7 +433,7 @@ template<class T> inline void gbmv(transposition op, const band_call<T>& call) {
 // y1 += alpha A x1 and y2 += alpha A^H x2 in one pass over A. Real columns beside the groups of four go singly.
 template<bool FromMemory, class T, class X, class Y>
 void add_both_products(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, X x1, X x2, Y y1, Y y2) {
-  const auto group = [=](int64_t j, auto k) __attribute__((always_inline)) {
+  const auto group = [=](int64_t j, auto k) QOR_INLINE {
     constexpr manner how{.conjugate = true, .from_memory = FromMemory};
     const T* columns[k];
     T t[k], dots[k] = {};
@@ -483,7 +477,7 @@ template<class T> void add_pair(int64_t m, const T* a, int64_t lda, const T (&t)
   const factor<T> factors[] = {factor<T>(t[0]), factor<T>(t[1])};
   const prefetcher<T, 2> ahead(0, m, lda);
   dot_in_parts<T> sums[2][2];  // registers of rows go to two sums in turn, those after the last block to the first
-  const auto add = [&](int64_t k, int turn) __attribute__((always_inline)) {
+  const auto add = [&](int64_t k, int turn) QOR_INLINE {
     const V x_k = load<V>(x + k);
     V y_k = load<V>(y + k);
 #pragma GCC unroll 2

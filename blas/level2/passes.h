@@ -150,24 +150,22 @@ template<bool Minus, class V> inline void accumulate(V& sum, const V& term) {
 template<int N> inline constexpr std::integral_constant<int, N> constant;
 
 // work(0) .. work(N-1), the numbers being constants.
-template<int N, class Work> inline __attribute__((always_inline)) void repeat(const Work& work) {
-  const auto all = [&]<int... I>(std::integer_sequence<int, I...>)
-                       __attribute__((always_inline)) { (work(constant<I>), ...); };
+template<int N, class Work> inline QOR_INLINE void repeat(const Work& work) {
+  const auto all = [&]<int... I>(std::integer_sequence<int, I...>) QOR_INLINE { (work(constant<I>), ...); };
   all(std::make_integer_sequence<int, N>{});
 }
 
 // work(0) .. work(count-1), at most N of them: a short loop takes longer to set up than to run.
-template<int N, class Work> inline __attribute__((always_inline)) void up_to(int64_t count, const Work& work) {
+template<int N, class Work> inline QOR_INLINE void up_to(int64_t count, const Work& work) {
   const auto all = [&]<int... I>(std::integer_sequence<int, I...>)
-                       __attribute__((always_inline)) { static_cast<void>(((I < count && (work(I), true)) && ...)); };
+                       QOR_INLINE { static_cast<void>(((I < count && (work(I), true)) && ...)); };
   all(std::make_integer_sequence<int, N>{});
 }
 
 // work(count), the number being a constant of 1 .. N. Returns whether it is one.
-template<int N, class Work> inline __attribute__((always_inline)) bool with_constant(int64_t count, const Work& work) {
-  const auto any = [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
-    return ((count == I + 1 && (work(constant<I + 1>), true)) || ...);
-  };
+template<int N, class Work> inline QOR_INLINE bool with_constant(int64_t count, const Work& work) {
+  const auto any = [&]<int... I>(std::integer_sequence<int, I...>)
+                       QOR_INLINE { return ((count == I + 1 && (work(constant<I + 1>), true)) || ...); };
   return any(std::make_integer_sequence<int, N>{});
 }
 
@@ -281,18 +279,17 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
   const int64_t rows;
   prefetcher<T, K> ahead;
 
-  __attribute__((always_inline)) columns_abreast(int64_t rows, const A (&a)[K], const T* t, Y y)
+  QOR_INLINE columns_abreast(int64_t rows, const A (&a)[K], const T* t, Y y)
       : factors{factor_or_none(updates ? t[C] : T{})...}, columns{a[C]...}, y(y), rows(rows) {
     if constexpr (prefetches) ahead = {0, rows, M.from_memory * std::abs(columns[1] - columns[0])};
   }
 
   // Rows k .. k+Rows-1 of every column: `collect` adds them to the sums, then they go to y. A single row stands in the
   // first lane of its register; what the other lanes hold never counts.
-  template<int Rows, class Collect>
-  __attribute__((always_inline)) void rows_at(int64_t k, const Collect& collect) const {
+  template<int Rows, class Collect> QOR_INLINE void rows_at(int64_t k, const Collect& collect) const {
     if constexpr (prefetches)
       if (k % per_cache_line<T> == 0) (__builtin_prefetch(columns[C] + ahead.of(k)), ...);
-    const auto rows_of = [k](const A& a) __attribute__((always_inline)) {
+    const auto rows_of = [k](const A& a) QOR_INLINE {
       if constexpr (InParts) return loaded(load_rows<Rows>(a, k));
       else return load_column<Rows, M.aligned>(a, k);
     };
@@ -305,7 +302,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
     }
   }
 
-  __attribute__((always_inline)) void update() const {
+  QOR_INLINE void update() const {
     const auto no_sums = [](auto&&) {};
     int64_t k = 0;
     if constexpr (short_loop)
@@ -315,10 +312,10 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
       for (; k < rows; ++k) rows_at<1>(k, no_sums);
   }
 
-  template<class X> __attribute__((always_inline)) void sum_by_lanes(X x, open_sum<T>* sums) const {
+  template<class X> QOR_INLINE void sum_by_lanes(X x, open_sum<T>* sums) const {
     open_sum<T> total[K] = {sums[C]...};
-    const auto add = [&](int64_t k, auto count) __attribute__((always_inline)) {
-      rows_at<count>(k, [&](const auto& column) __attribute__((always_inline)) {
+    const auto add = [&](int64_t k, auto count) QOR_INLINE {
+      rows_at<count>(k, [&](const auto& column) QOR_INLINE {
         const V x_k = load_rows<count>(x, k);
 #pragma GCC unroll 8
         for (int c = 0; c < K; ++c) {
@@ -336,8 +333,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
     ((sums[C] = total[C]), ...);
   }
 
-  template<sum_order... O, class X>
-  __attribute__((always_inline)) void sum_in_order(X x, T* sums, int64_t lead = 0) const {
+  template<sum_order... O, class X> QOR_INLINE void sum_in_order(X x, T* sums, int64_t lead = 0) const {
     constexpr sum_order given[] = {O...}, order[K] = {given[sizeof...(O) == K ? C : 0]...};
     constexpr int L = order[0].lanes, block = order[0].block, most = std::max({O.registers...});
     static_assert((L == 1 || L == W) && ((O.lanes == L && O.block == block && O.rest == order[0].rest) && ...),
@@ -347,26 +343,26 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
 
     V total[K] = {first_lane(sums[C])...};
     // Calls add(x, column) with the factors that rows k .. k+count-1 of x are for each column.
-    const auto with_x = [&](int64_t k, auto count, const auto& add) __attribute__((always_inline)) {
-      rows_at<count>(k, [&](const auto& column) __attribute__((always_inline)) {
+    const auto with_x = [&](int64_t k, auto count, const auto& add) QOR_INLINE {
+      rows_at<count>(k, [&](const auto& column) QOR_INLINE {
         if constexpr (requires { x.size(); }) add(std::array{by(load_rows<count>(x[C], k))...}, column);
         else add(by(load_rows<count>(x, k)), column);
       });
     };
     int64_t k = -lead;
-    const auto one_by_one = [&](int64_t end) __attribute__((always_inline)) {
+    const auto one_by_one = [&](int64_t end) QOR_INLINE {
       for (; k < end; ++k)
-        with_x(k, constant<1>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+        with_x(k, constant<1>, [&](const auto& x, const auto& column) QOR_INLINE {
           (accumulate<M.minus>(total[C], of_column(x, C) * column[C]), ...);
         });
     };
-    const auto round = [&](int64_t end, auto size) __attribute__((always_inline)) {
+    const auto round = [&](int64_t end, auto size) QOR_INLINE {
       V part[K][most] = {};
       ((part[C][0] = total[C]), ...);
-      const auto rounds_of = [&](auto rows) __attribute__((always_inline)) {
+      const auto rounds_of = [&](auto rows) QOR_INLINE {
         for (; k + rows <= end; k += rows)
-          repeat<rows / L>([&](auto v) __attribute__((always_inline)) {
-            with_x(k + v * L, constant<L>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+          repeat<rows / L>([&](auto v) QOR_INLINE {
+            with_x(k + v * L, constant<L>, [&](const auto& x, const auto& column) QOR_INLINE {
               (accumulate<M.minus>(part[C][v % order[C].registers], of_column(x, C) * column[C]), ...);
             });
           });
@@ -383,7 +379,7 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
     // stored these rows as single values, for which a register would wait.
     if constexpr (W == 4 && block != W && !M.minus)
       for (; k + W <= rows; k += W)
-        with_x(k, constant<W>, [&](const auto& x, const auto& column) __attribute__((always_inline)) {
+        with_x(k, constant<W>, [&](const auto& x, const auto& column) QOR_INLINE {
           V products[K] = {of_column(x, C) * column[C]...};
           for (int i = 0; i < W; ++i)
             ((accumulate<M.minus>(total[C], products[C]), products[C] = next_lane<T>(products[C])), ...);
@@ -394,9 +390,9 @@ template<manner M, bool InParts, class T, class A, class Y, int... C> struct col
 };
 
 template<manner M, bool Open = false, class T, int K, class A, class Y>
-inline __attribute__((always_inline)) auto abreast(int64_t rows, const A (&a)[K], const T* t, Y y) {
+inline QOR_INLINE auto abreast(int64_t rows, const A (&a)[K], const T* t, Y y) {
   constexpr bool in_parts = M.apart || (Open && is_complex<T>);
-  return [&]<int... C>(std::integer_sequence<int, C...>) __attribute__((always_inline)) {
+  return [&]<int... C>(std::integer_sequence<int, C...>) QOR_INLINE {
     return columns_abreast<M, in_parts, T, A, Y, C...>(rows, a, t, y);
   }(std::make_integer_sequence<int, K>{});
 }
@@ -404,7 +400,7 @@ inline __attribute__((always_inline)) auto abreast(int64_t rows, const A (&a)[K]
 }  // namespace detail
 
 // The lanes of as many registers as one has lanes, joined by halves: one sum a lane.
-template<class T> inline __attribute__((always_inline)) register_of<T> joined_each(const register_of<T>* v) {
+template<class T> inline QOR_INLINE register_of<T> joined_each(const register_of<T>* v) {
   using V = register_of<T>;
   if constexpr (lanes_per_register<T> == 4) {
     const auto halves = [](const V& a, const V& b) { return (V)_mm_movelh_ps(a, b) + (V)_mm_movehl_ps(b, a); };
@@ -430,7 +426,7 @@ inline void sums(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
 }
 // The same without a call, for few rows: sums would wait on their way through memory.
 template<manner M, sum_order... O, int K, class A, class X, class T>
-inline __attribute__((always_inline)) void sums_here(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
+inline QOR_INLINE void sums_here(int64_t rows, const A (&a)[K], X x, T (&s)[K]) {
   detail::abreast<M, false, T>(rows, a, nullptr, detail::nothing{}).template sum_in_order<O...>(x, s);
 }
 template<manner M = manner{}, int K, class A, class X, class T>

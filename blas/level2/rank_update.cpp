@@ -48,7 +48,7 @@ template<joins J, class T> struct two_products {
 };
 
 template<int Rows, class T, class Term, int Vectors>
-inline __attribute__((always_inline)) void add_to(T* column, int64_t i, const Term& term, const rows<T, Vectors>& x) {
+inline QOR_INLINE void add_to(T* column, int64_t i, const Term& term, const rows<T, Vectors>& x) {
   const contiguous<T> a{column};
   store_rows<Rows>(a, i, term(load_rows<Rows>(a, i), x));
 }
@@ -64,7 +64,7 @@ template<int K, class Term, class X, int Vectors> struct columns {
   T* at[K];
   Term term[K];
 
-  template<int Registers> __attribute__((always_inline)) void add(int64_t i) const {
+  template<int Registers> QOR_INLINE void add(int64_t i) const {
     rows<T, Vectors> v[Registers];
     for (int r = 0; r < Registers; ++r) v[r] = load_each<L>(x, i + r * L);
 #pragma GCC unroll 8
@@ -82,7 +82,7 @@ template<int K, class Term, class X, int Vectors> struct columns {
     }
     return i;
   }
-  __attribute__((always_inline)) void add_rows(int64_t i, int64_t end) const {
+  QOR_INLINE void add_rows(int64_t i, int64_t end) const {
     if constexpr (K > 1 && std::is_same_v<X, contiguous<const T>>)
       if (end - i >= 8 * line)
         i = columns(*this).add_lines(i, end);  // a copy again, or this one would have to be in memory
@@ -113,7 +113,7 @@ __attribute__((noinline)) void add_outer_product(
   constexpr bool like_axpy = SkipZeros && (!is_complex<T> || std::is_same_v<X, contiguous<const T>>);
   const T alpha = alpha_at;
   // The next k columns, if there are as many and none might be left out; a single one decides for itself.
-  const auto next = [&](auto k) __attribute__((always_inline)) {
+  const auto next = [&](auto k) QOR_INLINE {
     if (n < k) return false;
     T t[k];
     for (int c = 0; c < k; ++c) {
@@ -137,9 +137,8 @@ void general(
     int64_t m, int64_t n, const T& alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
   if (m <= 0 || n <= 0 || is_zero(alpha)) return;
   const T* const first = standard_walk(y, n, incy).first;
-  with_walk(m, x, incx, [=, &alpha](auto x) __attribute__((always_inline)) {
-    add_outer_product<SkipZeros, Conjugate>(m, n, alpha, x, first, incy, a, lda);
-  });
+  with_walk(m, x, incx,
+      [=, &alpha](auto x) QOR_INLINE { add_outer_product<SkipZeros, Conjugate>(m, n, alpha, x, first, incy, a, lda); });
 }
 
 // Where the columns of a triangle begin: at[i] is an element of row i. Full ones stand lda apart, packed ones by a
@@ -156,8 +155,7 @@ template<int Growth, class T> struct column_walk {
 // in a lower one. What the functions take fits in registers, which a small triangle needs.
 
 // Offers group(j, K) four columns or two from j on, if there are as many; where it refuses, it gets two one by one.
-template<bool Fours, class Group>
-inline __attribute__((always_inline)) void offer_groups(int64_t n, const Group& group) {
+template<bool Fours, class Group> inline QOR_INLINE void offer_groups(int64_t n, const Group& group) {
   for (int64_t j = 0; j < n;) {
     if (Fours && j + 4 <= n && group(j, constant < Fours ? 4 : 1 >)) j += 4;
     else if (j + 2 <= n && group(j, constant<2>)) j += 2;
@@ -172,7 +170,7 @@ inline __attribute__((always_inline)) void offer_groups(int64_t n, const Group& 
 // The square on the diagonal: element(r, c, rows, their elements of the vectors) for one row of it or two. Two real
 // ones go together, but for a diagonal element that is `apart`.
 template<int K, bool Upper, bool Apart, class X, int Vectors, class Element>
-inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&x)[Vectors], const Element& element) {
+inline QOR_INLINE void in_own_square(int64_t own, const X (&x)[Vectors], const Element& element) {
   using T = std::decay_t<decltype(x[0][0])>;
   constexpr int most = !is_complex<T> && std::is_same_v<X, contiguous<const T>> ? 2 : 1;
   constexpr auto is_held = [](int r, int c) { return Upper ? r <= c : r >= c; };
@@ -182,8 +180,8 @@ inline __attribute__((always_inline)) void in_own_square(int64_t own, const X (&
   rows<T, Vectors> single[K], pair[K];
   for (int r = 0; r < K; ++r) single[r] = load_each<1>(x, own + r);
   for (int r = 0; r + 1 < K; r += 2) pair[r] = load_each<most>(x, own + r);
-  repeat<K>([&](auto c) __attribute__((always_inline)) {
-    repeat<K>([&](auto r) __attribute__((always_inline)) {
+  repeat<K>([&](auto c) QOR_INLINE {
+    repeat<K>([&](auto r) QOR_INLINE {
       if constexpr (r % 2 == 0 && go_together(r, c)) element(r, c, constant<most>, pair[r]);
       else if constexpr (is_held(r, c) && !(r % 2 == 1 && go_together(r - 1, c))) element(r, c, constant<1>, single[r]);
     });
@@ -194,48 +192,46 @@ template<bool Upper, int Growth, class T, class X>
 __attribute__((noinline)) void add_square(
     int64_t n, int64_t outer, column_walk<Growth, T> a, real_of<T> alpha, X x, bool skips_zeros) {
   const int64_t order = n + outer;
-  offer_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(
-      n, [&](int64_t j, auto k) __attribute__((always_inline)) {
-        const int64_t own = Upper ? outer + j : j;  // the first row of the square on the diagonal
-        columns<k, product_with<T, X>, X, 1> all;
-        all.x[0] = x;
-        T t[k];
-        for (int c = 0; c < k; ++c) {
-          t[c] = alpha * conj(x[own + c]);
-          if (k > 1 && !is_certain(t[c])) return false;
-          all.term[c].by = factor<T>(t[c]);
-        }
-        a.take(all.at);
-        if (k == 1 && is_zero(x[own])) {
-          if constexpr (is_complex<T>) return all.at[0][own].im = 0, true;
-          if (skips_zeros) return true;
-        }
-        if (!in_parts<T, X> || k > 1 || !is_zero(t[0])) {
-          // AXPY takes the last of an odd number of single complex elements as a whole product. Above the diagonal that
-          // is the one beside it in the second column; below, the first column makes its last element anew.
-          constexpr bool ends_apart = in_parts<T, X> && !Upper && k == 2 && lanes_per_register<T> == 2;
-          const int64_t end = order - 1;
-          [[maybe_unused]] const T last = ends_apart ? all.at[0][end] : T{};
-          all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
-          in_own_square<k, Upper, false>(
-              own, all.x, [&](auto r, auto c, auto size, const auto& row) __attribute__((always_inline)) {
-                if constexpr (is_complex<T> && r == c) return;
-                else if constexpr (Upper) add_to<size>(all.at[c], own + r, all.term[c].rest(), row);
-                else add_to<size>(all.at[c], own + r, all.term[c], row);
-              });
-          if constexpr (ends_apart) {
-            const auto row = load_each<1>(all.x, end);
-            store_one(all.at[0] + end,
-                (end - own) % 2 ? all.term[0].rest()(load_one(&last), row) : all.term[0](load_one(&last), row));
-          }
-        }
-        if constexpr (is_complex<T>)
-          for (int c = 0; c < k; ++c) {
-            T& d = all.at[c][own + c];
-            d = {(x[own + c].re * t[c].re - x[own + c].im * t[c].im) + d.re, 0};
-          }
-        return true;
+  offer_groups<!is_complex<T> && std::is_same_v<X, contiguous<const T>>>(n, [&](int64_t j, auto k) QOR_INLINE {
+    const int64_t own = Upper ? outer + j : j;  // the first row of the square on the diagonal
+    columns<k, product_with<T, X>, X, 1> all;
+    all.x[0] = x;
+    T t[k];
+    for (int c = 0; c < k; ++c) {
+      t[c] = alpha * conj(x[own + c]);
+      if (k > 1 && !is_certain(t[c])) return false;
+      all.term[c].by = factor<T>(t[c]);
+    }
+    a.take(all.at);
+    if (k == 1 && is_zero(x[own])) {
+      if constexpr (is_complex<T>) return all.at[0][own].im = 0, true;
+      if (skips_zeros) return true;
+    }
+    if (!in_parts<T, X> || k > 1 || !is_zero(t[0])) {
+      // AXPY takes the last of an odd number of single complex elements as a whole product. Above the diagonal that
+      // is the one beside it in the second column; below, the first column makes its last element anew.
+      constexpr bool ends_apart = in_parts<T, X> && !Upper && k == 2 && lanes_per_register<T> == 2;
+      const int64_t end = order - 1;
+      [[maybe_unused]] const T last = ends_apart ? all.at[0][end] : T{};
+      all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
+      in_own_square<k, Upper, false>(own, all.x, [&](auto r, auto c, auto size, const auto& row) QOR_INLINE {
+        if constexpr (is_complex<T> && r == c) return;
+        else if constexpr (Upper) add_to<size>(all.at[c], own + r, all.term[c].rest(), row);
+        else add_to<size>(all.at[c], own + r, all.term[c], row);
       });
+      if constexpr (ends_apart) {
+        const auto row = load_each<1>(all.x, end);
+        store_one(all.at[0] + end,
+            (end - own) % 2 ? all.term[0].rest()(load_one(&last), row) : all.term[0](load_one(&last), row));
+      }
+    }
+    if constexpr (is_complex<T>)
+      for (int c = 0; c < k; ++c) {
+        T& d = all.at[c][own + c];
+        d = {(x[own + c].re * t[c].re - x[own + c].im * t[c].im) + d.re, 0};
+      }
+    return true;
+  });
 }
 
 // Real columns of a full triangle with contiguous vectors go in pairs: rows
@@ -245,7 +241,7 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
   constexpr joins usual = std::is_same_v<X, contiguous<const T>> ? joins::in_turn : joins::together;
   constexpr bool pairs = InPairs && usual == joins::in_turn;
   const int64_t order = n + outer;
-  offer_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) __attribute__((always_inline)) {
+  offer_groups<usual == joins::in_turn && !is_complex<T>>(n, [&](int64_t j, auto k) QOR_INLINE {
     const int64_t own = Upper ? outer + j : j;
     columns<k, two_products<(pairs && k > 1) ? joins::together : usual, T>, X, 2> all;
     all.x[0] = x, all.x[1] = y;
@@ -266,27 +262,25 @@ __attribute__((noinline)) void add_products(int64_t n, int64_t outer, column_wal
     }
     a.take(all.at);
     all.add_rows(Upper ? 0 : own + k, Upper ? own : order);
-    in_own_square<k, Upper, pairs>(
-        own, all.x, [&](auto r, auto c, auto size, const auto& row) __attribute__((always_inline)) {
-          const int64_t i = own + r;
-          if constexpr (is_complex<T> && r == c) {
-            const two_products<joins::in_turn, T> term{all.term[c].by_x, all.term[c].by_y};
-            all.at[c][i] = {term(load_one(all.at[c] + i), row)[0], 0};
-          } else if (!Upper && pairs && k == 1 && j % 2 == 0 &&
-                     j + 1 == n)  // a last diagonal element by itself counts once, doubled
-            all.at[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
-          else if constexpr (pairs && r == c && c % 2 == Upper)  // held by one of the pair alone
-            add_to<1>(all.at[c], i, two_products<usual, T>{all.term[c].by_x, all.term[c].by_y}, row);
-          else add_to<size>(all.at[c], i, all.term[c], row);
-        });
+    in_own_square<k, Upper, pairs>(own, all.x, [&](auto r, auto c, auto size, const auto& row) QOR_INLINE {
+      const int64_t i = own + r;
+      if constexpr (is_complex<T> && r == c) {
+        const two_products<joins::in_turn, T> term{all.term[c].by_x, all.term[c].by_y};
+        all.at[c][i] = {term(load_one(all.at[c] + i), row)[0], 0};
+      } else if (!Upper && pairs && k == 1 && j % 2 == 0 &&
+                 j + 1 == n)  // a last diagonal element by itself counts once, doubled
+        all.at[c][i] += qor_serv_cbwr_get(1) == 1 ? ((2 * alpha) * x[i]) * y[i] : ((2 * x[i]) * y[i]) * alpha;
+      else if constexpr (pairs && r == c && c % 2 == Upper)  // held by one of the pair alone
+        add_to<1>(all.at[c], i, two_products<usual, T>{all.term[c].by_x, all.term[c].by_y}, row);
+      else add_to<size>(all.at[c], i, all.term[c], row);
+    });
     return true;
   });
 }
 
 // Calls work(upper, the columns): full ones if lda is given.
 template<class T, class Work>
-inline __attribute__((always_inline)) void with_triangle(
-    char uplo, int64_t n, T* a, const int64_t* lda, const Work& work) {
+inline QOR_INLINE void with_triangle(char uplo, int64_t n, T* a, const int64_t* lda, const Work& work) {
   const bool upper = triangle_of(uplo) == triangle::upper;
   if (lda && upper) work(std::true_type{}, column_walk<0, T>{a, *lda});
   else if (lda) work(std::false_type{}, column_walk<0, T>{a, *lda});
@@ -294,23 +288,21 @@ inline __attribute__((always_inline)) void with_triangle(
   else work(std::false_type{}, column_walk<-1, T>{a, n - 1});
 }
 template<class T>
-inline __attribute__((always_inline)) void one_vector(char uplo, int64_t n, int64_t outer, real_of<T> alpha,
-    const T* x_at, int64_t incx, T* a, const int64_t* lda, bool is_piece = false) {
+inline QOR_INLINE void one_vector(char uplo, int64_t n, int64_t outer, real_of<T> alpha, const T* x_at, int64_t incx,
+    T* a, const int64_t* lda, bool is_piece = false) {
   if (n <= 0 || alpha == 0) return;
-  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) __attribute__((always_inline)) {
-    with_walk(n + outer, x_at, incx, [&](auto x) __attribute__((always_inline)) {
-      add_square<upper>(n, outer, columns, alpha, x, !is_piece || !upper);
-    });
+  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) QOR_INLINE {
+    with_walk(n + outer, x_at, incx,
+        [&](auto x) QOR_INLINE { add_square<upper>(n, outer, columns, alpha, x, !is_piece || !upper); });
   });
 }
 template<bool InPairs, class T>
-inline __attribute__((always_inline)) void two_vectors(char uplo, int64_t n, int64_t outer, const T& alpha,
-    const T* x_at, int64_t incx, const T* y_at, int64_t incy, T* a, const int64_t* lda) {
+inline QOR_INLINE void two_vectors(char uplo, int64_t n, int64_t outer, const T& alpha, const T* x_at, int64_t incx,
+    const T* y_at, int64_t incy, T* a, const int64_t* lda) {
   if (n <= 0 || is_zero(alpha)) return;
-  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) __attribute__((always_inline)) {
-    with_walks(n + outer, x_at, incx, n + outer, y_at, incy, [&](auto x, auto y) __attribute__((always_inline)) {
-      add_products<upper, InPairs>(n, outer, columns, alpha, x, y);
-    });
+  with_triangle(uplo, n, a, lda, [&](auto upper, auto columns) QOR_INLINE {
+    with_walks(n + outer, x_at, incx, n + outer, y_at, incy,
+        [&](auto x, auto y) QOR_INLINE { add_products<upper, InPairs>(n, outer, columns, alpha, x, y); });
   });
 }
 

@@ -66,29 +66,28 @@ struct symmetric_fours {  // M says where A stands
     else return v;
   }
   // Lane N of v(0), v(1), .. in those lanes of `other` that `Lanes` names.
-  template<int N, unsigned Lanes, class Registers>
-  static __attribute__((always_inline)) V across(const Registers& v, V other) {
+  template<int N, unsigned Lanes, class Registers> static QOR_INLINE V across(const Registers& v, V other) {
     if constexpr (L == 1) return v(0);
     else if constexpr (L == 2) {
       const V both =
           N == 0 ? (V)_mm_unpacklo_pd((f64x2)v(0), (f64x2)v(1)) : (V)_mm_unpackhi_pd((f64x2)v(0), (f64x2)v(1));
       return chosen<Lanes>(both, other);
     } else {
-      repeat<L>([&](auto q) __attribute__((always_inline)) {
+      repeat<L>([&](auto q) QOR_INLINE {
         if constexpr (Lanes >> q & 1) other = _mm_insert_ps(other, v(q), N << 6 | decltype(q)::value << 4);
       });
       return other;
     }
   }
-  static __attribute__((always_inline)) void join_four(const V (&by_lanes)[4], V (&sum)[registers]) {
-    repeat<registers>([&](auto i) __attribute__((always_inline)) { sum[i] = joined_each<T>(by_lanes + i * L); });
+  static QOR_INLINE void join_four(const V (&by_lanes)[4], V (&sum)[registers]) {
+    repeat<registers>([&](auto i) QOR_INLINE { sum[i] = joined_each<T>(by_lanes + i * L); });
   }
 
   // Register I of four sums takes their terms First .. End-1. term<letter, I, lanes>(others) puts what the letter
   // stands for into these lanes of `others`.
   template<four_sums S, int I, int First, int End, class Term>
-  static __attribute__((always_inline)) void add_terms(V& total, const Term& term) {
-    repeat<End - First>([&](auto step) __attribute__((always_inline)) {
+  static QOR_INLINE void add_terms(V& total, const Term& term) {
+    repeat<End - First>([&](auto step) QOR_INLINE {
       constexpr int at = First + step;
       constexpr auto lanes_of = [](char what) {
         unsigned lanes = 0;
@@ -97,7 +96,7 @@ struct symmetric_fours {  // M says where A stands
       };
       constexpr unsigned all = (1 << L) - 1;
       V next = (V)broadcast(real_of<T>(-0.));  // changes no sum
-      repeat<L>([&](auto q) __attribute__((always_inline)) {
+      repeat<L>([&](auto q) QOR_INLINE {
         constexpr char what = S.terms[I * L + q][at];
         constexpr unsigned lanes = lanes_of(what);
         if constexpr (what != ' ' && lanes % (1 << q) == 0) next = term.template operator()<what, I, lanes>(next);
@@ -109,7 +108,7 @@ struct symmetric_fours {  // M says where A stands
 
   // Four columns: the rows beside their square on the diagonal, and the square by registers. What these hold of the
   // other triangle is never chosen.
-  template<block_rule B> __attribute__((always_inline)) void four(int64_t j) const {
+  template<block_rule B> QOR_INLINE void four(int64_t j) const {
     const int64_t first = upper ? 0 : j + 4, end = upper ? j : column.end(j);
     const T* at[4] = {column(j)};
     for (int c = 1; c < 4; ++c) at[c] = at[c - 1] + column.to_next(j + c - 1);
@@ -118,17 +117,16 @@ struct symmetric_fours {  // M says where A stands
     column_register<T> a[4][registers];
     V products[4][registers], own_t[registers], rows[registers], sum[registers], joined[registers];
     T t[4];
-    repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) QOR_INLINE {
       const V own_x = load_rows<L>(x, j + i * L);
       const row_factor<T, is_complex<T>> by_x(own_x);
       own_t[i] = factor<T>(alpha) * own_x;
-      repeat<4>([&](auto c) __attribute__((always_inline)) {
-        a[c][i] = load_column<L>(at[c], j + i * L), products[c][i] = by_x * a[c][i];
-      });
-      repeat<L>([&](auto q) __attribute__((always_inline)) { t[i * L + q] = lane<T, L>(own_t[i], q); });
+      repeat<4>(
+          [&](auto c) QOR_INLINE { a[c][i] = load_column<L>(at[c], j + i * L), products[c][i] = by_x * a[c][i]; });
+      repeat<L>([&](auto q) QOR_INLINE { t[i * L + q] = lane<T, L>(own_t[i], q); });
     });
-    const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
-      const auto of_column = [&](int c) __attribute__((always_inline)) { return column_factor<T>(t[c]) * a[c][I]; };
+    const auto of_row = [&]<char What, int I, unsigned Lanes>(const V& others) QOR_INLINE {
+      const auto of_column = [&](int c) QOR_INLINE { return column_factor<T>(t[c]) * a[c][I]; };
       V term;
       if constexpr (What == 'y') term = load_rows<L>(y, j + I * L);
       else if constexpr (What == 's') term = factor<T>(alpha) * sum[I];
@@ -137,8 +135,7 @@ struct symmetric_fours {  // M says where A stands
         if constexpr (is_wide<T>) diagonal = a[I][I].re;
         else {
           diagonal = a[I * L][I];
-          repeat<L>(
-              [&](auto q) __attribute__((always_inline)) { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
+          repeat<L>([&](auto q) QOR_INLINE { diagonal = chosen<1 << q>(a[I * L + q][I], diagonal); });
           if constexpr (is_complex<T>) diagonal = real_twice(diagonal);
         }
         term = diagonal * own_t[I];
@@ -148,17 +145,16 @@ struct symmetric_fours {  // M says where A stands
       else term = of_column(What - '0');
       return chosen<Lanes>(term, others);
     };
-    const auto of_sum = [&]<char What, int I, unsigned Lanes>(const V& others) __attribute__((always_inline)) {
+    const auto of_sum = [&]<char What, int I, unsigned Lanes>(const V& others) QOR_INLINE {
       if constexpr (What == 's') return chosen<Lanes>(joined[I], others);
       else if constexpr (What == 'z') return chosen<Lanes>(V{}, others);
       else {
         constexpr int row = What - '0';
-        return across<row % L, Lanes>(
-            [&](int q) __attribute__((always_inline)) { return products[I * L + q][row / L]; }, others);
+        return across<row % L, Lanes>([&](int q) QOR_INLINE { return products[I * L + q][row / L]; }, others);
       }
     };
     constexpr int rows_wait = B.rows.position('s'), sums_wait = B.sums.position('s');
-    repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) QOR_INLINE {
       add_terms<B.rows, i, 0, rows_wait>(rows[i], of_row);
       add_terms<B.starts, i, 0, B.starts.length()>(joined[i], of_sum);
       add_terms<B.sums, i, 0, sums_wait>(sum[i], of_sum);
@@ -170,7 +166,7 @@ struct symmetric_fours {  // M says where A stands
       else if constexpr (leads) outside_by_turned_lanes<B>(first, end, outside, t, joined);
       else outside_in_fours<B>(first, end, outside, t, joined);
     }
-    repeat<registers>([&](auto i) __attribute__((always_inline)) {
+    repeat<registers>([&](auto i) QOR_INLINE {
       add_terms<B.sums, i, sums_wait, B.sums.length()>(sum[i], of_sum);
       add_terms<B.rows, i, rows_wait, B.rows.length()>(rows[i], of_row);
       store_rows<L>(y, j + i * L, rows[i]);
@@ -182,8 +178,7 @@ struct symmetric_fours {  // M says where A stands
   // columns are loaded again instead, up to 8 % faster. Only where most loads of single values cross a
   // cache line, in packed triangles, that takes longer.
   template<block_rule B>
-  __attribute__((always_inline)) void whole_rows(
-      int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
+  QOR_INLINE void whole_rows(int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
     constexpr bool in_parts = comes_in_parts<T, M.aligned>,
                    again = !is_complex<T> && (L == 2 || std::is_same_v<Columns, full_columns<const T>>);
     using factor = column_factor<T, in_parts>;
@@ -202,7 +197,7 @@ struct symmetric_fours {  // M says where A stands
       const row_factor<T, is_complex<T>, in_parts> by_x(load_rows<L>(own_x, k));
       const V old = load_rows<L>(own_y, k);
       V row = old;
-      repeat<4>([&](auto turn) __attribute__((always_inline)) {
+      repeat<4>([&](auto turn) QOR_INLINE {
         constexpr int c = B.turn[turn];
         auto own = load_column<L, M.aligned>(columns[c], k);
         keep_in_register(own);
@@ -221,7 +216,7 @@ struct symmetric_fours {  // M says where A stands
     whole_rows<B>(first, rows, a, t, sums);
   }
   template<block_rule B>
-  __attribute__((always_inline)) void rows_outside(
+  QOR_INLINE void rows_outside(
       int64_t first, int64_t rows, const T* const (&a)[4], const T (&t)[4], V (&sums)[4]) const {
     if constexpr (M.from_memory) long_rows<B>(first, rows, a, t, sums);
     else whole_rows<B>(first, rows, a, t, sums);
@@ -230,16 +225,14 @@ struct symmetric_fours {  // M says where A stands
   // A few rows, or a register of them, from row r on, k rows below the first one of a: they go to y, and what their
   // sums take stands in `products`, zeros behind it.
   template<block_rule B, int Rows>
-  __attribute__((always_inline)) void few_rows(
-      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&products)[4]) const {
-    const auto rows_of = [](const T* v)
-                             __attribute__((always_inline)) { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
+  QOR_INLINE void few_rows(int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&products)[4]) const {
+    const auto rows_of = [](const T* v) QOR_INLINE { return Rows == 1 ? load_one(v) : load_up_to(v, Rows); };
     const row_factor<T, is_complex<T>> by_x(rows_of(&x[r]));
     V old, terms[4];
     if constexpr (Rows == L) old = load_rows<L>(y, r);
     else {  // these rows may just have been stored one by one
       old = load_one(&y[r]);
-      repeat<Rows - 1>([&](auto q) __attribute__((always_inline)) { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
+      repeat<Rows - 1>([&](auto q) QOR_INLINE { set_lane<T, L>(old, q + 1, y[r + q + 1]); });
     }
     for (int c = 0; c < 4; ++c) {
       const V own = rows_of(a[c] + k);
@@ -255,56 +248,54 @@ struct symmetric_fours {  // M says where A stands
 
   // Rows that fill no register join the sums one by one.
   template<block_rule B, int Rows>
-  __attribute__((always_inline)) void last_rows(
-      int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
+  QOR_INLINE void last_rows(int64_t r, int64_t k, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
     V products[4];
     few_rows<B, Rows>(r, k, a, t, products);
-    repeat<Rows>([&](auto row) __attribute__((always_inline)) {
-      repeat<registers>([&](auto i) __attribute__((always_inline)) {
-        s[i] = s[i] + across<row, (1 << L) - 1>(
-                          [&](int q) __attribute__((always_inline)) { return products[i * L + q]; }, V{});
+    repeat<Rows>([&](auto row) QOR_INLINE {
+      repeat<registers>([&](auto i) QOR_INLINE {
+        s[i] = s[i] + across<row, (1 << L) - 1>([&](int q) QOR_INLINE { return products[i * L + q]; }, V{});
       });
     });
   }
 
   // Rows first .. end-1 of four columns, their sums running on from s.
   template<block_rule B>
-  __attribute__((always_inline)) void outside_in_fours(
+  QOR_INLINE void outside_in_fours(
       int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
     if constexpr (B.order.lanes < L) {  // strided vectors, row by row
       T sums[4];
-      repeat<4>([&](auto c) __attribute__((always_inline)) { sums[c] = lane<T, L>(s[c / L], c % L); });
+      repeat<4>([&](auto c) QOR_INLINE { sums[c] = lane<T, L>(s[c / L], c % L); });
       update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(
           end - first, a, t, from(y, first), from(x, first), sums);
-      repeat<4>([&](auto c) __attribute__((always_inline)) { set_lane<T, L>(s[c / L], c % L, sums[c]); });
+      repeat<4>([&](auto c) QOR_INLINE { set_lane<T, L>(s[c / L], c % L, sums[c]); });
       return;
     }
     const int64_t whole = B.outside == B.fill_registers ? end : first + (end - first) / L * L;
     if (first < whole) {
       V lanes[4];
-      repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = alone<c % L>(s[c / L]); });
+      repeat<4>([&](auto c) QOR_INLINE { lanes[c] = alone<c % L>(s[c / L]); });
       rows_outside<B>(first, whole - first, a, t, lanes);
       join_four(lanes, s);
     }
     if constexpr (B.outside == B.any)
-      with_constant<L - 1>(end - whole,
-          [&](auto left) __attribute__((always_inline)) { last_rows<B, left>(whole, whole - first, a, t, s); });
+      with_constant<L - 1>(
+          end - whole, [&](auto left) QOR_INLINE { last_rows<B, left>(whole, whole - first, a, t, s); });
   }
 
   // The same with sums whose rounds begin where y stands on 16 bytes; the rows before go one by one. y has just been
   // stored by the registers that begin with the first row, and would wait for others. So these hold the rows here too:
   // the lanes of a sum stand turned by the lead, which makes no difference once they are joined.
   template<block_rule B>
-  __attribute__((always_inline)) void outside_by_turned_lanes(
+  QOR_INLINE void outside_by_turned_lanes(
       int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4], V (&s)[registers]) const {
     static_assert(L == 4 && B.order.registers == 1);
     const int64_t rows = end - first, before = lead(first, end);
     int64_t k = 0;
     V products[4];
-    const auto one_by_one = [&](int64_t from, int64_t to) __attribute__((always_inline)) {
+    const auto one_by_one = [&](int64_t from, int64_t to) QOR_INLINE {
       V row[4] = {products[0], products[1], products[2], products[3]};
       transpose_square<4>(row);
-      repeat<4>([&](auto q) __attribute__((always_inline)) {
+      repeat<4>([&](auto q) QOR_INLINE {
         if (from <= q && q < to) s[0] = s[0] + row[q];
       });
     };
@@ -316,15 +307,15 @@ struct symmetric_fours {  // M says where A stands
       few_rows<B, L>(first, 0, a, t, products);
       one_by_one(0, before);
       V lanes[4];
-      repeat<4>([&](auto c) __attribute__((always_inline)) {
+      repeat<4>([&](auto c) QOR_INLINE {
         lanes[c] = only(number == its_first, broadcast(lane<T, L>(s[0], c))) + only(inside, products[c]);
       });
       k = (rows - before) / L * L;
       const T* const next[4] = {a[0] + L, a[1] + L, a[2] + L, a[3] + L};
       if (k > L) rows_outside<B>(first + L, k - L, next, t, lanes);
-      const auto last_round = [&](auto count) __attribute__((always_inline)) {
+      const auto last_round = [&](auto count) QOR_INLINE {
         few_rows<B, count>(first + k, k, a, t, products);
-        repeat<4>([&](auto c) __attribute__((always_inline)) { lanes[c] = lanes[c] + only(~inside, products[c]); });
+        repeat<4>([&](auto c) QOR_INLINE { lanes[c] = lanes[c] + only(~inside, products[c]); });
         join_four(lanes, s);
         one_by_one(before, count);
         k += count;
@@ -334,15 +325,14 @@ struct symmetric_fours {  // M says where A stands
     }
     for (; k + L <= rows; k += L) few_rows<B, L>(first + k, k, a, t, products), one_by_one(0, L);
     if constexpr (B.outside == B.any)
-      with_constant<L - 1>(
-          rows - k, [&](auto left) __attribute__((always_inline)) { last_rows<B, left>(first + k, k, a, t, s); });
+      with_constant<L - 1>(rows - k, [&](auto left) QOR_INLINE { last_rows<B, left>(first + k, k, a, t, s); });
   }
 
   // Columns a, b, c, d of a packed real triangle: two pairs that share the pass over the rows beside both. On the rows
   // of the other pair one of them goes alone: (c, d) above the diagonal, (a, b) below it.
   template<block_rule B>
-  __attribute__((always_inline)) void outside_in_pairs(int64_t first, int64_t end, const T* const (&a)[4],
-      const T (&t)[4], const V (&own)[4][registers], V (&s)[registers]) const {
+  QOR_INLINE void outside_in_pairs(int64_t first, int64_t end, const T* const (&a)[4], const T (&t)[4],
+      const V (&own)[4][registers], V (&s)[registers]) const {
     constexpr int last = registers - 1;
     const V starts[2] = {s[0], s[last]}, zeros{};
     V lanes[4] = {zeros, upper ? alone<1>(starts[0]) : zeros, upper ? zeros : alone<2 % L>(starts[1]),
@@ -366,11 +356,11 @@ struct symmetric_fours {  // M says where A stands
       lanes[1] = chosen<0b1100>(own[1][0], zeros);
       if (whole > 0) rows_outside<B>(first, whole, a, t, lanes);
       // Of the next rows, four or two, one pair takes the last two one by one, the other none.
-      const auto next_rows = [&]<int Rows>() __attribute__((always_inline)) {
+      const auto next_rows = [&]<int Rows>() QOR_INLINE {
         T* const own_y = &y[first + whole];
         const V x_rows = load_up_to(&x[first + whole], Rows), old = load_up_to(own_y, Rows);
         V terms[4], products[4];
-        repeat<4>([&](auto c) __attribute__((always_inline)) {
+        repeat<4>([&](auto c) QOR_INLINE {
           const V column_rows = load_up_to(a[c] + whole, Rows);
           terms[c] = factor<T>(t[c]) * column_rows, products[c] = column_rows * x_rows;
           lanes[c] = lanes[c] + (Rows == 4 && c < 2       ? chosen<0b0011>(products[c], zeros)
@@ -385,7 +375,7 @@ struct symmetric_fours {  // M says where A stands
         if (left < 4) s[0] = chosen<0b0011>(s[0], starts[0]);
         constexpr int lane = Rows == 4 ? 2 : 0;
         constexpr unsigned pair = Rows == 4 ? 0b0011 : 0b1100;
-        const auto product = [&](int c) __attribute__((always_inline)) { return products[c]; };
+        const auto product = [&](int c) QOR_INLINE { return products[c]; };
         s[0] = s[0] + across<lane, pair>(product, broadcast(T(-0.)));
         s[0] = s[0] + across<lane + 1, pair>(product, broadcast(T(-0.)));
       };
@@ -438,11 +428,11 @@ struct symmetric_fours {  // M says where A stands
 
   // The blocks from column j on; what follows them is returned. Above those of an upper triangle stand whole registers
   // if the first one is aligned.
-  template<bool Aligned = upper> __attribute__((always_inline)) int64_t blocks_of_full(int64_t j, int64_t end) const {
+  template<bool Aligned = upper> QOR_INLINE int64_t blocks_of_full(int64_t j, int64_t end) const {
     for (; j + 4 <= end; j += 4) four<full<Aligned>>(j);
     return j;
   }
-  __attribute__((always_inline)) int64_t blocks_of_packed(int64_t n) const {
+  QOR_INLINE int64_t blocks_of_packed(int64_t n) const {
     int64_t j = 0;
     if constexpr (is_complex<T>)
       for (; j + 4 <= n; j += 4) four<packed_hermitian>(j);

@@ -65,7 +65,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     }
   }
 
-  template<bool Aligned = upper> __attribute__((always_inline)) void full(int64_t first, int64_t last) const {
+  template<bool Aligned = upper> QOR_INLINE void full(int64_t first, int64_t last) const {
     for (int64_t j = fours::template blocks_of_full<Aligned>(first, last); j < last; ++j) one(j);
   }
 
@@ -95,14 +95,14 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     }
   }
 
-  __attribute__((always_inline)) void one_packed(int64_t j, int64_t n) const {
+  QOR_INLINE void one_packed(int64_t j, int64_t n) const {
     const int64_t only[1] = {j};
     const T t[1] = {scaled(x[j], alpha)}, own = on_diagonal(column(j)[j], t[0]);
     T s[1] = {};
     upper ? pass<unit_stride ? leading<T> : running>(0, j, only, t, s) : pass<running>(j + 1, n, only, t, s);
     finish(j, upper && is_wide<T> ? (y[j] + alpha * s[0]) + own : (y[j] + own) + alpha * s[0]);
   }
-  __attribute__((always_inline)) void two_below(int64_t a, int64_t n) const {
+  QOR_INLINE void two_below(int64_t a, int64_t n) const {
     const int64_t b = a + 1, both[2] = {a, b};
     const T t[2] = {scaled(x[a], alpha), scaled(x[b], alpha)}, c = column(a)[b];
     T s[2] = {mirror(c, x[b]), T{}};
@@ -110,7 +110,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     y[a] = (y[a] + on_diagonal(column(a)[a], t[0])) + alpha * s[0];
     y[b] = ((on_diagonal(column(b)[b], t[1]) + t[0] * c) + y[b]) + alpha * s[1];
   }
-  __attribute__((always_inline)) void packed_hermitian(int64_t n) const {
+  QOR_INLINE void packed_hermitian(int64_t n) const {
     if (is_wide<T> && !unit_stride && !upper) {
       int64_t j = 0;
       for (; j + 2 <= n; j += 2) two_below(j, n);
@@ -120,7 +120,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
   }
 
   // Two columns of a band. Each may reach one row that the other doesn't: it starts that column's sum.
-  __attribute__((always_inline)) void two_banded(int64_t j, int64_t k) const {
+  QOR_INLINE void two_banded(int64_t j, int64_t k) const {
     const int64_t both[2] = {j, j + 1};
     const T t[2] = {alpha * x[j], alpha * x[j + 1]};
     const auto start = [&](int64_t c, int64_t row) {
@@ -176,7 +176,7 @@ struct symmetric : symmetric_fours<Stored, Where, T, Columns, X, Y> {
     pass<sum_order{1, 8, 8, join::in_order}>(first, whole, only, t, s);
     register_of<T> sum = load_one(&s[0]);
     const column_factor<T> by_t(t[0]);
-    up_to<7>(end - whole, [&](int r) __attribute__((always_inline)) {
+    up_to<7>(end - whole, [&](int r) QOR_INLINE {
       const int64_t i = end - 1 - r;
       const auto a = load_column<1>(column(j), i);
       sum = sum + row_factor<T, true>(load_one(&x[i])) * a;
@@ -199,8 +199,7 @@ template<triangle Stored, storage_kind S, class T> auto columns_of(const T* a, i
 
 // y += alpha A x
 template<triangle Stored, storage_kind S, manner Where, class T, class X, class Y>
-inline __attribute__((always_inline)) void add_product(
-    int64_t n, int64_t k, T alpha, const T* at, int64_t lda, X x, Y y) {
+inline QOR_INLINE void add_product(int64_t n, int64_t k, T alpha, const T* at, int64_t lda, X x, Y y) {
   using Columns = decltype(columns_of<Stored, S>(at, lda, n, k));
   const symmetric<Stored, Where, T, Columns, X, Y> a{{columns_of<Stored, S>(at, lda, n, k), alpha, x, y}};
   constexpr bool unit_stride = a.unit_stride;
@@ -227,15 +226,15 @@ __attribute__((noinline)) void add_product_apart(
 }
 
 template<triangle Stored, storage_kind S, class T>
-inline __attribute__((always_inline)) void multiply(int64_t n, int64_t k, const T& alpha_at, const T* a, int64_t lda,
-    const T* x, int64_t incx, const T& beta_at, T* y, int64_t incy) {
+inline QOR_INLINE void multiply(int64_t n, int64_t k, const T& alpha_at, const T* a, int64_t lda, const T* x,
+    int64_t incx, const T& beta_at, T* y, int64_t incy) {
   if (n <= 0) return;
   const T alpha = alpha_at, beta = beta_at;
   if (is_zero(alpha) && is_one(beta)) return;
   constexpr bool may_lead = S == storage_kind::full     ? std::is_same_v<T, float>
                             : S == storage_kind::banded ? std::is_same_v<T, double> || std::is_same_v<T, cfloat>
                                                         : false;
-  with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) __attribute__((always_inline)) {
+  with_walks(n, x, incx, n, y, incy, [=](auto from, auto to) QOR_INLINE {
     scale(n, beta, to);
     if (is_zero(alpha)) return;
     constexpr bool unit_stride = std::is_same_v<decltype(to), contiguous<T>>;

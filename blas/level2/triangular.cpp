@@ -38,20 +38,18 @@ __attribute__((noinline)) int64_t solve_by_rounds(int64_t n, const T* a, int64_t
   for (; s + round <= n; s += round) {
     const auto g = walk.template columns_from<round>(s);
     T t[round];
-    repeat<round / 4>([&](auto q) __attribute__((always_inline)) {
+    repeat<round / 4>([&](auto q) QOR_INLINE {
       const T* const columns[4] = {g.outside(q * 4), g.outside(q * 4 + 1), g.outside(q * 4 + 2), g.outside(q * 4 + 3)};
       T four[4] = {x[s + q * 4], x[s + q * 4 + 1], x[s + q * 4 + 2], x[s + q * 4 + 3]};
       sums_here<manner{.minus = true}, leading<T>, trailing<T>, leading<T>, trailing<T>>(s, columns, walk.x, four);
-      repeat<4>([&](auto c) __attribute__((always_inline)) { t[q * 4 + c] = four[c]; });
+      repeat<4>([&](auto c) QOR_INLINE { t[q * 4 + c] = four[c]; });
     });
-    repeat<round>([&](auto k) __attribute__((always_inline)) {
+    repeat<round>([&](auto k) QOR_INLINE {
       if (!unit) t[k] = divided(t[k], g(k, k));
-      repeat<round - 1 - k>(
-          [&](auto i) __attribute__((always_inline)) { t[k + 1 + i] = t[k + 1 + i] - g(k + 1 + i, k) * t[k]; });
+      repeat<round - 1 - k>([&](auto i) QOR_INLINE { t[k + 1 + i] = t[k + 1 + i] - g(k + 1 + i, k) * t[k]; });
     });
-    repeat<round / 4>([&](auto q) __attribute__((always_inline)) {
-      walk.store_group(s + q * 4, {t[q * 4], t[q * 4 + 1], t[q * 4 + 2], t[q * 4 + 3]});
-    });
+    repeat<round / 4>(
+        [&](auto q) QOR_INLINE { walk.store_group(s + q * 4, {t[q * 4], t[q * 4 + 1], t[q * 4 + 2], t[q * 4 + 3]}); });
   }
   return s;
 }
@@ -101,11 +99,10 @@ __attribute__((noinline)) void block(int64_t n, const T* a, int64_t lda, X x, bo
   else multiply_block(walk);
 }
 template<bool Solves, class T>
-inline __attribute__((always_inline)) void on_diagonal(
+inline QOR_INLINE void on_diagonal(
     const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
-    with_walk(
-        n, x, incx, [&](auto x) __attribute__((always_inline)) { block<Solves, Op, Stored>(n, a, lda, x, o.unit); });
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() QOR_INLINE {
+    with_walk(n, x, incx, [&](auto x) QOR_INLINE { block<Solves, Op, Stored>(n, a, lda, x, o.unit); });
   });
 }
 
@@ -155,8 +152,7 @@ __attribute__((noinline)) void by_blocks(
 }
 
 template<bool Solves, class T>
-inline __attribute__((always_inline)) void triangular(
-    const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+inline QOR_INLINE void triangular(const triangular_options& o, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
   if (n <= block_size<Solves, T>) on_diagonal<Solves>(o, n, a, lda, x, incx);
   else by_blocks<Solves>(o, n, a, lda, x, incx, x, incx);
 }

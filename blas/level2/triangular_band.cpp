@@ -14,16 +14,14 @@ namespace {
 // y += a t for the rows of two complex columns, in turn. The products with the two
 // parts of t join a row one after the other.
 template<class A, class T>
-inline __attribute__((always_inline)) void update_by_parts(
-    int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
+inline QOR_INLINE void update_by_parts(int64_t rows, const A (&a)[2], const factor<T> t_0, const factor<T> t_1, T* y) {
   constexpr int L = lanes_per_register<T>, line = per_cache_line<T>;
-  const auto rows_at = [&](int64_t i, auto count) __attribute__((always_inline)) {
+  const auto rows_at = [&](int64_t i, auto count) QOR_INLINE {
     const register_of<T> row = t_0.add_by_parts(load_rows<count>(y, i), load_rows<count>(a[0], i));
     store_rows<count>(contiguous<T>{y}, i, t_1.add_by_parts(row, load_rows<count>(a[1], i)));
   };
   int64_t i = 0;
-  for (; i + line <= rows; i += line)
-    repeat<line / L>([&](auto v) __attribute__((always_inline)) { rows_at(i + v * L, constant<L>); });
+  for (; i + line <= rows; i += line) repeat<line / L>([&](auto v) QOR_INLINE { rows_at(i + v * L, constant<L>); });
   for (; i + L <= rows; i += L) rows_at(i, constant<L>);
   if (L > 1 && i < rows) rows_at(i, constant<1>);
 }
@@ -35,21 +33,19 @@ void update_by_parts(int64_t rows, const complex_value<R>* a, complex_value<R> t
 
 // A dot product as level 1 forms it, in the first lane.
 template<bool Conjugate, class A, class T>
-inline __attribute__((always_inline)) register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
+inline QOR_INLINE register_of<T> dot_here(int64_t n, const A& a, contiguous<T> x) {
   constexpr int L = lanes_per_register<T>, line = per_cache_line<T>, block = is_wide<T> ? 2 : 32;
   dot_in_parts<T> dot;
   int64_t k = 0;
-  const auto add = [&](dot_in_parts<T>& to, int64_t k)
-                       __attribute__((always_inline)) { to.add(load_rows<L>(a, k), load_rows<L>(x, k)); };
-  const auto add_rest = [&] __attribute__((always_inline)) {
+  const auto add = [&](dot_in_parts<T>& to, int64_t k) QOR_INLINE { to.add(load_rows<L>(a, k), load_rows<L>(x, k)); };
+  const auto add_rest = [&] QOR_INLINE {
     for (; k + L <= n; k += L) add(dot, k);
     if (k < n) dot.add(load_one(&a[k]), load_one(&x[k]));
   };
   if (const int64_t blocks = n & -block) {  // they go to two sums in turn
     dot_in_parts<T> odd;
     for (; k + line <= blocks; k += line)
-      repeat<line / L / 2>(
-          [&](auto v) __attribute__((always_inline)) { add(dot, k + 2 * v * L), add(odd, k + 2 * v * L + L); });
+      repeat<line / L / 2>([&](auto v) QOR_INLINE { add(dot, k + 2 * v * L), add(odd, k + 2 * v * L + L); });
     if (is_wide<T> && k < blocks) add(dot, k), add(odd, k + L), k += 2 * L;
     add_rest();
     return (dot + odd).template joined<Conjugate>();
@@ -213,17 +209,16 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
       constexpr int L = lanes_per_register<T>;
       // A last odd row gets its product whole.
       const auto last = [&](int64_t j) { return end(j) - (end(j) - first(j)) % L; };
-      const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row)
-                              __attribute__((always_inline)) {
-                                for (int64_t i = from_row; i < to_row; ++i) {
-                                  const auto own = load_one(&x[i]), a = load_one(column(j) + i);
-                                  store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
-                                }
-                              };
+      const auto singly = [&](int64_t j, const factor<T>& t, int64_t from_row, int64_t to_row) QOR_INLINE {
+        for (int64_t i = from_row; i < to_row; ++i) {
+          const auto own = load_one(&x[i]), a = load_one(column(j) + i);
+          store_one(&x[i], i < last(j) ? t.add_by_parts(own, a) : own + t * a);
+        }
+      };
       for (; s + 2 <= n; s += 2) {  // two share the rows that both reach
         const int64_t i = at(s), j = at(s + 1), from_row = std::max(first(i), first(j)),
                       to_row = std::max(from_row, std::min(last(i), last(j)));
-        const auto others = [&](int64_t j, const factor<T>& t) __attribute__((always_inline)) {
+        const auto others = [&](int64_t j, const factor<T>& t) QOR_INLINE {
           singly(j, t, first(j), std::min(from_row, end(j))), singly(j, t, to_row, end(j));
         };
         const factor<T> by_i(value(i));
@@ -278,21 +273,21 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
   a += (upper ? K : 0) + (way < 0 ? (n - 1) * lda : 0), x += way < 0 ? n - 1 : 0;
   // In a transposed column by itself some double complex terms have registers of
   // their own, where they are added to zero.
-  const auto has_own_register = [](int p, int count) __attribute__((always_inline)) {
+  const auto has_own_register = [](int p, int count) QOR_INLINE {
     return is_wide<T> && Op == transposition::transposed && count >= 4 && p > 0 && p < 4;
   };
-  const auto at = [&](int64_t q) __attribute__((always_inline)) {
+  const auto at = [&](int64_t q) QOR_INLINE {
     if constexpr (is_complex<T>) return load_one(x + way * q);
     else return x[way * q];
   };
-  const auto times = [&](auto v, int64_t q) __attribute__((always_inline)) {
+  const auto times = [&](auto v, int64_t q) QOR_INLINE {
     if constexpr (is_complex<T>) return row_factor<T, conjugated>(v) * load_column<1>(a, q * next);
     else return v * a[q * next];
   };
-  const auto result = [&](const auto& terms) __attribute__((always_inline)) {
+  const auto result = [&](const auto& terms) QOR_INLINE {
     auto sum = at(0);
     if (!unit) sum = times(sum, 0);
-    terms([&](int64_t q, bool from_zero) __attribute__((always_inline)) {
+    terms([&](int64_t q, bool from_zero) QOR_INLINE {
       if constexpr (InSteps) sum = factor<T>(x[way * q]).add_by_parts(sum, load_one(a + q * next));
       else {
         const auto term = times(at(q), q);
@@ -303,29 +298,29 @@ __attribute__((noinline)) void multiply_narrow(int64_t n, const T* a, int64_t ld
     else *x = sum;
     x += way, a += way * lda, --n;
   };
-  const auto whole = [&](auto singles, auto alone) __attribute__((always_inline)) {
-    result([&](const auto& add) __attribute__((always_inline)) {
-      repeat<K>([&](auto p) __attribute__((always_inline)) {
+  const auto whole = [&](auto singles, auto alone) QOR_INLINE {
+    result([&](const auto& add) QOR_INLINE {
+      repeat<K>([&](auto p) QOR_INLINE {
         add(from_far ? K - p : in_pairs ? place_below(p, singles, K) : p + 1, alone && has_own_register(p, K));
       });
     });
   };
   int singles = K - 1;
   if constexpr (in_pairs)
-    repeat<K - 1>([&](auto done) __attribute__((always_inline)) {
+    repeat<K - 1>([&](auto done) QOR_INLINE {
       if (n > K) whole(constant<K - 1 - done>, std::false_type{}), --singles;
     });
   while (n > K + 1) whole(constant<0>, std::false_type{}), whole(constant<1>, std::false_type{});
   if (n > K) whole(constant<0>, std::true_type{}), singles = 1;
   while (n > 0) {
     const int count = n - 1;
-    result([&](const auto& add) __attribute__((always_inline)) {
+    result([&](const auto& add) QOR_INLINE {
       const bool swapped = K <= 3 && count == 2 && singles == 0;  // all that the table would say of so few
       if (in_pairs && K > 3 && (!is_complex<T> || count > singles + 1)) {  // else all terms keep their places
         const auto& places = places_below<K>[singles][count];
-        up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) { add(places[p], false); });
+        up_to<K - 1>(count, [&](int p) QOR_INLINE { add(places[p], false); });
       } else
-        up_to<K - 1>(count, [&](int p) __attribute__((always_inline)) {
+        up_to<K - 1>(count, [&](int p) QOR_INLINE {
           add(from_far ? count - p : in_pairs && swapped ? 2 - p : p + 1, has_own_register(p, count));
         });
     });
@@ -341,29 +336,25 @@ __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* 
   constexpr bool upper = Stored == triangle::upper;
   constexpr int64_t way = upper ? -1 : 1;  // from each result to the next
   if (upper) a += K + (n - 1) * lda, x += n - 1;
-  const auto result = [&](auto count, bool alone) __attribute__((always_inline)) {
+  const auto result = [&](auto count, bool alone) QOR_INLINE {
     using by = row_factor<cfloat, Conjugate>;
     const cfloat *const rows = a + (upper ? -count : 1), *const from_x = x + (upper ? -count : 1);
-    const auto one = [&](int r)
-                         __attribute__((always_inline)) { return by(load_one(from_x + r)) * load_one(rows + r); };
+    const auto one = [&](int r) QOR_INLINE { return by(load_one(from_x + r)) * load_one(rows + r); };
     f32x4 sum = load_one(x);
     if (!unit) sum = by(sum) * load_one(a);
     if constexpr (upper) {
-      const auto in_twos = [&](auto whole) __attribute__((always_inline)) {
-        repeat<whole / 2>([&](auto r) __attribute__((always_inline)) {
-          sum = sum + by(load<f32x4>(from_x + 2 * r)) * load<f32x4>(rows + 2 * r);
-        });
+      const auto in_twos = [&](auto whole) QOR_INLINE {
+        repeat<whole / 2>(
+            [&](auto r) QOR_INLINE { sum = sum + by(load<f32x4>(from_x + 2 * r)) * load<f32x4>(rows + 2 * r); });
         if (whole > 0) sum = sum + upper_half(sum);
-        repeat<count - whole>([&](auto r) __attribute__((always_inline)) { sum = sum + one(whole + r); });
+        repeat<count - whole>([&](auto r) QOR_INLINE { sum = sum + one(whole + r); });
       };
       if (alone) in_twos(constant<count / 2 * 2>);
       else in_twos(constant<count / 4 * 4>);
     } else if constexpr (count < 2) sum = (count ? f32x4{} + one(0) : f32x4{}) + sum;
     else {
       dot_in_parts<cfloat> dot;
-      repeat<count / 2>([&](auto r) __attribute__((always_inline)) {
-        dot.add(load<f32x4>(rows + 2 * r), load<f32x4>(from_x + 2 * r));
-      });
+      repeat<count / 2>([&](auto r) QOR_INLINE { dot.add(load<f32x4>(rows + 2 * r), load<f32x4>(from_x + 2 * r)); });
       if constexpr (count % 2) dot.add(load_one(rows + count - 1), load_one(from_x + count - 1));
       sum = dot.joined<Conjugate>() + sum;
     }
@@ -372,7 +363,7 @@ __attribute__((noinline)) void multiply_narrow_by_twos(int64_t n, const cfloat* 
   };
   while (n > K + 1) result(constant<K>, false), result(constant<K>, false);
   if (n > K) result(constant<K>, true);
-  repeat<K>([&](auto cut_short) __attribute__((always_inline)) {
+  repeat<K>([&](auto cut_short) QOR_INLINE {
     if (n == K - cut_short) result(constant<K - 1 - cut_short>, true);
   });
 }
@@ -390,9 +381,9 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
   // Transposed columns take their rows upwards. In a pair the first one's farthest row, which the other doesn't reach,
   // keeps its own place, and the second one meets the first at last.
   enum { singly, leading, trailing };
-  const auto result = [&](auto count, auto order) __attribute__((always_inline)) {
+  const auto result = [&](auto count, auto order) QOR_INLINE {
     T sum = *x;
-    repeat<count>([&](auto p) __attribute__((always_inline)) {
+    repeat<count>([&](auto p) QOR_INLINE {
       constexpr int inwards = count - p, outwards = p + 1;
       constexpr int q = plain              ? inwards
                         : upper            ? order != leading ? inwards
@@ -420,7 +411,7 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
     solved[0] = sum;
     x += way, a += way * lda, --n;
   };
-  repeat<K>([&](auto count) __attribute__((always_inline)) {
+  repeat<K>([&](auto count) QOR_INLINE {
     if (n > 0) result(count, constant<singly>);
   });
   if constexpr (plain || K == 1)
@@ -461,17 +452,17 @@ __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t ld
   });
 }
 template<bool Solves, class T>
-inline __attribute__((always_inline)) void triangular(
+inline QOR_INLINE void triangular(
     const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
   const bool steps = goes_in_steps<Solves, T>(o, n, k);
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() QOR_INLINE {
     constexpr bool by_twos = !Solves && Op != transposition::none && std::is_same_v<T, cfloat>;
     // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single
     // complex columns add up by pairs of rows.
     constexpr int most = is_complex<T> && Solves                 ? Op == transposition::none ? 5 : 3
                          : std::is_same_v<T, cfloat> && !by_twos ? 3
                                                                  : 7;
-    if (incx == 1 && (by_twos || !steps) && with_constant<most>(k, [&](auto diagonals) __attribute__((always_inline)) {
+    if (incx == 1 && (by_twos || !steps) && with_constant<most>(k, [&](auto diagonals) QOR_INLINE {
           if constexpr (by_twos)
             multiply_narrow_by_twos<diagonals, Op == transposition::conjugated, Stored>(n, a, lda, x, o.unit);
           else
@@ -480,7 +471,7 @@ inline __attribute__((always_inline)) void triangular(
         }))
       return;
     if constexpr (is_wide<T> && Op == transposition::none && (Solves || Stored == triangle::lower))
-      if (incx == 1 && with_constant<3>(k, [&](auto diagonals) __attribute__((always_inline)) {
+      if (incx == 1 && with_constant<3>(k, [&](auto diagonals) QOR_INLINE {
             (Solves ? solve_narrow<diagonals, Op, Stored, true, T> : multiply_narrow<diagonals, Op, Stored, true, T>)(n,
                 a, lda, x, o.unit);
           }))

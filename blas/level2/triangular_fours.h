@@ -9,9 +9,8 @@
 namespace qor::blas {
 
 // The case as template arguments: work.template operator()<op, stored>(). A real matrix has no conjugate of its own.
-template<class T, class Work>
-inline __attribute__((always_inline)) void with_case(const triangular_options& o, const Work& work) {
-  const auto of = [&]<transposition Op>() __attribute__((always_inline)) {
+template<class T, class Work> inline QOR_INLINE void with_case(const triangular_options& o, const Work& work) {
+  const auto of = [&]<transposition Op>() QOR_INLINE {
     if (o.stored == triangle::upper) work.template operator()<Op, triangle::upper>();
     else work.template operator()<Op, triangle::lower>();
   };
@@ -87,7 +86,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   static constexpr bool long_columns = packed && std::is_same_v<X, contiguous<T>>;
 
   // Runs pass<from_memory>(), see manner.
-  template<int K, bool Solves, class Pass> __attribute__((always_inline)) void near_or_far(const Pass& pass) const {
+  template<int K, bool Solves, class Pass> QOR_INLINE void near_or_far(const Pass& pass) const {
     if constexpr (long_columns && K == 4)
       if (beyond_caches<T>(n * n / 2)) return pass.template operator()<Solves == towards_end ? -1 : 1>();
     pass.template operator()<0>();
@@ -103,7 +102,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       const int k = ascending ? c : K - 1 - c;
       columns[c] = g.outside(k), factors[c] = t[k];
     }
-    near_or_far<K, M.minus>([&]<int FromMemory>() __attribute__((always_inline)) {
+    near_or_far<K, M.minus>([&]<int FromMemory>() QOR_INLINE {
       constexpr manner how{.minus = M.minus, .terms_first = M.terms_first, .from_memory = FromMemory};
       if constexpr (long_columns && K == 4 && M.minus && upper && !is_complex<T>)
         if (rows >= 8) {  // the next group's rows first: it is solved while the others go on
@@ -121,7 +120,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
     const int64_t rows = rows_outside(g);
     if (rows <= 0) return;
     const X from_x = from(x, first_outside(g));
-    const auto pass = [&]<int FromMemory>() __attribute__((always_inline)) {
+    const auto pass = [&]<int FromMemory>() QOR_INLINE {
       constexpr manner how{.minus = Minus, .conjugate = conjugated, .from_memory = FromMemory};
       if constexpr (Back && ((O.block <= lanes_per_register<T>) && ...)) collect_back<how, O...>(rows, g, from_x, sum);
       else if constexpr (Back) {
@@ -149,7 +148,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         set_lane<T, L>(start, L - 1, sum[c]);
         total[c] = start;
       }
-      const auto register_before = [&](int64_t end) __attribute__((always_inline)) {
+      const auto register_before = [&](int64_t end) QOR_INLINE {
         if (M.from_memory &&
             end % per_cache_line<T> < L) {  // towards the far end, the last rows of the columns before these
           const int64_t ahead = end - 2048 / int(sizeof(T)), columns = ahead < 0 ? K - 1 : 0;
@@ -187,7 +186,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
       if constexpr (by_registers) value[i] = load_one(&t[i]), keep_in_register(value[i]);
       else value[i] = t[i];
     }
-    const auto product = [&](int i, int k) __attribute__((always_inline)) {
+    const auto product = [&](int i, int k) QOR_INLINE {
       if constexpr (by_registers) return row_factor<T, conjugated>(value[k]) * load_column<1>(g.at(i, k), 0);
       else return g(i, k) * value[k];
     };

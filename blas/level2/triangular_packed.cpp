@@ -99,10 +99,9 @@ __attribute__((noinline)) void packed(int64_t n, const T* ap, X x, bool unit) {
   else multiply_packed(walk);
 }
 template<bool Solves, class T>
-inline __attribute__((always_inline)) void triangular(
-    const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
-  with_case<T>(o, [&]<transposition Op, triangle Stored>() __attribute__((always_inline)) {
-    with_walk(n, x, incx, [&](auto x) __attribute__((always_inline)) { packed<Solves, Op, Stored>(n, ap, x, o.unit); });
+inline QOR_INLINE void triangular(const triangular_options& o, int64_t n, const T* ap, T* x, int64_t incx) {
+  with_case<T>(o, [&]<transposition Op, triangle Stored>() QOR_INLINE {
+    with_walk(n, x, incx, [&](auto x) QOR_INLINE { packed<Solves, Op, Stored>(n, ap, x, o.unit); });
   });
 }
 

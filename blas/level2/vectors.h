@@ -80,13 +80,12 @@ template<class T> inline void scale(int64_t n, T beta, T* y, int64_t incy) {
 
 // Calls work(x, y) with contiguous walks when both increments are 1, else with strided ones: one source, two paths.
 template<class X, class Y, class Work>
-inline __attribute__((always_inline)) void with_walks(
+inline QOR_INLINE void with_walks(
     int64_t x_length, X* x, int64_t incx, int64_t y_length, Y* y, int64_t incy, const Work& work) {
   if (incx == 1 && incy == 1) work(contiguous<X>{x}, contiguous<Y>{y});
   else work(standard_walk(x, x_length, incx), standard_walk(y, y_length, incy));
 }
-template<class X, class Work>
-inline __attribute__((always_inline)) void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
+template<class X, class Work> inline QOR_INLINE void with_walk(int64_t n, X* x, int64_t incx, const Work& work) {
   if (incx == 1) work(contiguous<X>{x});
   else work(standard_walk(x, n, incx));
 }

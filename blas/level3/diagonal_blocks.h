@@ -94,7 +94,7 @@ template<class T> struct sliced_products {
     constexpr int unlike = is_complex<T> ? Rows : 0;
     const T *const p = rows + i * ld, *const q = rows + j * ld;
     V s[Columns][Rows] = {}, crossed[Columns][unlike + 1] = {};
-    const auto step = [&](int64_t l, const auto& load) __attribute__((always_inline)) {
+    const auto step = [&](int64_t l, const auto& load) QOR_INLINE {
       V columns[Columns];
 #pragma GCC unroll 2
       for (int y = 0; y < Columns; ++y) columns[y] = load(q + y * ld + l);
@@ -134,7 +134,7 @@ template<class T> struct sliced_products {
 #pragma GCC unroll 8
         for (int t = 0; t < Columns * Rows; ++t)
           sum[t / Rows][t % Rows / L][t % Rows % L] += p[t % Rows * ld + l] * q[t / Rows * ld + l];
-    const auto finish = [&](bool whole) __attribute__((always_inline)) {
+    const auto finish = [&](bool whole) QOR_INLINE {
 #pragma GCC unroll 2
       for (int y = 0; y < Columns; ++y)
 #pragma GCC unroll 4

@@ -22,8 +22,8 @@ template<task What, int W, bool Alone, int N, class T> struct rows_in_registers 
     return Subtracted ? value(-product(s, q)) : product(s, q);
   }
   template<sum_order O = sum_order{}, bool Subtracted = What == task::solve>
-  QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
-    const auto in_order = [&](const auto& place) __attribute__((always_inline)) {
+  inline QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
+    const auto in_order = [&](const auto& place) QOR_INLINE {
       return sum_of_rows<O, value>(terms.size(), [&](int64_t q) { return term<Subtracted>(s, place(q)); }, sum);
     };
     return backwards ? in_order([&](int64_t q) { return terms.end - 1 - q; })
@@ -88,7 +88,7 @@ void few_by_few(const triangular<T>& triangle, const panel<T>& b, const Rule& ru
   const turned_triangle<T> e(triangle);
   const int64_t down = b.right ? b.ld : 1, across = b.right ? 1 : b.ld;
   int64_t j = 0;
-  const auto strips = [&]<int W, bool Alone = false>(int64_t end) __attribute__((always_inline)) {
+  const auto strips = [&]<int W, bool Alone = false>(int64_t end) QOR_INLINE {
     const auto run = [&](T* first, int64_t distance, int64_t next) {
       [&]<int... N>(std::integer_sequence<int, N...>) {
         using routine = void(const turned_triangle<T>&, T*, int64_t, int64_t, const Rule&);

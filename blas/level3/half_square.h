@@ -75,7 +75,7 @@ __attribute__((noinline)) void rows_times_columns(
       const R* number[columns];
       for (int q = 0; q < columns; ++q) number[q] = reinterpret_cast<const R*>(a + (j + q) * lda);
       detail::tile_sums<V> sums;
-      const auto steps = [&](auto some) __attribute__((always_inline)) {
+      const auto steps = [&](auto some) QOR_INLINE {
         constexpr int count = decltype(some)::value;
 #pragma GCC unroll 8
         for (int l = 0; l < count; ++l) {

@@ -51,7 +51,7 @@ template<class T, bool Hermitian> struct few_rows {
     asm("" : "+m"(w));  // or the compiler keeps it in registers, of which there are too few
     const S keep = *beta;
     const bool clears = is_zero(keep), stays = !is_complex<T> && is_one(keep);
-    const auto add = [&](int i, int j) __attribute__((always_inline)) {
+    const auto add = [&](int i, int j) QOR_INLINE {
       T& to = c[i + j * ld];
       T old = clears ? T{} : stays ? to : keep * to;
       const T there = w[i + j * N], mirror = conj_if<Hermitian>(w[j + i * N]);

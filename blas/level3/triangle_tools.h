@@ -37,7 +37,7 @@ void scale_triangle(triangle t, int64_t n, const S& beta, T* c, int64_t ldc) {
 // alpha S as a full square, S being the symmetric or Hermitian matrix that a triangle of A stores.
 template<bool Hermitian, class T>
 void expand(triangle t, int64_t n, const T& alpha, const T* a, int64_t lda, T* tile, int64_t ld) {
-  for_each_column(t, n, [=](int64_t j, int64_t from, int64_t to) __attribute__((always_inline)) {
+  for_each_column(t, n, [=](int64_t j, int64_t from, int64_t to) QOR_INLINE {
     for (int64_t i = from; i < to; ++i) {
       asm("");  // or the compiler prepares for vectors, which takes longer than most columns
       T x = a[i + j * lda];

@@ -92,13 +92,13 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
 
 // start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the
 // other unless they fit into the registers side by side.
-template<sum_order O, class E, class Terms> QOR_INLINE E sum_of_rows(int64_t n, const Terms& term, E sum) {
+template<sum_order O, class E, class Terms> inline QOR_INLINE E sum_of_rows(int64_t n, const Terms& term, E sum) {
   constexpr int L = O.lanes;
   int64_t whole = 0;
   if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.across_lanes == join::halves &&
                 O.rest == leftover::one_by_one) {
     whole = n / L * L;
-    const auto lane = [&](int64_t first, E all) __attribute__((always_inline)) {
+    const auto lane = [&](int64_t first, E all) QOR_INLINE {
       for (int64_t q = first; q < whole; q += L) all = all + term(q);
       return all;
     };
@@ -155,10 +155,11 @@ template<task What, class Width, class T, class Triangle> struct rows_in_memory 
   auto number(int64_t s, int64_t q) const { return e.spread(s, q); }
   auto term(int64_t s, int64_t q) const { return product<solves>(s, q); }
   template<sum_order O = sum_order{}>
-  QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
+  inline QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
     return add_products<O, solves>(sum, s, terms, backwards);
   }
-  template<sum_order O = sum_order{}> QOR_INLINE value sum(int64_t s, range terms, bool backwards = false) const {
+  template<sum_order O = sum_order{}>
+  inline QOR_INLINE value sum(int64_t s, range terms, bool backwards = false) const {
     return add_products<O, false>(value{}, s, terms, backwards);
   }
 
@@ -177,7 +178,7 @@ private:
     }
   }
   template<sum_order O, bool Subtracted>
-  QOR_INLINE value add_products(value sum, int64_t s, range terms, bool backwards) const {
+  inline QOR_INLINE value add_products(value sum, int64_t s, range terms, bool backwards) const {
     const int64_t n = terms.size(), first = backwards ? terms.end - 1 : terms.begin, way = backwards ? -1 : 1;
     const auto term = [&](int64_t q) { return product<Subtracted>(s, first + way * q); };
     if constexpr (O.lanes * O.registers > 1) return sum_of_rows<O, value>(n, term, sum);
@@ -190,10 +191,10 @@ private:
 // body(strip_width, strip) for some neighbouring values at a time: as many as fill so many registers, then half of them
 // and so on, if that is a power of two.
 template<int Registers, int Group, class T, class Body>
-QOR_INLINE void each_strip(T* b, int64_t count, const Body& body) {
+inline QOR_INLINE void each_strip(T* b, int64_t count, const Body& body) {
   constexpr int L = lanes_per_register<T>, halved = Registers & (Registers - 1) ? 0 : Registers;
   T *const stop = b + count / Group * Group, *const end = b + count;
-  const auto strips = [&]<int W, bool Alone = false>(const T* end) __attribute__((always_inline)) {
+  const auto strips = [&]<int W, bool Alone = false>(const T* end) QOR_INLINE {
     for (; b + W <= end; b += W) body(strip_width<W, Alone>(), b);
   };
   strips.template operator()<Registers * L>(stop);

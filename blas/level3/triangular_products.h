@@ -26,7 +26,7 @@ public:
     T* const corner = b.b + (e.lower ? 0 : (order - 1) * b.ld);
     const depth terms = e.lower ? depth{r, false} : depth{{order - r.end, order - r.begin}, true};
     const auto row = [&](int64_t i) { return e.lower ? rest.begin + i : order - 1 - rest.begin - i; };
-    const auto each = [&]<int Registers>(const auto& work) __attribute__((always_inline)) {
+    const auto each = [&]<int Registers>(const auto& work) QOR_INLINE {
       each_strip<Registers, (Right ? 2 : 4)>(corner, b.free, [&]<class Width>(Width, T* strip) {
         work(rows_in_memory<What, Width, T, turned_triangle<T>>{e, strip, step});
       });
@@ -37,7 +37,7 @@ public:
                thin = !tiny && (k < depth_step || m < p.m_min || n < (solves ? 4 : p.nr));
     if (tiny || (thin && !transposes)) {
       for (int64_t i = 0; i < count; ++i)
-        each.template operator()<4>([&](const auto& rows) __attribute__((always_inline)) {
+        each.template operator()<4>([&](const auto& rows) QOR_INLINE {
           const int64_t s = row(i);
           if constexpr (is_complex<T>)
             if (thin) return rows.put(s, joined(rows, s, terms));
@@ -48,14 +48,14 @@ public:
     // Most rows add up alike, real ones two at a time, which share what they load.
     const int64_t alike = thin ? 0 : Right ? count : count / p.mr * p.mr;
     for (int64_t i = 0; i < alike; i += is_complex<T> ? 1 : 2)
-      each.template operator()<4>([&](const auto& rows) __attribute__((always_inline)) {
+      each.template operator()<4>([&](const auto& rows) QOR_INLINE {
         if constexpr (is_cfloat<T> && Right && rows.alone)
           rows.put(row(i), odd(rows, row(i), terms, i >= count / 4 * 4));
         else if (!usual<false>(rows, row(i), row(i + 1), terms))
           if constexpr (is_complex<T>) usual<true>(rows, row(i), row(i + 1), terms);
       });
     for (int64_t i = alike; i < count; ++i)
-      each.template operator()<2>([&](const auto& rows) __attribute__((always_inline)) {
+      each.template operator()<2>([&](const auto& rows) QOR_INLINE {
         if (thin) rows.put(row(i), apart(rows, row(i), terms));
         else if constexpr (!is_cdouble<T>)
           rows.put(row(i), odd(rows, row(i), terms, is_cfloat<T> ? rows.alone : i % 4 > 0 || count % 4 == 3));
@@ -125,9 +125,9 @@ private:
   // Rows s and t, a real product's neighbours, or row s alone: in one pass over what they share. The two parts of
   // complex numbers have sums of their own. False, and nothing done, where infinite values want to be seen.
   template<bool Infinite, class Rows>
-  static QOR_INLINE bool usual(const Rows& rows, int64_t s, int64_t t, const depth& terms) {
+  static inline QOR_INLINE bool usual(const Rows& rows, int64_t s, int64_t t, const depth& terms) {
     using value = typename Rows::value;
-    const auto times = [](const auto& number, const value& x) __attribute__((always_inline)) {
+    const auto times = [](const auto& number, const value& x) QOR_INLINE {
       if constexpr (requires { x.part; }) return value::each([&](int q) { return number * x.part[q]; });
       else return number[0] * x;
     };

@@ -40,7 +40,7 @@ template<class T, int W> inline neighbours<T, W> alternate(const neighbours<T, W
   });
 }
 
-#define QOR_ROW_SUM template<class Rows> QOR_INLINE auto operator()
+#define QOR_ROW_SUM template<class Rows> inline QOR_INLINE auto operator()
 
 // Beside its sum a rule can say that values of B go in groups, of so many that those left over stand `alone`; that it
 // has several sums at a time, so that strips of fewer registers suit it; and whether a solution meets the rounded
@@ -140,9 +140,8 @@ struct partner_last {
     using T = typename Rows::number_type;
     constexpr int L = lanes_per_register<T>;
     const bool backwards = !rows.lower(), without = s + 1 == rows.order() && s % 2 == 0;
-    const auto others = [&]<sum_order O>() __attribute__((always_inline)) {
-      return rows.template add<O>(rows.old(s), s, {0, s / 2 * 2}, backwards);
-    };
+    const auto others = [&]<sum_order O>()
+                            QOR_INLINE { return rows.template add<O>(rows.old(s), s, {0, s / 2 * 2}, backwards); };
     if (Rows::alone && without && !(rows.unit() && !rows.lower()) && !(is_cdouble<T> && conjugates))
       return others.template operator()<along_column<T>>();
     const auto sum = Rows::alone && (without || (is_cfloat<T> && rows.order() >= 6))

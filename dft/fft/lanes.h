@@ -22,17 +22,14 @@
 #include "numeric/registers.h"
 #include "roots.h"
 
-#define ALWAYS_INLINE inline __attribute__((always_inline))
 #define FLATTEN __attribute__((flatten))
-#define INLINE_BODY __attribute__((always_inline))        // of long lambdas, which FLATTEN sometimes gives up on
 
 namespace qor::dft {
 
 // f(0), f(1), ... with compile-time arguments.
-template<int N, class F> ALWAYS_INLINE void each(F&& f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
-    (f(std::integral_constant<int, I>{}), ...);
-  }(std::make_integer_sequence<int, N>{});
+template<int N, class F> inline QOR_INLINE void each(F&& f) {
+  [&]<int... I>(std::integer_sequence<int, I...>)
+      QOR_INLINE { (f(std::integral_constant<int, I>{}), ...); }(std::make_integer_sequence<int, N>{});
 }
 
 // The numbers that a value may be multiplied by.
@@ -59,17 +56,19 @@ enum class eighths { products_first, sums_first };
 template<class V> struct planar {
   using scalar = scalar_of<V>;
   V re, im;
-  friend ALWAYS_INLINE auto operator+(planar a, planar b) {
+  friend inline QOR_INLINE auto operator+(planar a, planar b) {
     return planar<decltype(a.re + b.re)>{a.re + b.re, a.im + b.im};
   }
-  friend ALWAYS_INLINE auto operator-(planar a, planar b) {
+  friend inline QOR_INLINE auto operator-(planar a, planar b) {
     return planar<decltype(a.re - b.re)>{a.re - b.re, a.im - b.im};
   }
-  friend ALWAYS_INLINE planar operator-(planar a) { return {-a.re, -a.im}; }
-  friend ALWAYS_INLINE planar operator*(scalar c, planar a) { return {c * a.re, c * a.im}; }
-  template<class W> requires std::is_convertible_v<V, W> ALWAYS_INLINE operator planar<W>() const { return {re, im}; }
-  ALWAYS_INLINE planar times_minus_i() const { return {im, -re}; }
-  ALWAYS_INLINE planar turned_by(scalar cosine, scalar sine) const {
+  friend inline QOR_INLINE planar operator-(planar a) { return {-a.re, -a.im}; }
+  friend inline QOR_INLINE planar operator*(scalar c, planar a) { return {c * a.re, c * a.im}; }
+  template<class W> requires std::is_convertible_v<V, W> inline QOR_INLINE operator planar<W>() const {
+    return {re, im};
+  }
+  inline QOR_INLINE planar times_minus_i() const { return {im, -re}; }
+  inline QOR_INLINE planar turned_by(scalar cosine, scalar sine) const {
     return {cosine * re + sine * im, cosine * im - sine * re};
   }
 };
@@ -77,20 +76,20 @@ template<class V> struct planar {
 template<class T, direction D = forward> struct packed {
   using scalar = real_of<T>;
   register_of<T> v;
-  friend ALWAYS_INLINE packed operator+(packed a, packed b) { return {a.v + b.v}; }
-  friend ALWAYS_INLINE packed operator-(packed a, packed b) { return {a.v - b.v}; }
-  friend ALWAYS_INLINE packed operator-(packed a) { return {-a.v}; }
-  friend ALWAYS_INLINE packed operator*(scalar c, packed a) { return {c * a.v}; }
-  ALWAYS_INLINE packed times_minus_i() const {
+  friend inline QOR_INLINE packed operator+(packed a, packed b) { return {a.v + b.v}; }
+  friend inline QOR_INLINE packed operator-(packed a, packed b) { return {a.v - b.v}; }
+  friend inline QOR_INLINE packed operator-(packed a) { return {-a.v}; }
+  friend inline QOR_INLINE packed operator*(scalar c, packed a) { return {c * a.v}; }
+  inline QOR_INLINE packed times_minus_i() const {
     return {D == forward ? conj_parts(swap_parts(v)) : swap_parts(conj_parts(v))};
   }
-  ALWAYS_INLINE packed turned_by(scalar cosine, scalar sine) const {
+  inline QOR_INLINE packed turned_by(scalar cosine, scalar sine) const {
     return {subtract_add(cosine * v, (D == forward ? -sine : sine) * swap_parts(v))};
   }
 };
 
 // a exp(-2 pi i K/N)
-template<int K, int N, eighths E = eighths::products_first, class C> ALWAYS_INLINE C turned(C a) {
+template<int K, int N, eighths E = eighths::products_first, class C> inline QOR_INLINE C turned(C a) {
   constexpr int k = K % N;
   constexpr root_of_unity r = root(k, N);
   using R = scalar_of<C>;
@@ -107,20 +106,20 @@ template<class V> struct scaled_input {
   using scalar = scalar_of<V>;
   V value;
   scalar scale;
-  friend ALWAYS_INLINE V operator+(scaled_input a, scaled_input b) { return a.scale * (a.value + b.value); }
-  friend ALWAYS_INLINE V operator-(scaled_input a, scaled_input b) { return a.scale * (a.value - b.value); }
-  friend ALWAYS_INLINE scaled_input operator-(scaled_input a) { return {-a.value, a.scale}; }
-  ALWAYS_INLINE operator V() const { return scale * value; }
+  friend inline QOR_INLINE V operator+(scaled_input a, scaled_input b) { return a.scale * (a.value + b.value); }
+  friend inline QOR_INLINE V operator-(scaled_input a, scaled_input b) { return a.scale * (a.value - b.value); }
+  friend inline QOR_INLINE scaled_input operator-(scaled_input a) { return {-a.value, a.scale}; }
+  inline QOR_INLINE operator V() const { return scale * value; }
 };
 
 // Whole registers of interleaved values; of cfloat two, the second of which load_one and store_one leave out.
-template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_packed(const T* from) {
+template<direction D = forward, class T> inline QOR_INLINE packed<T, D> load_packed(const T* from) {
   return {load<register_of<T>>(from)};
 }
-template<class T, direction D> ALWAYS_INLINE void store_packed(T* to, packed<T, D> x) { store(to, x.v); }
-template<direction D = forward, class T> ALWAYS_INLINE packed<T, D> load_one_packed(const T* from) {
+template<class T, direction D> inline QOR_INLINE void store_packed(T* to, packed<T, D> x) { store(to, x.v); }
+template<direction D = forward, class T> inline QOR_INLINE packed<T, D> load_one_packed(const T* from) {
   return {load_one(from)};
 }
-template<class T, direction D> ALWAYS_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
+template<class T, direction D> inline QOR_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
 
 }  // namespace qor::dft

@@ -21,28 +21,30 @@ template<class T> struct pass {
 };
 
 // The lower half of a register holds the last transform of an odd number of single-precision ones.
-template<class T, bool Half> ALWAYS_INLINE register_of<T> load_lanes(const T* from) {
+template<class T, bool Half> inline QOR_INLINE register_of<T> load_lanes(const T* from) {
   if constexpr (!Half) return load<register_of<T>>(from);
   else return _mm_loadl_pi(register_of<T>{}, reinterpret_cast<const __m64*>(from));
 }
-template<class T, bool Half> ALWAYS_INLINE void store_lanes(T* to, register_of<T> v) {
+template<class T, bool Half> inline QOR_INLINE void store_lanes(T* to, register_of<T> v) {
   if constexpr (!Half) store(to, v);
   else _mm_storel_pi(reinterpret_cast<__m64*>(to), v);
 }
 
-template<class T> ALWAYS_INLINE f32x4 two_values(const T* a, const T* b) {
+template<class T> inline QOR_INLINE f32x4 two_values(const T* a, const T* b) {
   return _mm_loadh_pi(_mm_loadl_pi(f32x4{}, reinterpret_cast<const __m64*>(a)), reinterpret_cast<const __m64*>(b));
 }
 
 // A root of unity, split for multiplications.
 template<class T> struct rotation {
   register_of<T> re, im;
-  ALWAYS_INLINE void set(const T& w) { re = broadcast(w.re), im = broadcast(w.im); }
-  ALWAYS_INLINE register_of<T> operator*(register_of<T> v) const { return subtract_add(re * v, im * swap_parts(v)); }
+  inline QOR_INLINE void set(const T& w) { re = broadcast(w.re), im = broadcast(w.im); }
+  inline QOR_INLINE register_of<T> operator*(register_of<T> v) const {
+    return subtract_add(re * v, im * swap_parts(v));
+  }
 };
 
 template<int R, class T, bool Half, bool Last>
-ALWAYS_INLINE void transform_neighbours(
+inline QOR_INLINE void transform_neighbours(
     const T* first, const T* in, int64_t step, T* out, int64_t stride, const rotation<T>* turn) {
   packed<T> x[R], y[R];
   x[0].v = load_lanes<T, Half>(first);

@@ -21,7 +21,7 @@ constexpr int first_factor(int n) {
   return least == n ? smallest_prime(n) : n / least;
 }
 
-template<int N, class In, class C> ALWAYS_INLINE void dft_by_pairs(const In* x, C* y) {
+template<int N, class In, class C> inline QOR_INLINE void dft_by_pairs(const In* x, C* y) {
   constexpr int H = N / 2;
   using R = scalar_of<C>;
   // Where parts stand in arrays of their own, sums of five have always taken the lone input second, all others last.
@@ -45,7 +45,7 @@ template<int N, class In, class C> ALWAYS_INLINE void dft_by_pairs(const In* x, 
 }
 
 // Cosine and sine sums, which meet i at the end.
-template<int N, eighths E, class In, class C> ALWAYS_INLINE void dft_by_halves(const In* x, C* y) {
+template<int N, eighths E, class In, class C> inline QOR_INLINE void dft_by_halves(const In* x, C* y) {
   half_spectrum<N, C> X;
   real_dft<N, E>(x, X);
   y[0] = X.c[0];
@@ -58,24 +58,24 @@ template<int N, eighths E, class In, class C> ALWAYS_INLINE void dft_by_halves(c
 
 // What dft_by_factors does after its first step. Others may differ from it where they promise another rounding.
 struct second_step {
-  template<class C> ALWAYS_INLINE C input(C v) const { return v; }
-  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { dft<N>(x, y); }
+  template<class C> inline QOR_INLINE C input(C v) const { return v; }
+  template<int N, class In, class C> inline QOR_INLINE void run(const In* x, C* y) const { dft<N>(x, y); }
 };
 
 template<int N, class In, class C, class Second = second_step>
-ALWAYS_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) {
+inline QOR_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) {
   constexpr int A = first_factor(N), B = N / A;
   constexpr bool coprime = std::gcd(A, B) == 1;
   constexpr eighths E = N == 8 ? eighths::sums_first : eighths::products_first;
   decltype(second.input(y[0])) column[A][B];
-  each<B>([&](auto b) INLINE_BODY {
+  each<B>([&](auto b) QOR_INLINE {
     In in[A];
     C out[A];
     each<A>([&](auto a) { in[a] = x[coprime ? (B * a + A * b) % N : B * a + b]; });
     dft<A>(in, out);
     each<A>([&](auto a) { column[a][b] = second.input(turned<coprime ? 0 : a * b, N, E>(out[a])); });
   });
-  each<A>([&](auto a) INLINE_BODY {
+  each<A>([&](auto a) QOR_INLINE {
     C out[B];
     second.template run<B>(column[a], out);
     each<B>([&](auto b) { y[coprime ? joined_bin<B, A>(b, a) : a + A * b] = out[b]; });
@@ -85,7 +85,7 @@ ALWAYS_INLINE void dft_by_factors(const In* x, C* y, const Second& second = {}) 
 }  // namespace detail
 
 // Sums of inputs half a length apart have the even bins; differences, paired and turned, have the odd ones.
-template<int N, class C> ALWAYS_INLINE void split_radix_dft(const C* x, C* y) {
+template<int N, class C> inline QOR_INLINE void split_radix_dft(const C* x, C* y) {
   constexpr int H = N / 2, Q = N / 4;
   C sum[H], even[H], first[Q], third[Q], p[Q], q[Q];
   each<H>([&](auto j) { sum[j] = x[j] + x[j + H]; });
@@ -98,7 +98,7 @@ template<int N, class C> ALWAYS_INLINE void split_radix_dft(const C* x, C* y) {
   each<Q>([&](auto k) { y[4 * k + 1] = p[k], y[4 * k + 3] = q[k]; });
 }
 
-template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
+template<int N, class In, class C> inline QOR_INLINE void dft(const In* x, C* y) {
   constexpr bool in_double = std::is_same_v<scalar_of<C>, double>;
   if constexpr (N == 1) y[0] = x[0];
   else if constexpr (N == 2) y[0] = x[0] + x[1], y[1] = x[0] - x[1];
@@ -112,13 +112,13 @@ template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y) {
 
 // The same for passes and grids: single-precision transforms of 8 and 16 go by halves too, which takes up to a tenth
 // less, and so do primes, as convolutions. The rounding of 3 to 16 and of 32 is a promise (small/strided.h).
-template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y);
+template<int N, class C> inline QOR_INLINE void quick_dft(const C* x, C* y);
 namespace detail {
 struct quick_second : second_step {
-  template<int N, class In, class C> ALWAYS_INLINE void run(const In* x, C* y) const { quick_dft<N>(x, y); }
+  template<int N, class In, class C> inline QOR_INLINE void run(const In* x, C* y) const { quick_dft<N>(x, y); }
 };
 }  // namespace detail
-template<int N, class C> ALWAYS_INLINE void quick_dft(const C* x, C* y) {
+template<int N, class C> inline QOR_INLINE void quick_dft(const C* x, C* y) {
   if constexpr (N == 8 || N == 16 || (N > 13 && smallest_prime(N) == N))
     detail::dft_by_halves<N, eighths::products_first>(x, y);
   else if constexpr (N > 4 && smallest_prime(N) < N) detail::dft_by_factors<N>(x, y, detail::quick_second{});

@@ -54,23 +54,23 @@ template<int A, int B> constexpr int joined_bin(int a, int b) {
 
 template<int N, class V> struct half_spectrum {
   V c[N / 2 + 1], s[N / 2 + 1]{};
-  template<int K> ALWAYS_INLINE void put(V cosine_sum, V sine_sum) {
+  template<int K> inline QOR_INLINE void put(V cosine_sum, V sine_sum) {
     if constexpr (2 * K <= N) c[K] = cosine_sum, s[K] = sine_sum;
     else c[N - K] = cosine_sum, s[N - K] = -sine_sum;
   }
 };
 
-template<int N, class In, class C> ALWAYS_INLINE void dft(const In* x, C* y);  // small_dft.h
-template<int N, class C> ALWAYS_INLINE void split_radix_dft(const C* x, C* y);
+template<int N, class In, class C> inline QOR_INLINE void dft(const In* x, C* y);  // small_dft.h
+template<int N, class C> inline QOR_INLINE void split_radix_dft(const C* x, C* y);
 template<int N, eighths E = eighths::sums_first, bool Apart = false, class In, class V>
-ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
+inline QOR_INLINE void real_dft(const In* x, half_spectrum<N, V>& X);
 
 namespace detail {
 
 // Sums of inputs half a length apart have the even bins. Their differences, paired as complex values and turned, have
 // every fourth of the odd ones, and the rest are mirrored.
 template<int N, eighths E, class In, class V>
-ALWAYS_INLINE void real_power_of_two(const In* x, half_spectrum<N, V>& X) {
+inline QOR_INLINE void real_power_of_two(const In* x, half_spectrum<N, V>& X) {
   constexpr int H = N / 2, Q = N / 4;
   V sum[H], difference[H];
   each<H>([&](auto k) { sum[k] = x[k] + x[k + H], difference[k] = x[k] - x[k + H]; });
@@ -85,7 +85,7 @@ ALWAYS_INLINE void real_power_of_two(const In* x, half_spectrum<N, V>& X) {
 }
 
 // Opposite inputs meet the same cosine and opposite sines.
-template<int N, class In, class V> ALWAYS_INLINE void real_by_pairs(const In* x, half_spectrum<N, V>& X) {
+template<int N, class In, class V> inline QOR_INLINE void real_by_pairs(const In* x, half_spectrum<N, V>& X) {
   constexpr int H = N / 2;
   using R = scalar_of<V>;
   const V x0 = x[0];
@@ -112,16 +112,16 @@ template<int N, class In, class V> ALWAYS_INLINE void real_by_pairs(const In* x,
 }
 
 // Rows of B inputs, then columns of A bins. A column of complex bins c - i s is two columns with real coefficients.
-template<int N, class In, class V> ALWAYS_INLINE void real_by_factors(const In* x, half_spectrum<N, V>& X) {
+template<int N, class In, class V> inline QOR_INLINE void real_by_factors(const In* x, half_spectrum<N, V>& X) {
   constexpr bool coprime = smallest_prime_power(N) != N;
   constexpr int A = column_length(N), B = N / A;
   half_spectrum<B, V> row[A];
-  each<A>([&](auto a) INLINE_BODY {
+  each<A>([&](auto a) QOR_INLINE {
     In y[B];
     each<B>([&](auto b) { y[b] = x[coprime ? (B * a + A * b) % N : a + A * b]; });
     real_dft<B>(y, row[a]);
   });
-  each<B / 2 + 1>([&](auto b) INLINE_BODY {
+  each<B / 2 + 1>([&](auto b) QOR_INLINE {
     V c[A], s[A];
     half_spectrum<A, V> p, q;
     each<A>([&](auto a) { c[a] = row[a].c[b]; });
@@ -176,11 +176,11 @@ template<int N, class V> FLATTEN __attribute__((noinline)) void real_dft_apart(c
 }
 
 template<int P, bool Apart, class In, class V>
-ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
+inline QOR_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
   constexpr int n = P - 1, h = n / 2, g = primitive_root(P);
   static constexpr convolution_constants<P> k;
   using R = scalar_of<V>;
-  const auto transform = [](const auto* from, half_spectrum<n, V>& to) INLINE_BODY {
+  const auto transform = [](const auto* from, half_spectrum<n, V>& to) QOR_INLINE {
     if constexpr (Apart || P == 59) real_dft_apart<n>(from, to);
     else real_dft<n>(from, to);
   };
@@ -208,7 +208,7 @@ ALWAYS_INLINE void real_by_convolution(const In* x, half_spectrum<P, V>& X) {
 // Primes go by pairs up to 11, and real data of length 13 too; then the convolution is quicker, except for 47, whose
 // 46 = 2 * 23 would need one inside another. Longer powers of two than 4 begin with E in their outermost step.
 template<int N, eighths E, bool Apart, class In, class V>
-ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
+inline QOR_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
   if constexpr (N == 1) X.c[0] = x[0];
   else if constexpr (N == 2) X.c[0] = x[0] + x[1], X.c[1] = x[0] - x[1];
   else if constexpr (N == 4) {
@@ -221,12 +221,12 @@ ALWAYS_INLINE void real_dft(const In* x, half_spectrum<N, V>& X) {
 }
 
 template<int N, bool Apart = false, class In, class V>
-ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
+inline QOR_INLINE void real_inverse_dft(const In* re, const In* im, V* x);
 
 namespace detail {
 
 // Bin k and its mirror add up to twice a real part: doubled constants save doubling the bins.
-template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_pairs(const In* re, const In* im, V* x) {
+template<int N, class In, class V> inline QOR_INLINE void real_inverse_by_pairs(const In* re, const In* im, V* x) {
   constexpr int H = N / 2;
   using R = scalar_of<V>;
   const V first = re[0];
@@ -254,7 +254,7 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_pairs(cons
 }
 
 // The steps of real_by_factors from the last to the first: columns of A bins, then rows of B results.
-template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(const In* re, const In* im, V* x) {
+template<int N, class In, class V> inline QOR_INLINE void real_inverse_by_factors(const In* re, const In* im, V* x) {
   constexpr bool coprime = smallest_prime_power(N) != N;
   constexpr int A = column_length(N), B = N / A;
   V row_re[A][B / 2 + 1], row_im[A][B / 2 + 1]{};
@@ -293,7 +293,8 @@ template<int N, class In, class V> ALWAYS_INLINE void real_inverse_by_factors(co
 
 // Backwards. Even bins give a sum, odd ones a difference between both halves of the result. Every fourth odd bin stands
 // for the mirrored ones too: it and its conjugate add up to twice a real part.
-template<int N, bool Apart, class In, class V> ALWAYS_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
+template<int N, bool Apart, class In, class V>
+inline QOR_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
   if constexpr (N == 1) x[0] = re[0];
   else if constexpr (N == 2) x[0] = re[0] + re[1], x[1] = re[0] - re[1];
   else if constexpr (N == 4) {

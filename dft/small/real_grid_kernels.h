@@ -36,7 +36,7 @@ template<class T, int A, int B> struct grid {
   };
   alignas(16) static constexpr turns turn{};
 
-  static ALWAYS_INLINE V mirrored(V v) {
+  static inline QOR_INLINE V mirrored(V v) {
     if constexpr (W == 2) v = _mm_shuffle_ps(v, v, 0x4E);
     return conj_parts(v);
   }
