@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "caches.h"
 #include "registers.h"
 
 namespace qor {
@@ -31,7 +32,7 @@ template<class T, class Int> struct csr_matrix {
   // Whether neighbouring rows often differ in length, so that processors can't predict where they end, and each begins
   // where the one before it ends: then entries behind a row may be read, as long as others follow.
   bool unpredictable(int64_t first, int64_t last) const {
-    constexpr int64_t most_remembered = 1 << 14, samples = 32;
+    constexpr int64_t most_remembered = border(1 << 14, 40), samples = 32;
     if (last - first < most_remembered) return false;
     int64_t changes = 0;
     const int64_t step = (last - first) / samples;

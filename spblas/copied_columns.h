@@ -85,7 +85,7 @@ __attribute__((noinline)) void columns_to_rows(
 // stay in the cache where A is a band, however long B is.
 template<int W, class T> struct moving_copy {
   using rows_of = columns_side_by_side<T, W>;
-  static constexpr int64_t bytes = 1 << 20, room = bytes / (W * int64_t(sizeof(T)));
+  static constexpr int64_t bytes = border(1 << 20, 4 << 10), room = bytes / (W * int64_t(sizeof(T)));
   rows_of copy;  // of the rows first .. end-1
   int64_t first = 0, end = 0;
 
@@ -105,7 +105,7 @@ template<int W, class T> struct moving_copy {
 
 // The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
 template<int W, class T, class Combine>
-inline __attribute__((always_inline)) void rows_to_columns(
+inline QOR_INLINE void rows_to_columns(
     const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;

@@ -7,11 +7,12 @@
 #include <thread>
 
 #include "dft_descriptor.h"
+#include "numeric/caches.h"
 
 namespace qor::dft {
 
 // Waking a thread takes as long as this much work.
-inline constexpr int64_t bytes_worth_a_thread = 65536;
+inline constexpr int64_t bytes_worth_a_thread = border(65536, 512);
 inline int64_t threads_worth(const dft_descriptor* desc, int64_t bytes) {
   return std::clamp<int64_t>(bytes / bytes_worth_a_thread, 1, std::max(desc->thread_count, 1));
 }
