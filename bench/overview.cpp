@@ -1,4 +1,5 @@
-// What ./dev bench shows unless asked for more: each family, mostly in double, called as the core calls it.
+// What ./dev bench shows unless asked for more: each family in double, called as the core calls it, beside the loop
+// that a careful user would write instead. Sizes are those of many calls, and one for which memory or the peak counts.
 #include <cmath>
 
 #include "bench.h"
@@ -7,7 +8,11 @@
 #include "qor_blas_level2.h"
 #include "qor_blas_symmetric.h"
 #include "qor_blas_triangular.h"
+#include "qor_conv.h"
 #include "qor_dfti.h"
+#include "qor_graph.h"
+#include "qor_lapack_cholesky.h"
+#include "qor_lapack_lu.h"
 #include "qor_spblas_csr.h"
 #include "qor_trans.h"
 #include "sparse_matrices.h"
@@ -23,66 +28,170 @@ constexpr double one = 1, zero = 0;
 std::string order(int64_t n) { return "n = " + std::to_string(n); }
 
 void vectors() {
-  const struct {
-    const char* place;
-    int64_t n;
-    double limit;
-  } places[] = {{", first cache", 1000, machine().load}, {", memory", 16 << 20, machine().read}};
-  for (const auto& [place, n, limit] : places) {
+  for (const int64_t n : {8, 1000, 16 << 20}) {
     const std::vector<double> x(n + 4096, 1.0), y = x;
-    row("dot", order(n) + place, seconds([&] { qor_blas_ry4_xddot(&n, x.data(), &inc, y.data(), &inc); }), 16. * n,
-        unit::bytes, limit);
+    const auto both = side_by_side([&] { qor_blas_ry4_xddot(&n, x.data(), &inc, y.data(), &inc); },
+        [&] {
+          double sum = 0;
+          for (int64_t i = 0; i < n; ++i) sum += x[i] * y[i];
+          keep(&sum);
+        });
+    row("dot", order(n), both, 16. * n, unit::bytes, n > 1000 ? machine().read : machine().load);
   }
 }
+
+// A and B are column-major and of order n, A's lower triangle is that of an operand with half of a matrix.
+struct matrices {
+  int64_t n;
+  std::vector<double> a, b, c, x, y;
+  explicit matrices(int64_t n) : n(n), a(n * n, 1e-6), b(n * n, 1.0), c(n * n), x(n, 1.0), y(n) {
+    for (int64_t i = 0; i < n; ++i) a[i * n + i] = 1;
+  }
+  // y(from .. n-1) += t * column j of A
+  void add_column(int64_t j, int64_t from, double t, double* to) const {
+    const double* const column = a.data() + j * n;
+    for (int64_t i = from; i < n; ++i) to[i] += t * column[i];
+  }
+};
 
 void matrix_and_vector() {
-  const int64_t n = 5000;
-  std::vector<double> a(n * n, 1e-6), x(n, 1.0), y(n);
-  for (int64_t i = 0; i < n; ++i) a[i * n + i] = 1;
-  const auto show = [&](const char* name, double share, const auto& call) {
-    row(name, order(n), seconds(call), share * 8 * n * n, unit::bytes, machine().read);
-  };
-  show("gemv", 1, [&] { qor_blas_ry4_xdgemv("N", &n, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); });
-  show("symv", 0.5, [&] { qor_blas_ry4_xdsymv("L", &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc); });
-  show("trsv", 0.5, [&] { qor_blas_ry4_xdtrsv("L", "N", "N", &n, a.data(), &n, x.data(), &inc); });
-}
-
-template<class T, class Gemm> void products(const char* name, const Gemm& gemm) {
-  for (const int64_t n : {32, 200, 1000}) {
-    const std::vector<T> a(n * n, T{1});
-    std::vector<T> c(n * n);
-    const T alpha{1}, beta{};
-    row(name, order(n),
-        seconds([&] { gemm("N", "N", &n, &n, &n, &alpha, a.data(), &n, a.data(), &n, &beta, c.data(), &n); }),
-        (is_complex<T> ? 8. : 2.) * n * n * n, unit::flops, peak<T>());
+  for (const int64_t n : {8, 100, 5000}) {
+    matrices m(n);
+    const auto show = [&](const char* name, double share, const auto& call, const auto& plain) {
+      row(name, order(n), side_by_side(call, plain), share * 8 * n * n, unit::bytes,
+          n > 100 ? machine().read : machine().load);
+    };
+    double *const a = m.a.data(), *const x = m.x.data(), *const y = m.y.data();
+    show(
+        "gemv", 1, [&] { qor_blas_ry4_xdgemv("N", &n, &n, &one, a, &n, x, &inc, &zero, y, &inc); },
+        [&] {
+          std::fill_n(y, n, 0.0);
+          for (int64_t j = 0; j < n; ++j) m.add_column(j, 0, x[j], y);
+        });
+    show(
+        "gemv, transposed", 1, [&] { qor_blas_ry4_xdgemv("T", &n, &n, &one, a, &n, x, &inc, &zero, y, &inc); },
+        [&] {
+          for (int64_t j = 0; j < n; ++j) {
+            double sum = 0;
+            for (int64_t i = 0; i < n; ++i) sum += a[i + j * n] * x[i];
+            y[j] = sum;
+          }
+        });
+    show(
+        "symv", 0.5, [&] { qor_blas_ry4_xdsymv("L", &n, &one, a, &n, x, &inc, &zero, y, &inc); },
+        [&] {
+          std::fill_n(y, n, 0.0);
+          for (int64_t j = 0; j < n; ++j) {
+            double sum = a[j + j * n] * x[j];
+            for (int64_t i = j + 1; i < n; ++i) y[i] += a[i + j * n] * x[j], sum += a[i + j * n] * x[i];
+            y[j] += sum;
+          }
+        });
+    show(
+        "trsv", 0.5, [&] { qor_blas_ry4_xdtrsv("L", "N", "N", &n, a, &n, x, &inc); },
+        [&] {
+          for (int64_t j = 0; j < n; ++j) x[j] /= a[j + j * n], m.add_column(j, j + 1, -x[j], x);
+        });
   }
 }
 
-void triangles_of_matrices() {
-  for (const int64_t n : {200, 1000}) {
-    std::vector<double> a(n * n, 1e-6), b(n * n, 1.0);
-    for (int64_t i = 0; i < n; ++i) a[i * n + i] = 1;
-    const auto show = [&](const char* name, double flops, const auto& call) {
-      row(name, order(n), seconds(call), flops * n * n * n, unit::flops, peak<double>());
+void products_of_matrices() {
+  for (const int64_t n : {4, 16, 200, 1000}) {
+    matrices m(n);
+    double *const a = m.a.data(), *const b = m.b.data(), *const c = m.c.data();
+    const auto show = [&](const char* name, double flops, const auto& call, const auto& plain) {
+      row(name, order(n), side_by_side(call, plain), flops * n * n * n, unit::flops, peak<double>());
     };
-    show("symm", 2,
-        [&] { qor_blas_ry4_xdsymm("L", "L", &n, &n, &one, a.data(), &n, a.data(), &n, &zero, b.data(), &n); });
-    show("syrk", 1, [&] { qor_blas_ry4_xdsyrk("L", "N", &n, &n, &one, a.data(), &n, &zero, b.data(), &n); });
-    show("trmm", 1, [&] { qor_blas_ry4_xdtrmm("L", "L", "N", "N", &n, &n, &one, a.data(), &n, b.data(), &n); });
-    show("trsm", 1, [&] { qor_blas_ry4_xdtrsm("L", "L", "N", "N", &n, &n, &one, a.data(), &n, b.data(), &n); });
+    // C := A B from row from(j) of column j on
+    const auto plain_product = [&](const auto& from) {
+      std::fill_n(c, n * n, 0.0);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t k = 0; k < n; ++k) m.add_column(k, from(j), b[k + j * n], c + j * n);
+    };
+    const auto whole = [](int64_t) { return int64_t(0); };
+    show(
+        "gemm", 2, [&] { qor_blas_ry4_xdgemm("N", "N", &n, &n, &n, &one, a, &n, b, &n, &zero, c, &n); },
+        [&] { plain_product(whole); });
+    show(
+        "symm", 2, [&] { qor_blas_ry4_xdsymm("L", "L", &n, &n, &one, a, &n, b, &n, &zero, c, &n); },
+        [&] {
+          for (int64_t j = 0; j < n; ++j) {
+            double *const to = c + j * n, *const from = b + j * n;
+            std::fill_n(to, n, 0.0);
+            for (int64_t k = 0; k < n; ++k) {
+              double sum = a[k + k * n] * from[k];
+              for (int64_t i = k + 1; i < n; ++i) to[i] += a[i + k * n] * from[k], sum += a[i + k * n] * from[i];
+              to[k] += sum;
+            }
+          }
+        });
+    show(
+        "syrk", 1, [&] { qor_blas_ry4_xdsyrk("L", "N", &n, &n, &one, a, &n, &zero, c, &n); },
+        [&] { plain_product([](int64_t j) { return j; }); });
+    show(
+        "trsm", 1, [&] { qor_blas_ry4_xdtrsm("L", "L", "N", "N", &n, &n, &one, a, &n, b, &n); },
+        [&] {
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t k = 0; k < n; ++k)
+              b[k + j * n] /= a[k + k * n], m.add_column(k, k + 1, -b[k + j * n], b + j * n);
+        });
+  }
+}
+
+void factors() {
+  for (const int64_t n : {4, 16, 64}) {
+    const matrices m(n);
+    std::vector<double> a(n * n);
+    std::vector<int64_t> pivots(n);
+    int64_t info;
+    const auto show = [&](const char* name, double flops, const auto& call, const auto& plain) {  // and a copy of A
+      row(name, order(n), side_by_side([&] { a = m.a, call(); }, [&] { a = m.a, plain(); }), flops * n * n * n,
+          unit::flops, peak<double>());
+    };
+    const auto eliminate = [&](int64_t k, int64_t j, double t) {
+      for (int64_t i = std::max(j, k + 1); i < n; ++i) a[i + j * n] -= a[i + k * n] * t;
+    };
+    show(
+        "Cholesky", 1. / 3, [&] { qor_lapack_ps_ry4_dpotrf_small("L", &n, a.data(), &n, &info); },
+        [&] {
+          for (int64_t k = 0; k < n; ++k) {
+            const double root = a[k + k * n] = std::sqrt(a[k + k * n]);
+            for (int64_t i = k + 1; i < n; ++i) a[i + k * n] /= root;
+            for (int64_t j = k + 1; j < n; ++j) eliminate(k, j, a[j + k * n]);
+          }
+        });
+    show(
+        "LU", 2. / 3, [&] { qor_lapack_ps_ry4_dgetrf_small(&n, &n, a.data(), &n, pivots.data(), &info); },
+        [&] {
+          for (int64_t k = 0; k < n; ++k) {
+            int64_t p = k;
+            for (int64_t i = k + 1; i < n; ++i)
+              if (std::abs(a[i + k * n]) > std::abs(a[p + k * n])) p = i;
+            if (p != k)
+              for (int64_t j = 0; j < n; ++j) std::swap(a[k + j * n], a[p + j * n]);
+            pivots[k] = p + 1;
+            for (int64_t i = k + 1; i < n; ++i) a[i + k * n] /= a[k + k * n];
+            for (int64_t j = k + 1; j < n; ++j)
+              for (int64_t i = k + 1; i < n; ++i) a[i + j * n] -= a[i + k * n] * a[k + j * n];
+          }
+        });
   }
 }
 
 void transposition() {
-  const uint64_t n = 2000;
-  const std::vector<double> a(n * n, 1.0);
-  std::vector<double> b(n * n);
-  row("transpose", order(n),
-      seconds([&] { qor_trans_ry4_qor_domatcopy('R', 'T', n, n, one, a.data(), n, b.data(), n); }), 16. * n * n,
-      unit::bytes, machine().copy);
+  for (const uint64_t n : {8, 2000}) {
+    const std::vector<double> a(n * n, 1.0);
+    std::vector<double> b(n * n);
+    const auto both = side_by_side([&] { qor_trans_ry4_qor_domatcopy('R', 'T', n, n, one, a.data(), n, b.data(), n); },
+        [&] {
+          for (uint64_t i = 0; i < n; ++i)
+            for (uint64_t j = 0; j < n; ++j) b[i * n + j] = a[j * n + i];
+        });
+    row("transpose", order(n), both, 16. * n * n, unit::bytes, n > 8 ? machine().copy : machine().load);
+  }
 }
 
-void transforms() {
+void transforms() {  // no plain loop computes them
   for (const std::vector<int64_t>& lengths :
       std::vector<std::vector<int64_t>>{{64}, {1000}, {4096}, {1 << 20}, {1000, 1000}, {128, 128, 128}}) {
     double n = 1;
@@ -99,21 +208,80 @@ void transforms() {
   }
 }
 
-void sparse() {
-  const auto a = band<double, int64_t>(10'000'000);
-  const int64_t first = 1, n = 8;
-  std::vector<double> x(a.rows * n, 1.0), y(a.rows * n);
-  const double entries = double(a.entries()), bytes = 16 * entries + 24. * a.rows;
-  row("sparse x vector", a.name, seconds([&] {
-    qor_spblas_ry4_dcsr0ng__c__mvout_par(&first, &a.rows, &a.rows, &a.rows, &one, a.values.data(), a.columns.data(),
-        a.begin.data(), a.end(), x.data(), y.data(), &zero);
-  }),
-      bytes, unit::bytes, machine().read);
-  row("sparse x 8 columns", a.name, seconds([&] {
-    qor_spblas_ry4_dcsr0ng__c__mmout_par(&first, &a.rows, &a.rows, &n, &a.rows, &one, a.values.data(), a.columns.data(),
-        a.begin.data(), a.end(), x.data(), &n, y.data(), &n, &zero);
-  }),
-      2 * entries * n, unit::flops, peak<double>());
+void convolution() {
+  for (const int32_t taps : {3, 64}) {
+    const int32_t n = 1000, nz = n + taps - 1;
+    const std::vector<double> x(taps, 1.0), y(n, 1.0);
+    std::vector<double> z(nz);
+    conv_task* task;
+    qor_conv_ry4_newtask(&task, conv_convolution, 0, conv_direct, 1, conv_double, 1, &taps, &n, &nz);
+    const auto both =
+        side_by_side([&] { qor_conv_ry4_exec(task, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr); },
+            [&] {
+              for (int32_t k = 0; k < nz; ++k) {
+                double sum = 0;
+                for (int32_t j = std::max(0, k - n + 1); j <= std::min(k, taps - 1); ++j) sum += x[j] * y[k - j];
+                z[k] = sum;
+              }
+            });
+    row("convolution", std::to_string(taps) + " by 1000", both, 2. * taps * n, unit::flops, peak<double>());
+    qor_conv_ry4_deletetask(&task);
+  }
+}
+
+void sparse_matrices() {
+  for (const auto& a : {grid<double, int64_t>(10'000), band<double, int64_t>(10'000'000)}) {
+    const int64_t first = 1, rows = a.rows, n = 8;
+    std::vector<double> x(rows * n, 1.0), y(rows * n);
+    const double entries = double(a.entries()), bytes = 16 * entries + 24. * rows;
+    const std::string name = std::string(a.name) + ", " + std::to_string(rows);
+    const auto from = rows > 10'000 ? machine().read : machine().load;
+    row("sparse x vector", name,
+        side_by_side(
+            [&] {
+              qor_spblas_ry4_dcsr0ng__c__mvout_par(&first, &rows, &rows, &rows, &one, a.values.data(), a.columns.data(),
+                  a.begin.data(), a.end(), x.data(), y.data(), &zero);
+            },
+            [&] {
+              for (int64_t r = 0; r < rows; ++r) {
+                double sum = 0;
+                for (int64_t k = a.begin[r]; k < a.begin[r + 1]; ++k) sum += a.values[k] * x[a.columns[k]];
+                y[r] = sum;
+              }
+            }),
+        bytes, unit::bytes, from);
+    row("sparse x 8 columns", name,
+        side_by_side(
+            [&] {
+              qor_spblas_ry4_dcsr0ng__c__mmout_par(&first, &rows, &rows, &n, &rows, &one, a.values.data(),
+                  a.columns.data(), a.begin.data(), a.end(), x.data(), &n, y.data(), &n, &zero);
+            },
+            [&] {
+              for (int64_t r = 0; r < rows; ++r) {
+                double sums[8] = {};
+                for (int64_t k = a.begin[r]; k < a.begin[r + 1]; ++k)
+                  for (int c = 0; c < 8; ++c) sums[c] += a.values[k] * x[a.columns[k] * 8 + c];
+                std::copy_n(sums, 8, y.data() + r * 8);
+              }
+            }),
+        2 * entries * n, unit::flops, peak<double>());
+    const std::vector<float> degrees(rows, 1);
+    std::vector<float> sums(rows);
+    row("graph: sums of neighbours", name,
+        side_by_side(
+            [&] {
+              qor_graph_mxv_plus_times_fp32_nomatval_def_i64_i64_fp32_ry4(
+                  0, rows, sums.data(), degrees.data(), nullptr, a.begin.data(), a.columns.data());
+            },
+            [&] {
+              for (int64_t r = 0; r < rows; ++r) {
+                float sum = 0;
+                for (int64_t k = a.begin[r]; k < a.begin[r + 1]; ++k) sum += degrees[a.columns[k]];
+                sums[r] = sum;
+              }
+            }),
+        8 * entries + 12. * rows, unit::bytes, from);
+  }
 }
 
 }  // namespace
@@ -121,11 +289,10 @@ void sparse() {
 BENCH(overview) {
   vectors();
   matrix_and_vector();
-  products<float>("gemm, single", qor_blas_ry4_xsgemm), products<double>("gemm, double", qor_blas_ry4_xdgemm);
-  products<cfloat>("gemm, single complex", qor_blas_ry4_xcgemm),
-      products<cdouble>("gemm, double complex", qor_blas_ry4_xzgemm);
-  triangles_of_matrices();
+  products_of_matrices();
+  factors();
   transposition();
   transforms();
-  sparse();
+  convolution();
+  sparse_matrices();
 }
