@@ -268,6 +268,8 @@ template<class R, scheme S> struct commitment : solver<R> {
       fold_sides(f, g, hx);
     }
     if (uneven) {
+      for (int d = 0; d < D; ++d)
+        if (intervals(d) < 0) return void(fail(no_intervals[d]));  // the table would begin in front of the array
       const int64_t n = intervals(0), first = 5 * (intervals(1) + intervals(2)) / 2 + 13;
       ipar[pde_ipar::reciprocal_steps] = first;
       for (int64_t i = 0; n > 0 && i <= n; ++i) dpar[first + i] = 1 / hx[std::min(i, n - 1)];

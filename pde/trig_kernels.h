@@ -16,6 +16,11 @@ template<class R> struct trig_tables {
   const R* fourth; // sin((2k-1) pi/4n), up to n
   trig_tables(const R* first, int64_t n, int64_t kind)
       : turn(first), half(first + (kind < tt_staggered2_cosine ? n : 2 * n)), fourth(first + n) {}
+  bool has_zero_half(int64_t n) const {
+    int zeros = 0;                                   // all of them are counted: that takes registers
+    for (int64_t k = 0; k < n / 2; ++k) zeros += half[k] == 0;
+    return zeros;
+  }
 };
 
 // The half spectrum lies over the data: the real parts of elements 0 and, for even n, n/2 in front, then pairs.
@@ -172,46 +177,44 @@ int32_t backward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const 
 
 inline constexpr int32_t zero_divisor = INT32_MIN;   // no status of a DFT
 
-// x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), k = 0 .. n-1, times 2 `mean`.
+// x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), k = 0 .. n-1.
 template<class R>
-int32_t forward_staggered_cosine(
-    R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, R mean = R(0.5)) {
+int32_t forward_staggered_cosine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
   const R middle = 2 * x[n - 1];
   form_pairs<true>(x, n, table.turn);
   if (n % 2 == 0) x[1] = middle;
   if (const int32_t status = dft_backward(handle, x)) return status;
   const R centre = x[(n + 1) / 2 % n];
-  if (!combine_ends<1>(x, n, table.half, [mean](auto a, auto b, auto half) {
-        const auto m = (a + b) * mean, d = (b - a) * (mean / 2) / half;
+  if (!combine_ends<1>(x, n, table.half, [](auto a, auto b, auto half) {
+        const auto m = (a + b) * R(0.5), d = (b - a) * R(0.25) / half;
         return std::pair(m + d, m - d);
       }))
     return zero_divisor;
-  if (n % 2) x[n / 2] = centre * (2 * mean);
+  if (n % 2) x[n / 2] = centre;
   return 0;
 }
 
-// x[k] = 2 sum over j < n-1 of x_j sin(pi (j+1)(2k+1) / 2n) + (-1)^k x_(n-1), k = 0 .. n-1, times 2 `mean`.
+// x[k] = 2 sum over j < n-1 of x_j sin(pi (j+1)(2k+1) / 2n) + (-1)^k x_(n-1), k = 0 .. n-1.
 template<class R>
-int32_t forward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, R mean = R(0.5)) {
+int32_t forward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
   const R middle = x[n - 1];
   form_pairs<false>(x, n, table.turn);
   x[0] *= 2;
   if (n % 2 == 0) x[1] = middle;
   if (const int32_t status = dft_backward(handle, x)) return status;
-  if (n % 2) x[n / 2] *= mean;
-  const bool finished = combine_ends<0>(x, n, table.half, [mean](auto u, auto v, auto half) {
-    const auto e = (u - v) * mean, t = (u + v) * (mean / 2) / half;
+  if (n % 2) x[n / 2] *= R(0.5);
+  const bool finished = combine_ends<0>(x, n, table.half, [](auto u, auto v, auto half) {
+    const auto e = (u - v) * R(0.5), t = (u + v) * R(0.25) / half;
     return std::pair(e + t, t - e);
   });
   return finished ? 0 : zero_divisor;
 }
 
 // x[k] = 2 sum of x_j cos or sin(pi (2j+1)(2k+1) / 4n), k = 0 .. n-1, in both directions: the other staggered
-// transform between products with, or quotients by, the table of fourths and sums, or differences, of neighbours. The
-// last pass, which waits for sums or quotients anyway, also multiplies by `scale`.
+// transform of products with the table of fourths gives half the differences of neighbours. Adding them up multiplies
+// by `scale`, too.
 template<class R>
-int32_t backward_staggered2(
-    R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
+int32_t staggered2(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
   for (int64_t i = 0; i < n; ++i) x[i] *= table.fourth[i];
   if (const int32_t status =
           (is_cosine ? backward_staggered_sine<R> : backward_staggered_cosine<R>)(x, n, handle, table))
@@ -220,28 +223,6 @@ int32_t backward_staggered2(
   R sum = x[first];
   x[first] *= scale;
   for (int64_t i = 1, k = first + step; i < n; ++i, k += step) x[k] = scale * (sum += 2 * x[k]);
-  return 0;
-}
-template<class R>
-int32_t forward_staggered2(
-    R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
-  if (is_cosine) {
-    for (int64_t i = 0; i < n - 1; ++i) x[i] -= x[i + 1];
-    x[n - 1] *= 2;
-  } else {
-    using V = register_of<R>;
-    int64_t i = n;
-    for (constexpr int width = lanes_per_register<R>; i > width;) {
-      i -= width;
-      store(x + i, load<V>(x + i) - load<V>(x + i - 1));
-    }
-    while (--i >= 1) x[i] -= x[i - 1];
-    x[0] *= 2;
-  }
-  if (const int32_t status =
-          (is_cosine ? forward_staggered_sine<R> : forward_staggered_cosine<R>)(x, n, handle, table, 1))
-    return status;
-  for (int64_t i = 0; i < n; ++i) x[i] = x[i] / (4 * table.fourth[i]) * scale;
   return 0;
 }
 

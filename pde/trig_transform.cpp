@@ -50,27 +50,19 @@ template<class R> void init(QOR_TT_INIT(R)) {
   *stat = ipar[status] = 0;
 }
 
-// Sines and cosines of an angle in the precision of the table, rounded once.
-template<class R> R sine_of(R angle) { return R(std::sin(double(angle))); }
-template<class R> R cosine_of(R angle) { return R(std::cos(double(angle))); }
-
-template<class R> void write_tables(R* dpar, int64_t n, int64_t kind, R angle) {
-  R* table = dpar + pde_tt_dpar::tables;
-  if (kind == tt_sine) {
-    for (int64_t i = 1; i <= n / 2; ++i) table[i - 1] = sine_of(R(i) * angle);
-    return;
-  }
-  R at = 0;
-  for (int64_t i = 1; i <= n / 2; ++i) {
-    at = kind == tt_cosine ? R(i) * angle : at + angle;
-    table[2 * i - 2] = cosine_of(at), table[2 * i - 1] = sine_of(at);
-  }
-  const auto sines = [&](int64_t count, R step) {
-    table += n, at = R(-0.5) * step;
-    for (int64_t k = 0; k < count; ++k) table[k] = sine_of(at += step);
+// Every angle comes from its index, in double: a sum of single steps would drift away.
+template<class R> void write_tables(R* table, int64_t n, int64_t kind) {
+  const double turn = std::numbers::pi / double(n);
+  const auto sines = [](R* to, int64_t count, double step, double before) {
+    for (int64_t k = 1; k <= count; ++k) to[k - 1] = R(std::sin((double(k) - before) * step));
   };
-  if (kind >= tt_staggered2_cosine) sines(n, R(0.5) * angle);
-  if (kind >= tt_staggered_cosine) sines(n / 2, angle);
+  if (kind == tt_sine) return sines(table, n / 2, turn, 0);
+  for (int64_t k = 1; k <= n / 2; ++k) {
+    const double angle = double(k) * turn;
+    table[2 * k - 2] = R(std::cos(angle)), table[2 * k - 1] = R(std::sin(angle));
+  }
+  if (kind >= tt_staggered2_cosine) sines(table += n, n, turn / 2, 0.5);
+  if (kind >= tt_staggered_cosine) sines(table + n, n / 2, turn, 0.5);
 }
 
 template<class R> int32_t make_descriptor(dft_descriptor** handle, const int64_t* ipar) {
@@ -118,7 +110,7 @@ template<class R> void commit(QOR_TT_RUN(R)) {
         report_tt(code, ipar, dpar, text);
         result |= boundary_warning;
       }
-  if (ipar[set_up]) write_tables(dpar, n, kind, std::numbers::pi_v<R> / R(n));
+  if (ipar[set_up]) write_tables(dpar + pde_tt_dpar::tables, n, kind);
   if (ipar[threads] < 0) {
     report_tt(308, ipar, dpar);
     ipar[threads] = 1;
@@ -153,9 +145,10 @@ int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* 
       return forward ? forward_staggered_sine(data, n, handle, tables)
                      : backward_staggered_sine(data, n, handle, tables);
     }
-    default:
-      return (forward ? forward_staggered2<R> : backward_staggered2<R>)(f, n, handle, tables,
-          kind == tt_staggered2_cosine, scale);
+    default: {
+      const int32_t failed = staggered2(f, n, handle, tables, kind == tt_staggered2_cosine, scale);
+      return !failed && forward && tables.has_zero_half(n) ? zero_divisor : failed;
+    }
   }
 }
 

@@ -353,6 +353,19 @@ TEST(Commit, FoldsTheValuesOfARectangleOfTwoRowsIntoEachOther) {
   }
 }
 
+// Stage 999 checks nothing but what its table of steps needs.
+TEST(Commit, WritesNothingInFrontOfItsTables) {
+  linear_problem<float> p(scheme::uneven_box, "DDDDDD", {8, 6, 4}, 0);
+  p.ipar[pde_ipar::errors] = 0;
+  p.fill();
+  const auto untouched = p.dpar;
+  p.ipar[0] = 999, p.ipar[pde_ipar::full_sizes + 1] = -12;
+  EXPECT_EQ(p.commit(), -100);
+  EXPECT_TRUE(same(p.dpar, untouched));
+  p.ipar[0] = 999, p.ipar[pde_ipar::full_sizes + 1] = 6, p.ipar[pde_ipar::sizes] = 0;
+  EXPECT_EQ(p.commit(), 0);
+}
+
 TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   linear_problem<double> p(scheme::box, "DDNNPP", {8, 6, 4}, 0.7);
   p.ipar[pde_ipar::errors] = 0;

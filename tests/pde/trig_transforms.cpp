@@ -116,6 +116,29 @@ TEST(TrigTransform, EqualsItsSumAndComesBack) {
         }
 }
 
+// Long vectors, of which some values are compared.
+template<class R> void expect_digits(int64_t n, int64_t kind, bool forward) {
+  inputs in(unsigned(n + kind));
+  transform<R> t(n, kind);
+  for (int64_t k = 0; k <= n; ++k)
+    if (holds_data(k, n, kind)) t.f[k] = in.next<R>();
+  const std::vector<R> x = t.f;
+  ASSERT_EQ(t.commit(), 0);
+  ASSERT_EQ(forward ? t.forward() : t.backward(), 0);
+  const double factor = forward ? 1. / double(n) : 0.5, size = factor * std::sqrt(double(n));
+  const double growth = kind < tt_staggered2_cosine ? 4 * n : n * n / 4;
+  for (const int64_t k : {int64_t(1), int64_t(2), n / 3, n / 2, n - 2, n - 1}) {
+    EXPECT_TRUE(near(t.f[k], factor * value_at(x, k, n, kind, forward), size * growth * epsilon<R>))
+        << "n " << n << ", kind " << kind << (forward ? ", forward" : ", backward") << ", place " << k;
+  }
+}
+
+TEST(TrigTransform, KeepsTheDigitsOfLongVectors) {
+  for (const int64_t n : {2048, 6561, 10007})
+    for (int64_t kind = 0; kind < 6; ++kind)
+      for (const bool forward : {true, false}) expect_digits<double>(n, kind, forward), expect_digits<float>(n, kind, forward);
+}
+
 // What a commit makes of its parameters: statuses, and the first line with a value.
 TEST(TrigTransform, ChecksItsParametersInOrder) {
   struct {
