@@ -25,6 +25,7 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   using E = typename types_of<K>::element;
   using V = typename types_of<K>::value;
   using terms = row_products<E, V, Unit>;
+  constexpr sum_order common = orders_of[K].common;
   constexpr row_orders alone_orders = AddsAsUnit ? orders_of[K].contiguous : orders_of[K].strided;
   const auto [nx, x_step] = p.x_axis[0];
   const auto [ny, y_step] = p.y_axis[0];
@@ -38,24 +39,24 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   const auto sum = [&](int64_t first, int64_t last, int64_t lag) {
     return row_sum<alone_orders, V>(last - first + 1, products(first, lag), V{}, true);
   };
-  const auto alone = [&, nx = nx, ny = ny, z_step = z_step](int64_t k, int64_t lag) {
+  const int64_t step = p.decimation[0];
+  const auto alone = [&, nx = nx, ny = ny, z_step = z_step](int64_t k) {
+    const int64_t lag = p.start[0] + k * step;
     const overlap o(nx, ny, lag);
     z[k * z_step] = converted<E>(sum(o.first, o.last, lag));
   };
-
-  int64_t k = 0, lag = p.start[0];
-  const int64_t step = p.decimation[0];
-  for (; k + 4 <= nz; k += 4, lag += 4 * step) {
+  const auto four = [&, nx = nx, ny = ny, z_step = z_step](int64_t k) {
+    const int64_t lag = p.start[0] + k * step;
     // Lags grow: the first output begins last, the last one ends first.
     const overlap leading(nx, ny, lag), trailing(nx, ny, lag + 3 * step);
     const int64_t first = leading.first, last = trailing.last;
     if (last < first) {
-      for (int i = 0; i < 4; ++i) alone(k + i, lag + i * step);
-      continue;
+      for (int i = 0; i < 4; ++i) alone(k + i);
+      return;
     }
     const terms_abreast<terms, 4> each{{products(first, lag), products(first, lag + step),
         products(first, lag + 2 * step), products(first, lag + 3 * step)}};
-    auto sums = ordered_sum<orders_of[K].common, abreast<V, 4>>(last - first + 1, each);
+    auto sums = ordered_sum<common, abreast<V, 4>>(last - first + 1, each);
     if (trailing.first < first || leading.last > last)
       for (int i = 0; i < 4; ++i) {
         const overlap o(nx, ny, lag + i * step);
@@ -63,8 +64,26 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
         if (o.last > last) sums.each[i] = sums.each[i] + sum(last + 1, o.last, lag + i * step);
       }
     for (int i = 0; i < 4; ++i) z[(k + i) * z_step] = converted<E>(sums.each[i]);
-  }
-  for (; k < nz; ++k, lag += step) alone(k, lag);
+  };
+
+  // Short filters: neighbouring outputs fill registers where they meet all of x.
+  constexpr int longest = 16, registers = 4, many = registers * lanes_per_register<V>;
+  static_assert(many % 4 == 0);
+  const int64_t whole_from = -p.start[0];
+  const int64_t whole_to = Unit && step == 1 && nx <= longest ? std::min(nz, whole_from + ny - nx + 1) : 0;
+  factor<V> taps[longest];
+  if (whole_from < whole_to)
+    for (int64_t j = 0; j < nx; ++j) taps[j] = factor<V>(converted<V>(x[j]));
+
+  int64_t k = 0;
+  while (k + 4 <= nz)
+    if (k >= whole_from && k + many <= whole_to) {
+      put<E, V>(z + k * z_step, z_step,
+          ordered_sum<common, abreast<register_of<V>, registers>>(
+              nx, neighbours<E, V, registers>{taps, y + k - whole_from}));
+      k += many;
+    } else four(k), k += 4;
+  for (; k < nz; ++k) alone(k);
 }
 
 template<kind K> int32_t run(const problem& given) {

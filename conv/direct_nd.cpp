@@ -56,8 +56,10 @@ private:
     const int64_t n0 = p_.z_axis[0].n, n1 = p_.z_axis[1].n, step0 = p_.decimation[0], step1 = p_.decimation[1];
     int64_t i1 = 0, lag1 = p_.start[1];
     for (; i1 + 4 <= n1; i1 += 4, lag1 += 4 * step1) {
-      const int64_t first = along(1, lag1).first, last = along(1, lag1 + 3 * step1).last;
-      if (last < first) {
+      const overlap leading = along(1, lag1), trailing = along(1, lag1 + 3 * step1);
+      const common_rows rows{
+          leading.first, trailing.last, leading.last == trailing.last && leading.first == trailing.first};
+      if (rows.last < rows.first) {
         for (int k = 0; k < 4; ++k) row_of_outputs(x, y, z, i1 + k, lag1 + k * step1);
         continue;
       }
@@ -69,9 +71,9 @@ private:
       for (int64_t i0 = 0; i0 < n0;) {
         if (in_lanes && i0 >= from && i0 <= to) {
           const int64_t at = std::min(i0, to + 1 - many);
-          block<register_of<V>, abreast_registers>(x, y1, z, at, i1, lag1, first, last);
+          block<register_of<V>, abreast_registers>(x, y1, z, at, i1, lag1, rows);
           i0 = at + many;
-        } else block<V, 1>(x, y1, z, i0++, i1, lag1, first, last);
+        } else block<V, 1>(x, y1, z, i0++, i1, lag1, rows);
       }
     }
     for (; i1 < n1; ++i1, lag1 += step1) row_of_outputs(x, y, z, i1, lag1);
@@ -87,40 +89,57 @@ private:
     else return factor<V>(converted<V>(*from));
   }
 
-  // Outputs i0 .. of columns i1 .. i1+3: rows first .. last of x are common to all.
+  // The rows of x that four outputs have in common, and whether they have no others.
+  struct common_rows {
+    int64_t first, last;
+    bool all;
+  };
+  // Outputs i0 .. of columns i1 .. i1+3.
   template<class T, int N>
-  void block(const E* x, const E* y, E* z, int64_t i0, int64_t i1, int64_t lag1, int64_t first, int64_t last) const {
+  void block(const E* x, const E* y, E* z, int64_t i0, int64_t i1, int64_t lag1, const common_rows& common) const {
     constexpr int width = std::is_same_v<T, V> ? 1 : L;
     const int64_t lag0 = p_.start[0] + i0 * p_.decimation[0], step1 = p_.decimation[1];
     const overlap o = along(0, lag0);
     const int64_t x0 = Unit ? 1 : p_.x_axis[0].stride, y0 = Unit ? 1 : p_.y_axis[0].stride;
     const int64_t x1 = p_.x_axis[1].stride, y1 = p_.y_axis[1].stride, n = o.last - o.first + 1;
     const E *const x_first = x + o.first * x0, *const y_first = y + (o.first + lag0) * y0;
-    T sums[4][N] = {};
+    abreast<abreast<T, N>, 4> sums;
+    for (auto& row : sums.each)
+      for (T& sum : row.each) sum = T{};             // one by one: an array cleared at once leaves its registers
     for_each_index(box_, 2, p_.rank, -1, [&](int64_t x_offset, int64_t y_offset) {
-      for (int64_t row = first; row <= last; ++row) {
+      auto own = sums;                               // what is captured by reference can't stay in registers
+      for (int64_t row = common.first; row <= common.last; ++row) {
         const E* a = x_first + x_offset + row * x1;
         const E* b = y_first + y_offset + row * y1;
         for (int64_t j = 0; j < n; ++j, a += x0, b += y0) {
           const auto f = factor_of<T>(a);
+          asm("" : "+r"(b));  // or the compiler keeps loads for the next step, and has no registers left
 #pragma GCC unroll 4
           for (int k = 0; k < 4; ++k)
 #pragma GCC unroll 4
-            for (int r = 0; r < N; ++r) sums[k][r] = sums[k][r] + f * operand<T>(b + k * step1 * y1 + r * width);
+            for (int r = 0; r < N; ++r) {
+              T& sum = own.each[k].each[r];
+              sum = sum + f * operand<T>(b + k * step1 * y1 + r * width);
+            }
         }
       }
+      sums = own;
       return 0;
     });
+    const int64_t z0 = p_.z_axis[0].stride;
     for (int k = 0; k < 4; ++k) {
+      E* const to = z + i0 * z0 + (i1 + k) * p_.z_axis[1].stride;
+      if (common.all) {
+        put<E, V>(to, z0, sums.each[k]);
+        continue;
+      }
       const overlap rows = along(1, lag1 + k * step1);
       const E* const own_y = y + k * step1 * y1;
       for (int i = 0; i < N * width; ++i) {
-        V sum;
-        if constexpr (std::is_same_v<T, V>) sum = sums[k][i];
-        else sum = lane<V, L>(sums[k][i / L], i % L);
-        if (rows.first < first) sum = planes(sum, x, own_y, lag0 + i, o, rows.first, first - 1);
-        if (rows.last > last) sum = planes(sum, x, own_y, lag0 + i, o, last + 1, rows.last);
-        z[(i0 + i) * p_.z_axis[0].stride + (i1 + k) * p_.z_axis[1].stride] = converted<E>(sum);
+        V sum = value_at<V>(sums.each[k].each[i / width], i % width);
+        if (rows.first < common.first) sum = planes(sum, x, own_y, lag0 + i, o, rows.first, common.first - 1);
+        if (rows.last > common.last) sum = planes(sum, x, own_y, lag0 + i, o, common.last + 1, rows.last);
+        to[i * z0] = converted<E>(sum);
       }
     }
   }

@@ -44,6 +44,32 @@ template<class E, class V, bool Unit> struct row_products {
   }
 };
 
+// The products of a term with what it meets for neighbouring outputs, which fill N registers.
+template<class E, class V, int N> struct neighbours {
+  const factor<V>* x;
+  const E* y;
+  abreast<register_of<V>, N> one(int64_t k) const {
+    const E* at = y + k;
+    asm("" : "+r"(at));  // or the compiler keeps loads for the next round, and has no registers left
+    abreast<register_of<V>, N> all;
+    for (int r = 0; r < N; ++r) all.each[r] = x[k] * row_products<E, V, true>::elements(at + r * lanes_per_register<V>);
+    return all;
+  }
+};
+// Of a register, or of what is no register but the value itself.
+template<class V, class T> inline V value_at(const T& sums, int i) {
+  if constexpr (std::is_same_v<T, V>) return sums;
+  else return lane<V, lanes_per_register<V>>(sums, i);
+}
+// Neighbouring outputs.
+template<class E, class V, class T, int N> inline void put(E* z, int64_t step, const abreast<T, N>& sums) {
+  constexpr int L = std::is_same_v<T, V> ? 1 : lanes_per_register<V>;
+  for (int r = 0; r < N; ++r, z += L * step)
+    if (std::is_same_v<E, V> && step == 1) store(z, sums.each[r]);
+    else
+      for (int i = 0; i < L; ++i) z[i * step] = converted<E>(value_at<V>(sums.each[r], i));
+}
+
 // start + the products of a row. Sums that begin with nothing begin with their first product: it may be -0.
 template<row_orders O, class V, class Terms> inline V row_sum(int64_t n, const Terms& p, V start, bool begins) {
   if (n <= 0) return start;

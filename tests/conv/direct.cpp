@@ -179,7 +179,7 @@ TYPED_TEST_SUITE(DirectSums, task_kinds);
 
 TYPED_TEST(DirectSums, AddInTheirOrderAlongOneAxis) {
   for (const int32_t job : {conv_convolution, conv_correlation})
-    for (const auto& [nx, ny] : {std::pair{1, 1}, {3, 9}, {4, 16}, {5, 5}, {17, 40}, {70, 90}, {90, 36}})
+    for (const auto& [nx, ny] : {std::pair{1, 1}, {3, 9}, {4, 16}, {5, 40}, {5, 5}, {17, 40}, {70, 90}, {90, 36}})
       for (const int32_t xstride : {1, 2, -1, 0})
         for (const int32_t ystride : {1, -2, 0})
           for (const int32_t decimation : {1, 3, 40})
