@@ -1,5 +1,5 @@
-// Convolution by transforms: both operands on a grid that holds the whole result, their spectra multiplied, and a
-// window of what comes back. One and two axes of real data take real transforms.
+// Convolution by transforms in several dimensions: both operands on a grid that holds the whole result, their spectra
+// multiplied, and a window of what comes back. Real planes take real transforms.
 #include "numeric/axes.h"
 #include "numeric/work_array.h"
 #include "problem.h"
@@ -22,20 +22,15 @@ template<class To, class From> constexpr To moved(From v) {
   else if constexpr (is_complex<To>) return {real_of<To>(v), 0};
   else return To(v.re);
 }
-enum class mode { store, add };
 
-// Every element to its place, or added to what is there. Three axes are shared among threads, more in blocks of three.
-template<class To, class From> void move(const From* from, To* to, const axes& a, mode how = mode::store) {
+// Every element to its place. Three axes are shared among threads, more in blocks of three.
+template<class To, class From> void move(const From* from, To* to, const axes& a) {
   const auto rows = [&](int first, int64_t in, int64_t out) {
     for_each_index(
         a, 1, first, -1,
         [&](int64_t in, int64_t out) {
           const axis& row = a.at[0];
-          for (int64_t i = 0; i < row.length; ++i) {
-            const To v = moved<To>(from[in + i * row.in]);
-            To& place = to[out + i * row.out];
-            place = how == mode::add ? place + v : v;
-          }
+          for (int64_t i = 0; i < row.length; ++i) to[out + i * row.out] = moved<To>(from[in + i * row.in]);
           return 0;
         },
         in, out);
@@ -70,7 +65,7 @@ struct dense_grid {
 
 // Lengths that transforms like; with many axes the padding would cost more than it saves.
 int64_t padded(int64_t n, int rank) {
-  if (rank <= 2) {
+  if (rank == 2) {
     int64_t power = 1;
     while (power < n) power *= 2;
     return power;
@@ -86,12 +81,8 @@ public:
     int64_t outermost_first[conv_most_axes];
     std::reverse_copy(grid.length, grid.length + rank, outermost_first);
     const int32_t domain = real ? dft_real : dft_complex;
-    if constexpr (sizeof(R) == 4)
-      done(rank == 1 ? qor_dft_dfticreatedescriptor_s_1d(&handle_, domain, grid.length[0])
-                     : qor_dft_dfticreatedescriptor_s_md(&handle_, domain, rank, outermost_first));
-    else
-      done(rank == 1 ? qor_dft_dfticreatedescriptor_d_1d(&handle_, domain, grid.length[0])
-                     : qor_dft_dfticreatedescriptor_d_md(&handle_, domain, rank, outermost_first));
+    if constexpr (sizeof(R) == 4) done(qor_dft_dfticreatedescriptor_s_md(&handle_, domain, rank, outermost_first));
+    else done(qor_dft_dfticreatedescriptor_d_md(&handle_, domain, rank, outermost_first));
     constexpr int32_t spectrum_as_complex = 57;
     if (real)
       set(dfti_placement, dft_out_of_place), set(dfti_packed_format, spectrum_as_complex),
@@ -139,11 +130,6 @@ template<class C> void multiply_spectra(const C* p, C* q, int64_t rows, int64_t 
   });
 }
 
-// The elements of an operand that take part, on each axis.
-struct range {
-  int64_t first[conv_most_axes] = {}, count[conv_most_axes];
-};
-
 template<kind K> class convolution {
   using E = typename types_of<K>::element;
   using V = typename types_of<K>::value;
@@ -158,9 +144,7 @@ public:
     if (!full_.elements) return conv_no_memory;
     result_ = take_scratch<V>(full_.elements);
     if (!result_) return conv_no_memory;
-    range x, y;
-    for (int d = 0; d < p_.rank; ++d) x.count[d] = p_.x_axis[d].n, y.count[d] = p_.y_axis[d].n;
-    if (const int32_t status = p_.rank == 1 ? in_tiles(x, y) : convolve(x, y, mode::store)) return status;
+    if (const int32_t status = convolve()) return status;
 
     axes window{p_.rank, {}};
     int64_t first = 0;
@@ -173,35 +157,12 @@ public:
   }
 
 private:
-  // One axis: the longer operand is cut so that a tile and the other one fill a power of two.
-  int32_t in_tiles(range x, range y) {
-    const int64_t nx = x.count[0], ny = y.count[0];
-    const auto tile_beside = [](int64_t other) {
-      const int64_t power = padded(other, 1), length = 2 * power - other + 1;
-      return length < 3 ? length + 2 * power : length;
-    };
-    int64_t of_x = tile_beside(ny), of_y = tile_beside(nx);
-    if (nx < 3) of_y = ny;
-    if (ny < 3) of_x = nx;
-    const bool cut_y = of_y < ny, cut_x = !cut_y && of_x < nx;
-    if (!cut_x && !cut_y) return convolve(x, y, mode::store);
-    clear(result_.get(), full_.elements);
-    range& cut = cut_y ? y : x;
-    const int64_t n = cut.count[0], length = cut_y ? of_y : of_x;
-    for (cut.first[0] = 0; cut.first[0] < n; cut.first[0] += length) {
-      cut.count[0] = std::min(length, n - cut.first[0]);
-      if (const int32_t status = convolve(x, y, mode::add, cut.first[0])) return status;
-    }
-    return conv_ok;
-  }
-
-  // Puts the given parts of x and y, or adds them, to the full result from `at` on.
-  int32_t convolve(const range& x, const range& y, mode how, int64_t at = 0) {
+  // Puts the full result in its place.
+  int32_t convolve() {
     const int rank = p_.rank;
-    const auto result_length = [&](int d) { return x.count[d] + y.count[d] - 1; };
-    const dense_grid grid(rank, [&](int d) { return padded(result_length(d), rank); });
+    const dense_grid grid(rank, [&](int d) { return padded(full_.length[d], rank); });
     if (!grid.elements) return conv_no_memory;
-    const bool correlates = p_.what == job::correlation, real = !is_complex<V> && rank <= 2;
+    const bool correlates = p_.what == job::correlation, real = !is_complex<V> && rank == 2;
     const int64_t n = grid.elements;
     const scratch_array<C> p = take_scratch<C>(n), q = take_scratch<C>(n);
     if (!p || !q) return conv_no_memory;
@@ -209,15 +170,13 @@ private:
     const auto transform_on = [&](auto* x_grid, auto* y_grid) -> int32_t {
       clear(x_grid, n);
       clear(y_grid, n);
-      put_operand(x_grid, grid, p_.x, p_.x_axis, x, correlates);
-      put_operand(y_grid, grid, p_.y, p_.y_axis, y, false);
+      put_operand(x_grid, grid, p_.x, p_.x_axis, correlates);
+      put_operand(y_grid, grid, p_.y, p_.y_axis, false);
       transform t(std::type_identity<R>{}, rank, grid, real);
       if (real) {
         t.forward(x_grid, p.get());
         t.forward(y_grid, q.get());
-        if (t.works())
-          multiply_spectra(p.get(), q.get(), rank == 2 ? grid.length[1] : 1, grid.length[0] / 2 + 1,
-              rank == 2 ? t.spectrum_row() : 0);
+        if (t.works()) multiply_spectra(p.get(), q.get(), grid.length[1], grid.length[0] / 2 + 1, t.spectrum_row());
         t.backward(q.get(), y_grid);
       } else {
         t.forward(x_grid);
@@ -227,8 +186,8 @@ private:
       }
       if (!t.works()) return conv_transform_failed;
       axes result{rank, {}};
-      for (int d = 0; d < rank; ++d) result.at[d] = {result_length(d), grid.stride[d], full_.stride[d]};
-      move(y_grid, result_.get() + at, result, how);
+      for (int d = 0; d < rank; ++d) result.at[d] = {full_.length[d], grid.stride[d], full_.stride[d]};
+      move(y_grid, result_.get(), result);
       return t.release() ? conv_ok : conv_transform_failed;
     };
     if (!real) return transform_on(p.get(), q.get());
@@ -236,16 +195,15 @@ private:
     return x_grid && y_grid ? transform_on(x_grid.get(), y_grid.get()) : int32_t(conv_no_memory);
   }
 
-  // The part of an operand in front of a cleared grid; reversed: its last element, less the offset, comes first.
+  // An operand in front of a cleared grid; reversed: its last element comes first.
   template<class G>
-  void put_operand(G* to, const dense_grid& grid, const void* operand, const operand_axis* axis, const range& part,
-      bool reversed) const {
+  void put_operand(G* to, const dense_grid& grid, const void* operand, const operand_axis* axis, bool reversed) const {
     const E* from = static_cast<const E*>(operand) + origin(axis, p_.rank);
     axes all{p_.rank, {}};
     for (int d = 0; d < p_.rank; ++d) {
-      const int64_t stride = axis[d].stride;
-      from += (reversed ? axis[d].n - 1 - part.first[d] : part.first[d]) * stride;
-      all.at[d] = {part.count[d], reversed ? -stride : stride, grid.stride[d]};
+      const int64_t n = axis[d].n, stride = axis[d].stride;
+      if (reversed) from += (n - 1) * stride;
+      all.at[d] = {n, reversed ? -stride : stride, grid.stride[d]};
     }
     move(from, to, all);
   }
@@ -256,6 +214,7 @@ private:
 };
 
 template<kind K> int32_t run(const problem& p) {
+  if (p.rank == 1) return conv_bad_rank;
   const int32_t status = refusal(p);
   return status ? status : convolution<K>(p).run();
 }

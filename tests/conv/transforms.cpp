@@ -64,24 +64,6 @@ TYPED_TEST(Transforms, AgreeWithPlainSumsInEveryRank) {
         }
 }
 
-// One axis never comes here through a task: the longer operand is cut into tiles.
-TEST(TransformsOfOneAxis, AddUpTiles) {
-  inputs in;
-  for (const auto& [nx, ny] : {std::pair<int64_t, int64_t>{3, 100}, {100, 3}, {1, 40}, {2, 50}, {9, 9}, {64, 500}})
-    for (const auto what : {conv::job::convolution, conv::job::correlation}) {
-      const auto x = in.vector<double>(nx), y = in.vector<double>(ny);
-      const int64_t n = nx + ny - 1;
-      std::vector<double> z(n), want(n);
-      conv::problem p{what, 1, x.data(), y.data(), z.data(), {{nx, 1}}, {{ny, 1}}, {{n, 1}}, {}, {1}};
-      p.start[0] = p.first_lag(0);
-      for (int64_t i = 0; i < nx; ++i)
-        for (int64_t j = 0; j < ny; ++j)
-          want[what == conv::job::convolution ? i + j : j - i + nx - 1] += x[i] * y[j];
-      ASSERT_EQ(conv::fft_nd[conv::kind_d](p), 0);
-      for (int64_t k = 0; k < n; ++k) ASSERT_NEAR(z[k], want[k], 1e-12) << nx << ' ' << ny << ' ' << k;
-    }
-}
-
 TEST(Transforms, ServeSeveralThreads) {
   core::qor_test_set_threads(4);
   task_case c{
