@@ -1,24 +1,22 @@
 // Poisson and Helmholtz solvers, -div grad u + q u = f, and the trigonometric transforms beneath them.
 //
-//   const int64_t n = 4;  // intervals in x and y: 25 points
-//   const double from = 0, to = 1, q = 2;
-//   std::vector<double> f(25, 2), one(5, 1), reals(200);  // f = 2 inside, u = 1 on every side
+//   const int64_t n = 4;                                               // intervals in x and y: 25 points
+//   const double from = 0, to = 1, q = 2, one[] = {1, 1, 1, 1, 1};     // u = 1 on every side
+//   double f[25], reals[5 * (n + n) / 2 + 16];
+//   for (double& value : f) value = 2;
 //   int64_t integers[qor::pde_ipar::entries] = {}, stat;
-//   dft_descriptor* handle = nullptr;
-//   qor::qor_pdepl_ry4_d_init_helmholtz_2d(
-//       &from, &to, &from, &to, &n, &n, "DDDD", &q, integers, reals.data(), &stat);
-//   const auto run = [&](auto call) {
-//     call(f.data(), one.data(), one.data(), one.data(), one.data(), &handle, integers, reals.data(), &stat);
-//   };
-//   run(qor::qor_pdepl_ry4_d_commit_helmholtz_2d);
-//   run(qor::qor_pdepl_ry4_d_helmholtz_2d);  // -div grad u + q u = f; u = 1 in place of f
-//   qor::qor_pdepl_ry4_free_helmholtz_2d(&handle, integers, &stat);
+//   qor::dft_descriptor* handle = nullptr;
+//   qor::qor_pdepl_ry4_d_init_helmholtz_2d(&from, &to, &from, &to, &n, &n, "DDDD", &q, integers, reals, &stat);
+//   qor::qor_pdepl_ry4_d_commit_helmholtz_2d(f, one, one, one, one, &handle, integers, reals, &stat);
+//   qor::qor_pdepl_ry4_d_helmholtz_2d(f, one, one, one, one, &handle, integers, reals, &stat);
+//   qor::qor_pdepl_ry4_free_helmholtz_2d(&handle, integers, &stat);    // f holds u: 1 everywhere
 //
 // A solver runs in four calls: init, commit, solve, free; a transform in init, commit, forward or backward, free. All
-// state lies in arrays of the caller, who may change their entries between the calls. Everything is passed by address.
-// Each call leaves its status in `stat` and in the status entry.
+// state lies in two arrays of the caller, who may change their entries between the calls. Everything is passed by
+// address. Each call leaves a pde_status in `stat` and in the status entry.
 //
 // What callers have to know:
+// - The reals of a solver take 5 (nx + ny + nz) / 2 + 16 entries, those of a transform 5 n / 2 + 2; nobody checks.
 // - Handles start as null, and ipar with zeros before its first init: commits test the `kind` entry, which only the
 //   inits of spherical solvers set, and `compact` is an input of the single-precision init of boxes.
 // - A commit turns lengths into steps and makes new transforms. Before another one with stage 0: free and init.
@@ -29,6 +27,18 @@
 #include "qor_core.h"
 
 namespace qor {
+
+enum pde_status : int64_t {
+  pde_ok = 0,
+  pde_warned = 1,                // a negative q; a solution fixed only up to a constant; ends that aren't zero
+  pde_replaced = 10,             // transforms: a default has taken the place of a parameter; 11: and warned
+  pde_zero_step = -2,
+  pde_bad_argument = -100,       // the message names it
+  pde_zero_in_tables = -200,
+  pde_transform_failed = -1000,
+  pde_wrong_stage = -10000,      // the status entry allows no such call: a failure before, or no commit
+  pde_running = -99999           // stays where a solve has got no memory
+};
 
 // Entries of a transform's integers. Its reals hold the tolerance of the boundary checks and, from entry 2 on, tables.
 namespace pde_tt_ipar {
@@ -112,7 +122,9 @@ static_assert(offsetof(pde_kernel_block, first_table) == 6 * 8 && offsetof(pde_k
               offsetof(pde_kernel_block, handle_2d) == 21 * 8 && offsetof(pde_kernel_block, zeros) == 25 * 8 &&
               sizeof(pde_kernel_block) == 312);
 
-// Transforms. Every function has two names.
+// Transforms. Every function has two names. f holds n+1 values (kinds 4 and 5: n).
+//   init(n, kind, ipar, dpar, stat), commit, forward and backward(f, handle, ipar, dpar, stat), free(handle, ipar,
+//   stat)
 #define QOR_TT_INIT(R) const int64_t *n, const int64_t *kind, int64_t *ipar, R *dpar, int64_t *stat
 #define QOR_TT_RUN(R) R *f, dft_descriptor **handle, int64_t *ipar, R *dpar, int64_t *stat
 #define QOR_TT_FREE dft_descriptor **handle, int64_t *ipar, int64_t *stat
@@ -131,7 +143,9 @@ QOR_TT_DECLARE(qor_pdett_ry4__free_trig_transform, QOR_TT_FREE)
 #undef QOR_TT_DECLARE
 
 // Solvers. f holds (nx+1)(ny+1)(nz+1) values, x fastest; g_ax to g_bz hold the values, or outward derivatives, of u on
-// each side, laid out like f there. `bc` has a letter for each side: D, N or P.
+// each side, laid out like f there. `bc` has a letter for each side: D, N or P. Where there is no z:
+//   init(ax, bx, ay, by, nx, ny, bc, q, ipar, dpar, stat)
+//   commit and solve(f, g_ax, g_bx, g_ay, g_by, handle_x, ipar, dpar, stat), free(handle_x, ipar, stat)
 #define QOR_PDE_SIDES_2D(R) const R *g_ax, const R *g_bx, const R *g_ay, const R *g_by
 #define QOR_PDE_SIDES_3D(R) QOR_PDE_SIDES_2D(R), const R *g_az, const R *g_bz
 #define QOR_PDE_STATE(R) int64_t *ipar, R *dpar, int64_t *stat
@@ -187,14 +201,18 @@ QOR_EXPORT void qor_pdepl_ry4_free_sph_p(
 // letters are the conditions at both ends: Dirichlet, Neumann, periodic.
 // clang-format off
 #define QOR_PDE_PAIRS(X, ...) X(__VA_ARGS__, dd) X(__VA_ARGS__, dn) X(__VA_ARGS__, nd) X(__VA_ARGS__, nn) X(__VA_ARGS__, pp)
-#define QOR_PDE_KERNELS_OF(X, p, R)                                                                         \
-  QOR_PDE_PAIRS(X, p, R, ft_2d) QOR_PDE_PAIRS(X, p, R, inv_ft_2d) QOR_PDE_PAIRS(X, p, R, lu_2d)             \
-  QOR_PDE_PAIRS(X, p, R, ft_3d_x) QOR_PDE_PAIRS(X, p, R, inv_ft_3d_x) QOR_PDE_PAIRS(X, p, R, ft_3d_y)       \
-  QOR_PDE_PAIRS(X, p, R, inv_ft_3d_y) QOR_PDE_PAIRS(X, p, R, lu_3d)                                         \
-  X(p, R, lu_sph_2d, dd) X(p, R, lu_sph_2d, pp)
-#define QOR_PDE_KERNELS(X)                                                                                  \
-  QOR_PDE_KERNELS_OF(X, d, double) QOR_PDE_KERNELS_OF(X, s, float)                                          \
-  QOR_PDE_PAIRS(X, s, float, ft_3d_z) QOR_PDE_PAIRS(X, s, float, inv_ft_3d_z) QOR_PDE_PAIRS(X, s, float, lu_nonuniform_3d)
+#define QOR_PDE_TRANSFORM_KERNELS_OF(X, p, R)                                                               \
+  QOR_PDE_PAIRS(X, p, R, ft_2d) QOR_PDE_PAIRS(X, p, R, inv_ft_2d) QOR_PDE_PAIRS(X, p, R, ft_3d_x)           \
+  QOR_PDE_PAIRS(X, p, R, inv_ft_3d_x) QOR_PDE_PAIRS(X, p, R, ft_3d_y) QOR_PDE_PAIRS(X, p, R, inv_ft_3d_y)
+#define QOR_PDE_TRANSFORM_KERNELS(X)                                                                        \
+  QOR_PDE_TRANSFORM_KERNELS_OF(X, d, double) QOR_PDE_TRANSFORM_KERNELS_OF(X, s, float)                      \
+  QOR_PDE_PAIRS(X, s, float, ft_3d_z) QOR_PDE_PAIRS(X, s, float, inv_ft_3d_z)
+#define QOR_PDE_SYSTEM_KERNELS_OF(X, p, R)                                                                  \
+  QOR_PDE_PAIRS(X, p, R, lu_2d) QOR_PDE_PAIRS(X, p, R, lu_3d) X(p, R, lu_sph_2d, dd) X(p, R, lu_sph_2d, pp)
+#define QOR_PDE_SYSTEM_KERNELS(X)                                                                           \
+  QOR_PDE_SYSTEM_KERNELS_OF(X, d, double) QOR_PDE_SYSTEM_KERNELS_OF(X, s, float)                            \
+  QOR_PDE_PAIRS(X, s, float, lu_nonuniform_3d)
+#define QOR_PDE_KERNELS(X) QOR_PDE_TRANSFORM_KERNELS(X) QOR_PDE_SYSTEM_KERNELS(X)
 // clang-format on
 #define QOR_PDE_DECLARE_KERNEL(p, R, operation, pair) \
   QOR_CORE_SERVICE(void, qor_pdepl_##p##_##operation##_##pair, (void** block))

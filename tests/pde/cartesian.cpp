@@ -46,7 +46,7 @@ template<class R> struct linear_problem {
         n(n),
         q(R(q)),
         compact(compact),
-        dpar(5 * (n[0] + n[1] + n[2]) + 100) {
+        dpar(5 * (n[0] + n[1] + n[2]) / 2 + 16) {
     ipar[pde_ipar::compact] = compact;
     const char* bc = this->conditions.data();
     if (D == 2)
@@ -385,6 +385,27 @@ TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   qor_pdepl_ry4_free_helmholtz_3d(p.handles, p.handles + 1, p.ipar, &p.stat);
   p.ipar[8] = p.ipar[9] = 1;
   EXPECT_EQ(p.solve(), -100);                        // nothing is left to transform with
+}
+
+TEST(Solve, FailsWhereAnyMemoryIsRefused) {
+  linear_problem<double> p(scheme::box, "DDPPNN", {8, 7, 4}, 0.7);
+  p.ipar[pde_ipar::errors] = 0;
+  p.fill();
+  ASSERT_EQ(p.commit(), 0);
+  const int64_t blocks = core::qor_test_blocks_in_use();
+  int refused = 0;
+  for (int64_t status = -1; status; ++refused) {
+    p.fill();
+    p.ipar[0] = 9;
+    ASSERT_EQ(p.commit(), 0);
+    core::qor_test_fail_allocation(refused + 1);
+    status = p.solve();
+    core::qor_test_fail_allocation(0);
+    EXPECT_TRUE(status == 0 || status == (refused ? -100 : -99999)) << refused << ": " << status;
+    EXPECT_EQ(core::qor_test_blocks_in_use(), blocks) << refused;
+  }
+  EXPECT_GT(refused, 10);
+  EXPECT_LE(p.error(), p.bound());
 }
 
 // Periodic lines take transforms of half their length.

@@ -55,7 +55,7 @@ template<class R> struct sphere_problem {
         ny(n),
         q(R(q)),
         ends{R(h.longitudes[0]), R(h.longitudes[1]), R(h.latitudes[0]), R(h.latitudes[1])},
-        dpar(6 * n + 30) {
+        dpar(5 * (n + n) / 2 + 16) {
     (h.circle ? routines<R>::init_p : routines<R>::init_np)(
         &ends[0], &ends[1], &ends[2], &ends[3], &nx, &ny, &this->q, ipar, dpar.data(), &stat);
     EXPECT_EQ(stat, 0);

@@ -25,7 +25,7 @@ template<class R> struct transform {
   std::vector<R> dpar, f;
   dft_descriptor* handle = nullptr;
 
-  transform(int64_t n, int64_t kind) : n(n), kind(kind), dpar(2 * n + n / 2 + 3), f(n + 1) {
+  transform(int64_t n, int64_t kind) : n(n), kind(kind), dpar(2 * n + n / 2 + 2), f(n + 1) {
     routines<R>::init(&n, &kind, ipar, dpar.data(), &stat);
   }
   ~transform() {
@@ -136,7 +136,8 @@ template<class R> void expect_digits(int64_t n, int64_t kind, bool forward) {
 TEST(TrigTransform, KeepsTheDigitsOfLongVectors) {
   for (const int64_t n : {2048, 6561, 10007})
     for (int64_t kind = 0; kind < 6; ++kind)
-      for (const bool forward : {true, false}) expect_digits<double>(n, kind, forward), expect_digits<float>(n, kind, forward);
+      for (const bool forward : {true, false})
+        expect_digits<double>(n, kind, forward), expect_digits<float>(n, kind, forward);
 }
 
 // What a commit makes of its parameters: statuses, and the first line with a value.
