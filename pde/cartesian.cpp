@@ -17,7 +17,10 @@ template<scheme S>
 inline constexpr int direction[3] = {S == scheme::uneven_box ? 2 : 0, 1, S == scheme::uneven_box ? 0 : 2};
 template<scheme S> inline constexpr int last_direction = direction<S>[transforms<S>];
 
-constexpr int64_t no_intervals[] = {0, 1, 11}, no_length[] = {3, 4, 18}, unknown_side[] = {6, 7, 8, 9, 20, 21};
+constexpr int64_t no_intervals[] = {message::no_x_intervals, message::no_y_intervals, message::no_z_intervals},
+                  no_length[] = {message::no_x_length, message::no_y_length, message::no_z_length},
+                  unknown_side[] = {message::unknown_ax, message::unknown_bx, message::unknown_ay, message::unknown_by,
+                      message::unknown_az, message::unknown_bz};
 
 template<class R, int D> using side_values = const R * [2 * D];
 
@@ -32,7 +35,7 @@ template<class R, int D>
 int32_t init(
     const side_values<R, D>& ends, const int64_t* const (&n)[D], const char* bc, const R* q, QOR_PDE_STATE(R)) {
   const solver<R> s{ipar, dpar, stat};
-  s.finish(running);
+  s.finish(pde_running);
   ipar[pde_ipar::errors] = ipar[pde_ipar::warnings] = ipar[pde_ipar::style] = 1;
   for (int side = 0; side < 2 * D; ++side) ipar[pde_ipar::sides + side] = side_of(bc[side]);
   for (int d = 0; d < D; ++d) {
@@ -48,7 +51,7 @@ int32_t init(
   dpar[pde_dpar::q] = *q;
   dpar[pde_dpar::tolerance] = R(D == 2 && sizeof(R) == 4 ? 1e-4 : 1e-10);
   qor_pdepl_pl_get_max_thread(&ipar[pde_ipar::threads], stat);
-  s.finish(solver_ok);
+  s.finish(pde_ok);
   return 0;
 }
 
@@ -113,7 +116,8 @@ template<class R, scheme S> struct commitment : solver<R> {
     return true;
   }
   bool check_kind() const {
-    if (uint64_t(ipar[pde_ipar::kind]) > (D == 2 ? 15 : 63)) return fail(D == 2 ? 5 : 19);
+    if (uint64_t(ipar[pde_ipar::kind]) > (D == 2 ? 15 : 63))
+      return fail(D == 2 ? message::kind_above_15 : message::kind_above_63);
     return true;
   }
   bool check_sides() const {
@@ -123,19 +127,20 @@ template<class R, scheme S> struct commitment : solver<R> {
   }
 
   bool set_up() {
-    if (S == scheme::box && sizeof(R) == 4 && ipar[pde_ipar::compact]) return fail(33);
+    if (S == scheme::box && sizeof(R) == 4 && ipar[pde_ipar::compact]) return fail(message::compact_box);
     if ((D == 3 && !check_kind()) || !check_sides()) return false;
-    constexpr int64_t one_periodic[] = {10067, 10089, S == scheme::box && sizeof(R) == 8 ? 10020 : 22};
+    constexpr int64_t half_periodic[] = {message::half_periodic_x, message::half_periodic_y,
+        S == scheme::box && sizeof(R) == 8 ? message::half_periodic_z : message::mixed_box};
     for (int d = 0; d < D; ++d) {
       const side_pair sides = sides_of(ipar, d);
-      if ((sides.lower == pde_periodic) != (sides.upper == pde_periodic)) return fail(one_periodic[d]);
+      if ((sides.lower == pde_periodic) != (sides.upper == pde_periodic)) return fail(half_periodic[d]);
     }
     for (int d = 0; d < D; ++d) {
       if (dpar[d] <= 0) return fail(no_length[d]);
       dpar[d] /= R(intervals(d));
     }
     if (dpar[pde_dpar::q] < 0) {
-      report(904, ipar, dpar);
+      report(message::negative_q, ipar, dpar);
       negative_q = true;
     }
     lay_out();
@@ -188,16 +193,17 @@ template<class R, scheme S> struct commitment : solver<R> {
     nested_transform<R> first{*this, t, handles[t]}, second{*this, t + 2, handles[t]};
     if (!sides.periodic()) {
       const int64_t kind = !sides.same_ends() ? tt_staggered_cosine : sides.lower == pde_neumann ? tt_cosine : tt_sine;
-      return first.make(n, kind, begin, table(t)) || fail(24, transform_failed);
+      return first.make(n, kind, begin, table(t)) || fail(message::transform_not_committed, pde_transform_failed);
     }
-    constexpr int64_t first_failed[2] = {uneven                               ? 24
-                                         : S == scheme::box && sizeof(R) == 4 ? 23
-                                                                              : 10024,
-        D == 3 && sizeof(R) == 4 ? 24 : 10024};
-    constexpr int64_t second_failed[2] = {10030, D == 3 && sizeof(R) == 4 ? 30 : 10030};
+    constexpr bool single_box = D == 3 && sizeof(R) == 4;  // which reports some failures under other names
     if (!first.make(n / 2, tt_sine, begin, table(t)) || !first.release())
-      return fail(first_failed[t], transform_failed);
-    return second.make(n / 2, tt_cosine, partner, table(t)) || fail(second_failed[t], transform_failed);
+      return fail(!single_box        ? message::sine_not_committed
+                  : uneven || t == 1 ? message::transform_not_committed
+                                     : message::transform_not_set_up,
+          pde_transform_failed);
+    return second.make(n / 2, tt_cosine, partner, table(t)) ||
+           fail(single_box && t == 1 ? message::second_not_committed : message::cosine_not_committed,
+               pde_transform_failed);
   }
 
   // What a transformed direction adds to the diagonal of the linear systems, and with it, once, q and the diagonal's 2.
@@ -206,7 +212,7 @@ template<class R, scheme S> struct commitment : solver<R> {
     const side_pair sides = sides_of(ipar, d);
     const bool mixed = !sides.same_ends();
     const R h = dpar[d], last = dpar[last_direction<S>], q = t == 0 ? dpar[pde_dpar::q] : 0;
-    if (h == 0) return fail(26, zero_step);
+    if (h == 0) return fail(message::systems_failed, pde_zero_step);
     const R turn = std::numbers::pi_v<R> / (sides.periodic() ? 1 : mixed ? 4 : 2);
     const int64_t first = mixed || (uneven && ipar[pde_ipar::compact] && sides.is(pde_dirichlet, pde_dirichlet));
     write_spectrum(table(t), intervals(d), turn / R(intervals(d)), uneven ? 2 / h : 2 * last / h,
@@ -254,13 +260,13 @@ template<class R, scheme S> struct commitment : solver<R> {
 
   void commit(R* data, const side_values<R, D>& g, const R* hx) {
     const auto todo = stage::of(ipar[pde_ipar::status]);
-    if (!todo) return void(fail(12, wrong_stage));
+    if (!todo) return void(fail(message::wrong_state, pde_wrong_stage));
     const grid<R> f(data, ipar, D, uneven && ipar[pde_ipar::compact]);
     if (!todo->nothing() && !check_sizes()) return;
     if (todo->set_up && !set_up()) return;
     if (!uneven && todo->scaling) {
       const R h = dpar[D - 1];
-      if (!todo->set_up && h <= 0) return void(fail(D == 2 ? 15 : 33));
+      if (!todo->set_up && h <= 0) return void(fail(D == 2 ? message::no_y_step : message::no_z_step));
       std::for_each_n(data, f.stride[2] * f.points[2], [square = h * h](R& value) { value *= square; });
     }
     if (todo->boundary) {
@@ -274,7 +280,7 @@ template<class R, scheme S> struct commitment : solver<R> {
       ipar[pde_ipar::reciprocal_steps] = first;
       for (int64_t i = 0; n > 0 && i <= n; ++i) dpar[first + i] = 1 / hx[std::min(i, n - 1)];
     }
-    this->finish(negative_q ? solver_warned : solver_ok);
+    this->finish(negative_q ? pde_warned : pde_ok);
   }
 };
 
@@ -287,19 +293,23 @@ void commit(R* f, const side_values<R, dimensions<S>>& g, dft_descriptor** const
 struct solve_step {
   const kernel_choice& choice;
   int direction;
-  int64_t code;  // of a failure
+  int64_t failure;  // its message
 };
 
 template<class R, scheme S> constexpr auto steps_of() {
   using k = kernels<R>;
+  constexpr int64_t transform = message::box_transform_failed, systems = message::systems_failed;
   if constexpr (S == scheme::rectangle)
-    return std::array{solve_step{k::ft_2d, 0, 25}, solve_step{k::lu_2d, 1, 26}, solve_step{k::inv_ft_2d, 0, 25}};
+    return std::array{solve_step{k::ft_2d, 0, message::rectangle_transform_failed}, solve_step{k::lu_2d, 1, systems},
+        solve_step{k::inv_ft_2d, 0, message::rectangle_transform_failed}};
   else if constexpr (S == scheme::box)
-    return std::array{solve_step{k::ft_3d_x, 0, 31}, solve_step{k::ft_3d_y, 1, 31}, solve_step{k::lu_3d, 2, 26},
-        solve_step{k::inv_ft_3d_y, 1, 31}, solve_step{k::inv_ft_3d_x, 0, 31}};
+    return std::array{solve_step{k::ft_3d_x, 0, transform}, solve_step{k::ft_3d_y, 1, transform},
+        solve_step{k::lu_3d, 2, systems}, solve_step{k::inv_ft_3d_y, 1, transform},
+        solve_step{k::inv_ft_3d_x, 0, transform}};
   else
-    return std::array{solve_step{k::ft_3d_y, 1, 31}, solve_step{k::ft_3d_z, 2, 31},
-        solve_step{k::lu_nonuniform_3d, 0, 26}, solve_step{k::inv_ft_3d_z, 2, 31}, solve_step{k::inv_ft_3d_y, 1, 31}};
+    return std::array{solve_step{k::ft_3d_y, 1, transform}, solve_step{k::ft_3d_z, 2, transform},
+        solve_step{k::lu_nonuniform_3d, 0, systems}, solve_step{k::inv_ft_3d_z, 2, transform},
+        solve_step{k::inv_ft_3d_y, 1, transform}};
 }
 
 // The status of the kernels, or `running` when there is no memory for their block.
@@ -307,7 +317,7 @@ template<class R, scheme S> int64_t run_kernels(const solver<R>& s, const grid<R
   constexpr int precision = sizeof(R) == 4;
   const int64_t* const ipar = s.ipar;
   const kernel_run<R> block{s};
-  if (!block.start(f.f)) return running;
+  if (!block.start(f.f)) return pde_running;
   if constexpr (S == scheme::rectangle) {
     block->x_table_2d[precision] = s.at(pde_ipar::first_table);
     block->handle_2d = *handles[0];
@@ -326,18 +336,18 @@ template<class R, scheme S> int64_t run_kernels(const solver<R>& s, const grid<R
   constexpr auto steps = steps_of<R, S>();
   for (const solve_step& step : steps) {
     const uint64_t pair = sides_of(ipar, step.direction).number();
-    if (pair < std::size(step.choice) && step.choice[pair]) block.run(step.choice[pair], step.code);
+    if (pair < std::size(step.choice) && step.choice[pair]) block.run(step.choice[pair], step.failure);
     else if (&step != &steps.back()) block->status = unknown_pair;
-    else report(13, ipar, s.dpar), block->status = bad_argument;
+    else report(message::changed_conditions, ipar, s.dpar), block->status = pde_bad_argument;
   }
   if (block->singular && block->status == 0) {
-    report(900, ipar, s.dpar);
+    report(message::no_constant, ipar, s.dpar);
     remove_mean(f.f, f.points);
-    return solver_warned;
+    return pde_warned;
   }
   if (block->status == unknown_pair) {
-    report(13, ipar, s.dpar);
-    return bad_argument;
+    report(message::changed_conditions, ipar, s.dpar);
+    return pde_bad_argument;
   }
   return block->status;
 }
@@ -346,31 +356,32 @@ template<class R, scheme S>
 void solve(R* data, const side_values<R, dimensions<S>>& g, dft_descriptor** const* handles, QOR_PDE_STATE(R)) {
   constexpr int D = dimensions<S>;
   const solver<R> s{ipar, dpar, stat};
-  if (uint64_t(ipar[pde_ipar::status]) > solver_warned) return void(s.fail(12, wrong_stage));
+  if (uint64_t(ipar[pde_ipar::status]) > pde_warned) return void(s.fail(message::wrong_state, pde_wrong_stage));
   for (int d = 0; d < D; ++d)
     if (ipar[pde_ipar::sizes + d] <= 0) return void(s.fail(no_intervals[d]));
-  s.finish(running);
+  s.finish(pde_running);
   const grid<R> f(data, ipar, D, S == scheme::uneven_box && ipar[pde_ipar::compact]);
   const int64_t result = run_kernels<R, S>(s, f, handles);
   s.finish(result);
-  if (uint64_t(result) > solver_warned) return;
+  if (uint64_t(result) > pde_warned) return;
   if (!f.compact)
     for (int d = 0; d < D; ++d)
       for (const bool upper : {false, true})
         if (ipar[pde_ipar::sides + 2 * d + upper] == pde_dirichlet)
           f.on_plane(d, upper ? f.points[d] - 1 : 0,
               [side = g[2 * d + upper]](R& value, int64_t i, int64_t) { value = side[i]; });
-  ipar[pde_ipar::status] = solver_ok;
+  ipar[pde_ipar::status] = pde_ok;
 }
 
 template<int N> void release(dft_descriptor** const (&handles)[N], int64_t* ipar, int64_t* stat) {
   float no_reals[1] = {};
   const solver<float> s{ipar, no_reals, stat};
-  *stat = running;
+  *stat = pde_running;
   bool released = true;
   for (int t = 0; t < N; ++t) released &= nested_transform<float>{s, t, handles[t]}.release();
-  if (!released) s.fail(N == 1 ? 14 : 32, transform_failed);
-  else s.finish(solver_ok);
+  if (!released)
+    s.fail(N == 1 ? message::transform_not_released : message::transforms_not_released, pde_transform_failed);
+  else s.finish(pde_ok);
 }
 
 }  // namespace
@@ -385,25 +396,25 @@ using pde::scheme;
 #define SIDES_2D {g_ax, g_bx, g_ay, g_by}
 #define SIDES_3D {g_ax, g_bx, g_ay, g_by, g_az, g_bz}
 #define STATE ipar, dpar, stat
-#define DEFINE(p, R)                                                      \
-  int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R)) {     \
+#define DEFINE(p, R)                                                  \
+  int32_t qor_pdepl_ry4_##p##_init_helmholtz_2d(QOR_PDE_INIT_2D(R)) { \
     return pde::init<R, 2>(ENDS_2D, {nx, ny}, bc, q, STATE);          \
-  }                                                                       \
-  int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R)) {     \
+  }                                                                   \
+  int32_t qor_pdepl_ry4_##p##_init_helmholtz_3d(QOR_PDE_INIT_3D(R)) { \
     return pde::init<R, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);      \
-  }                                                                       \
-  void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R)) {       \
+  }                                                                   \
+  void qor_pdepl_ry4_##p##_commit_helmholtz_2d(QOR_PDE_RUN_2D(R)) {   \
     pde::commit<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE); \
-  }                                                                       \
-  void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R)) {              \
+  }                                                                   \
+  void qor_pdepl_ry4_##p##_helmholtz_2d(QOR_PDE_RUN_2D(R)) {          \
     pde::solve<R, scheme::rectangle>(f, SIDES_2D, &handle_x, STATE);  \
-  }                                                                       \
-  void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R)) {       \
-    dft_descriptor** const handles[] = {handle_x, handle_y};              \
+  }                                                                   \
+  void qor_pdepl_ry4_##p##_commit_helmholtz_3d(QOR_PDE_RUN_3D(R)) {   \
+    dft_descriptor** const handles[] = {handle_x, handle_y};          \
     pde::commit<R, scheme::box>(f, SIDES_3D, handles, STATE);         \
-  }                                                                       \
-  void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R)) {              \
-    dft_descriptor** const handles[] = {handle_x, handle_y};              \
+  }                                                                   \
+  void qor_pdepl_ry4_##p##_helmholtz_3d(QOR_PDE_RUN_3D(R)) {          \
+    dft_descriptor** const handles[] = {handle_x, handle_y};          \
     pde::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);          \
   }
 FOR_REAL(DEFINE)

@@ -1,11 +1,11 @@
 // Reports of the solvers and transforms: a code becomes a block of lines out of the core's catalog, which goes to the
 // console or to the end of a log file, by the sign of the caller's flag for errors or for warnings.
 #pragma once
-#include "qor_pde.h"
+#include "qor_pde_messages.h"
 
 namespace qor::pde {
 
-// Codes are listed in messages.cpp. Those of warnings are looked up under the flag for warnings.
+// A warning goes where the flag for warnings says.
 template<class R> void print_diagnostics(int64_t code, const int64_t* ipar, const R* dpar, bool second_set);
 template<class R> void print_tt_diagnostics(int64_t code, const int64_t* tt_ipar, const R* tt_dpar, const char* text);
 

@@ -12,16 +12,6 @@
 
 namespace qor::pde {
 
-enum solver_status : int64_t {
-  solver_ok = 0,
-  solver_warned = 1,
-  zero_step = -2,
-  bad_argument = -100,
-  transform_failed = -1000,
-  wrong_stage = -10000,
-  running = -99999
-};
-
 template<class R> struct solver {
   int64_t* ipar;
   R* dpar;
@@ -29,7 +19,7 @@ template<class R> struct solver {
 
   R* at(int entry) const { return dpar + ipar[entry] - 1; }            // of a region, by the entry with its position
   void finish(int64_t result) const { *stat = ipar[pde_ipar::status] = result; }
-  bool fail(int64_t code, int64_t result = bad_argument) const {       // false, so that a step can end with it
+  bool fail(int64_t code, int64_t result = pde_bad_argument) const {  // false, so that a step can end with it
     report(code, ipar, dpar);
     finish(result);
     return false;
@@ -165,7 +155,7 @@ template<class R> struct kernel_run {
     step(reinterpret_cast<void**>(memory.get()));
     if (memory[0].status < 0) {
       report(code, s.ipar, s.dpar);
-      memory[0].status = bad_argument;
+      memory[0].status = pde_bad_argument;
     }
   }
 };

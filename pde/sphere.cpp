@@ -13,7 +13,7 @@ using enum longitudes;
 template<class R, longitudes L> int32_t init(QOR_PDE_INIT_SPH(R)) {
   const solver<R> s{ipar, dpar, stat};
   const R tolerance = R(sizeof(R) == 4 ? 1e-4 : 1e-10);
-  s.finish(running);
+  s.finish(pde_running);
   ipar[pde_ipar::errors] = ipar[pde_ipar::warnings] = ipar[pde_ipar::style] = 1;
   ipar[pde_ipar::kind] = L == arc || std::abs(*ay) > tolerance || std::abs(std::numbers::pi_v<R> - *by) > tolerance;
   ipar[pde_ipar::sizes] = *nx, ipar[pde_ipar::sizes + 1] = *ny;
@@ -21,7 +21,7 @@ template<class R, longitudes L> int32_t init(QOR_PDE_INIT_SPH(R)) {
   dpar[pde_dpar::q] = *q;
   dpar[pde_dpar::tolerance] = tolerance;
   qor_pdepl_pl_get_max_thread(&ipar[pde_ipar::threads], stat);
-  s.finish(solver_ok);
+  s.finish(pde_ok);
   return 0;
 }
 
@@ -41,14 +41,14 @@ template<class R, longitudes L> struct commitment : solver<R> {
   bool is_stored(int entry, R value) const { return ipar[entry] == bits_of(value); }
 
   bool check_sizes() const {
-    if (nx() <= 0) return fail(10000);
-    if (ny() <= 0) return fail(1);
-    if (L == circle && nx() % 2) return fail(10202);
+    if (nx() <= 0) return fail(message::no_longitudes);
+    if (ny() <= 0) return fail(message::no_y_intervals);
+    if (L == circle && nx() % 2) return fail(message::odd_circle);
     return true;
   }
 
   bool set_up() {
-    if (uint64_t(ipar[pde_ipar::warnings]) > 1) return fail(10009);
+    if (uint64_t(ipar[pde_ipar::warnings]) > 1) return fail(message::unknown_warnings);
     lay_out_circle(ipar, L == circle);
     if (L == arc) ipar[pde_ipar::second_transform] = ipar[pde_ipar::second_transform + 1] = 0;
     std::fill_n(&ipar[pde_ipar::committed_steps], 3, 0);
@@ -56,29 +56,31 @@ template<class R, longitudes L> struct commitment : solver<R> {
     clear_ends(table, nx(), L == circle);
     if (L == arc) table[nx() + 1] = 0;
     if (dpar[pde_dpar::q] < 0) {
-      report(10904, ipar, dpar);
+      report(message::negative_sphere_q, ipar, dpar);
       negative_q = true;
     }
     nested_transform<R> sine{*this, 0, handles[0]};
-    if (L == arc) return sine.make(nx(), tt_sine, pde_ipar::first_transform, table) || fail(10024, transform_failed);
+    if (L == arc)
+      return sine.make(nx(), tt_sine, pde_ipar::first_transform, table) ||
+             fail(message::sine_not_committed, pde_transform_failed);
     nested_transform<R> cosine{*this, 2, handles[1]};
     sine.prepare(nx() / 2, tt_sine, pde_ipar::first_transform);
     cosine.prepare(nx() / 2, tt_cosine, pde_ipar::first_partner);
-    if (!sine.commit(pde_ipar::first_transform, table)) return fail(10024, transform_failed);
-    return cosine.commit(pde_ipar::first_partner, table) || fail(10030, transform_failed);
+    if (!sine.commit(pde_ipar::first_transform, table)) return fail(message::sine_not_committed, pde_transform_failed);
+    return cosine.commit(pde_ipar::first_partner, table) || fail(message::cosine_not_committed, pde_transform_failed);
   }
 
   bool make_tables() const {
     R* const latitudes = at(pde_ipar::second_table);
     const R from = dpar[2], step = (from + dpar[1] - from) / R(ny());
     for (int64_t j = 0; j <= ny(); ++j) latitudes[j] = R(std::sin(double(R(j) * step + from)));
-    constexpr int64_t no_length[] = {10003, 10004};
+    constexpr int64_t no_length[] = {message::no_width, message::no_height};
     for (int d = 0; d < 2; ++d) {
       if (dpar[d] <= 0) return fail(no_length[d]);
       dpar[d] /= R(ipar[pde_ipar::sizes + d]);
       ipar[pde_ipar::committed_steps + d] = bits_of(dpar[d]);
     }
-    if (nx() == 0 || dpar[0] == 0) return fail(10026, zero_step);
+    if (nx() == 0 || dpar[0] == 0) return fail(message::no_eigenvalues, pde_zero_step);
     constexpr R turn = std::numbers::pi_v<R> / (L == arc ? 2 : 1);
     write_spectrum(at(pde_ipar::first_table), nx(), turn / R(nx()), 2 * dpar[1] / dpar[0], R(0));
     return true;
@@ -86,8 +88,8 @@ template<class R, longitudes L> struct commitment : solver<R> {
 
   bool scale(R* f, bool fresh) const {
     const R h = dpar[1], *latitudes = at(pde_ipar::second_table);
-    if (!fresh && h <= 0) return fail(10015);
-    if (dpar[0] == 0) return fail(10016, zero_step);
+    if (!fresh && h <= 0) return fail(message::no_latitude_step);
+    if (dpar[0] == 0) return fail(message::no_longitude_step, pde_zero_step);
     R& q = dpar[pde_dpar::q];
     if (fresh || !is_stored(pde_ipar::committed_q, q)) ipar[pde_ipar::committed_q] = bits_of(q *= h * h);
     for (int64_t j = 0; j <= ny(); ++j) {
@@ -99,16 +101,17 @@ template<class R, longitudes L> struct commitment : solver<R> {
 
   void commit(R* f) {
     const auto todo = stage::of(ipar[pde_ipar::status]);
-    if (!todo) return void(fail(10012, wrong_stage));
+    if (!todo) return void(fail(message::wrong_sphere_state, pde_wrong_stage));
     if (!todo->nothing() && !check_sizes()) return;
     if (todo->set_up && !set_up()) return;
     const bool uses_tables = L == circle || todo->scaling;
-    if (uses_tables && ipar[pde_ipar::second_table] <= 0) return void(fail(10012, wrong_stage));  // no set-up yet
+    if (uses_tables && ipar[pde_ipar::second_table] <= 0)
+      return void(fail(message::wrong_sphere_state, pde_wrong_stage));  // no set-up yet
     const bool has_steps =
         is_stored(pde_ipar::committed_steps, dpar[0]) && is_stored(pde_ipar::committed_steps + 1, dpar[1]);
     if ((todo->set_up || (L == circle && !has_steps)) && !make_tables()) return;
     if (todo->scaling && !scale(f, todo->set_up)) return;
-    this->finish(negative_q ? solver_warned : solver_ok);
+    this->finish(negative_q ? pde_warned : pde_ok);
   }
 };
 
@@ -124,7 +127,7 @@ template<class R, longitudes L> int64_t run_kernels(const solver<R>& s, R* f, df
   using k = kernels<R>;
   constexpr int precision = sizeof(R) == 4;
   const kernel_run<R> block{s};
-  if (!block.start(f)) return running;
+  if (!block.start(f)) return pde_running;
   const R h = s.dpar[1], q = s.dpar[pde_dpar::q];
   block->x_table_2d[precision] = s.at(pde_ipar::first_table);
   block->latitudes[precision] = s.at(pde_ipar::second_table);
@@ -136,43 +139,43 @@ template<class R, longitudes L> int64_t run_kernels(const solver<R>& s, R* f, df
 
   constexpr int pair = L == arc ? 0 : 6;             // of the longitudes
   constexpr int64_t unknown_kind = 7;
-  block.run(k::ft_2d[pair], 25);
-  if (uint64_t(kind) <= 1) block.run(kind ? k::lu_between_latitudes : k::lu_sphere, 26);
+  block.run(k::ft_2d[pair], message::rectangle_transform_failed);
+  if (uint64_t(kind) <= 1) block.run(kind ? k::lu_between_latitudes : k::lu_sphere, message::systems_failed);
   else block->status = unknown_kind;
-  block.run(k::inv_ft_2d[pair], 25);
+  block.run(k::inv_ft_2d[pair], message::rectangle_transform_failed);
   if (block->singular && block->status == 0) {
-    report(900, s.ipar, s.dpar);
+    report(message::no_constant, s.ipar, s.dpar);
     remove_mean(f, {s.ipar[pde_ipar::sizes] + 1, s.ipar[pde_ipar::sizes + 1] + 1, 1});
-    return solver_warned;
+    return pde_warned;
   }
   if (block->status == unknown_kind) {
-    report(13, s.ipar, s.dpar);
-    return bad_argument;
+    report(message::changed_conditions, s.ipar, s.dpar);
+    return pde_bad_argument;
   }
   return block->status;
 }
 
 template<class R, longitudes L> void solve(R* f, dft_descriptor** handle, QOR_PDE_STATE(R)) {
   const solver<R> s{ipar, dpar, stat};
-  if (uint64_t(ipar[pde_ipar::status]) > solver_warned) return void(s.fail(10012, wrong_stage));
+  if (uint64_t(ipar[pde_ipar::status]) > pde_warned) return void(s.fail(message::wrong_sphere_state, pde_wrong_stage));
   for (int d = 0; d < 2; ++d)
-    if (ipar[pde_ipar::sizes + d] <= 0) return void(s.fail(10000 + d));
-  s.finish(running);
+    if (ipar[pde_ipar::sizes + d] <= 0) return void(s.fail(d ? message::no_latitudes : message::no_longitudes));
+  s.finish(pde_running);
   const bool moved = !has_layout(ipar, L == circle);
-  if (moved) report(903, ipar, dpar);
+  if (moved) report(message::other_layout, ipar, dpar);
   const int64_t result = run_kernels<R, L>(s, f, *handle);
-  s.finish(result == solver_ok && moved ? solver_warned : result);
+  s.finish(result == pde_ok && moved ? pde_warned : result);
 }
 
 // The second transform stays when the first can't be released.
 template<int N> void release(dft_descriptor** const (&handles)[N], int64_t* ipar, int64_t* stat) {
   double no_reals[1] = {};
   const solver<double> s{ipar, no_reals, stat};
-  *stat = running;
+  *stat = pde_running;
   for (int t = 0; t < N; ++t)
     if (!nested_transform<double>{s, 2 * t, handles[t]}.release())
-      return void(s.fail(t ? 10032 : 10014, transform_failed));
-  s.finish(solver_ok);
+      return void(s.fail(t ? message::cosine_not_released : message::sine_not_released, pde_transform_failed));
+  s.finish(pde_ok);
 }
 
 }  // namespace
@@ -183,23 +186,23 @@ namespace qor {
 using enum pde::longitudes;
 
 #define STATE ipar, dpar, stat
-#define DEFINE(p, R)                                                                                       \
-  int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R)) {                                           \
-    return pde::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                                        \
-  }                                                                                                        \
-  int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R)) {                                            \
-    return pde::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                                     \
-  }                                                                                                        \
-  void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R)) {                                          \
-    pde::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                           \
-  }                                                                                                        \
-  void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R)) {                                            \
-    dft_descriptor** const handles[] = {handle_sin, handle_cos};                                           \
-    pde::commitment<R, circle>{{STATE}, handles}.commit(f);                                            \
-  }                                                                                                        \
-  void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R)) { pde::solve<R, arc>(f, handle_sin, STATE); } \
-  void qor_pdepl_ry4_##p##_sph_p(R* f, dft_descriptor**, dft_descriptor** handle_cos, QOR_PDE_STATE(R)) {  \
-    pde::solve<R, circle>(f, handle_cos, STATE);                                                       \
+#define DEFINE(p, R)                                                                                      \
+  int32_t qor_pdepl_ry4_##p##_init_sph_np(QOR_PDE_INIT_SPH(R)) {                                          \
+    return pde::init<R, arc>(ax, bx, ay, by, nx, ny, q, STATE);                                           \
+  }                                                                                                       \
+  int32_t qor_pdepl_ry4_##p##_init_sph_p(QOR_PDE_INIT_SPH(R)) {                                           \
+    return pde::init<R, circle>(ax, bx, ay, by, nx, ny, q, STATE);                                        \
+  }                                                                                                       \
+  void qor_pdepl_ry4_##p##_commit_sph_np(QOR_PDE_RUN_SPH_NP(R)) {                                         \
+    pde::commitment<R, arc>{{STATE}, &handle_sin}.commit(f);                                              \
+  }                                                                                                       \
+  void qor_pdepl_ry4_##p##_commit_sph_p(QOR_PDE_RUN_SPH_P(R)) {                                           \
+    dft_descriptor** const handles[] = {handle_sin, handle_cos};                                          \
+    pde::commitment<R, circle>{{STATE}, handles}.commit(f);                                               \
+  }                                                                                                       \
+  void qor_pdepl_ry4_##p##_sph_np(QOR_PDE_RUN_SPH_NP(R)) { pde::solve<R, arc>(f, handle_sin, STATE); }    \
+  void qor_pdepl_ry4_##p##_sph_p(R* f, dft_descriptor**, dft_descriptor** handle_cos, QOR_PDE_STATE(R)) { \
+    pde::solve<R, circle>(f, handle_cos, STATE);                                                          \
   }
 FOR_REAL(DEFINE)
 

@@ -11,16 +11,6 @@ namespace {
 
 using namespace pde_tt_ipar;
 
-enum tt_status : int64_t {
-  boundary_warning = 1,
-  reset_warning = 10,
-  bad_parameter = -100,
-  bad_tables = -200,
-  dft_failed = -1000,
-  misuse = -10000,
-  releasing = -99999
-};
-
 template<class R> struct call {
   int64_t* ipar;
   R* dpar;
@@ -35,8 +25,8 @@ template<class R> struct call {
     char text[80] = {};
     const int64_t wide = dft_status;
     qor_dft_dfti_error_message_external(text, sizeof text, &wide);
-    report_tt(1001, ipar, dpar, text);
-    finish(dft_failed);
+    report_tt(tt_message::failed_dft, ipar, dpar, text);
+    finish(pde_transform_failed);
   }
 };
 
@@ -85,22 +75,22 @@ template<class R> void commit(QOR_TT_RUN(R)) {
   const call<R> c{ipar, dpar, stat};
   const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
   R& tolerance = dpar[pde_tt_dpar::tolerance];
-  if (ipar[status]) return c.fail(0, misuse);
-  if (n <= 1) return c.fail(1, bad_parameter);
-  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(3, bad_parameter);
+  if (ipar[status]) return c.fail(tt_message::commit_needs_0, pde_wrong_stage);
+  if (n <= 1) return c.fail(tt_message::few_intervals, pde_bad_argument);
+  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(tt_message::unknown_kind, pde_bad_argument);
 
   // Places where the default mode takes the data for zero, and the warnings if it isn't.
   struct {
     int64_t place, code;
   } boundary[2] = {};
-  if (kind == tt_sine) boundary[0] = {0, 302}, boundary[1] = {n, 303};
-  if (kind == tt_staggered_cosine) boundary[0] = {n, 307};
-  if (kind == tt_staggered_sine) boundary[0] = {0, 309};
+  if (kind == tt_sine) boundary[0] = {0, tt_message::sine_begins}, boundary[1] = {n, tt_message::sine_ends};
+  if (kind == tt_staggered_cosine) boundary[0] = {n, tt_message::cosine_ends};
+  if (kind == tt_staggered_sine) boundary[0] = {0, tt_message::staggered_sine_begins};
   int64_t result = 0;
   if (boundary[0].code && tolerance < 0) {
-    report_tt(300, ipar, dpar);
+    report_tt(tt_message::negative_tolerance, ipar, dpar);
     tolerance = default_tolerance<R>(n);
-    result = reset_warning;
+    result = pde_replaced;
   }
   if (!ipar[plain])
     for (const auto& [place, code] : boundary)
@@ -108,13 +98,13 @@ template<class R> void commit(QOR_TT_RUN(R)) {
         char text[20] = {};
         qor_serv_sprintf_s(text, sizeof text, "%e", double(f[place]));
         report_tt(code, ipar, dpar, text);
-        result |= boundary_warning;
+        result |= pde_warned;
       }
   if (ipar[set_up]) write_tables(dpar + pde_tt_dpar::tables, n, kind);
   if (ipar[threads] < 0) {
-    report_tt(308, ipar, dpar);
+    report_tt(tt_message::negative_threads, ipar, dpar);
     ipar[threads] = 1;
-    result |= reset_warning;
+    result |= pde_replaced;
   }
   if (ipar[set_up])
     if (const int32_t failed = make_descriptor<R>(handle, ipar)) return c.dft_failure(failed);
@@ -124,7 +114,7 @@ template<class R> void commit(QOR_TT_RUN(R)) {
 void release(QOR_TT_FREE) {
   double no_reals[1] = {};
   const call<double> c{ipar, no_reals, stat};
-  c.finish(releasing);
+  c.finish(pde_running);
   if (const int32_t failed = qor_dft_dfti_free_descriptor_external(handle)) return c.dft_failure(failed);
   c.finish(0);
 }
@@ -155,13 +145,13 @@ int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* 
 template<class R> void transform(QOR_TT_RUN(R), bool forward) {
   const call<R> c{ipar, dpar, stat};
   const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
-  if (ipar[status]) return c.fail(5, misuse);
-  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(3, bad_parameter);
+  if (ipar[status]) return c.fail(tt_message::transform_needs_0, pde_wrong_stage);
+  if (uint64_t(kind) > tt_staggered2_sine) return c.fail(tt_message::unknown_kind, pde_bad_argument);
   const R scale = ipar[plain] ? 1 : forward ? 1 / R(n) : R(0.5);
   const int32_t failed = run_kernel(f, handle, ipar, dpar, forward, scale);
-  if (failed == zero_divisor) return c.fail(4, bad_tables);
+  if (failed == zero_divisor) return c.fail(tt_message::zero_in_tables, pde_zero_in_tables);
   if (failed) return c.dft_failure(failed);
-  if (forward && n == 0) return c.fail(6, misuse);
+  if (forward && n == 0) return c.fail(tt_message::no_intervals, pde_wrong_stage);
   if (!ipar[plain] && kind < tt_staggered2_cosine) {
     const bool inner = kind == tt_sine && !forward;
     for (int64_t i = inner; i <= n - inner; ++i) f[i] *= scale;
@@ -176,7 +166,7 @@ template<class R> void backward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar
 
 namespace qor {
 
-#define DEFINE(prefix, R)                                                                                            \
+#define DEFINE(prefix, R)                                                                                        \
   void qor_pdett_##prefix##_init_trig_transform(QOR_TT_INIT(R)) { pde::init(n, kind, ipar, dpar, stat); }        \
   void qor_pdett_##prefix##_commit_trig_transform(QOR_TT_RUN(R)) { pde::commit(f, handle, ipar, dpar, stat); }   \
   void qor_pdett_##prefix##_forward_trig_transform(QOR_TT_RUN(R)) { pde::forward(f, handle, ipar, dpar, stat); } \
