@@ -1,5 +1,5 @@
-// Convolution and correlation: direct sums against the peak of multiplications and additions and a plain loop,
-// transforms against those that they are made of.
+// Convolution and correlation: direct sums against the peak of multiplications and additions, transforms against those
+// that they are made of.
 #include "conv/problem.h"
 
 #include "bench.h"
@@ -33,27 +33,33 @@ template<kind K> struct arrays {
   }
 };
 
-// What a compiler makes of the definition.
-template<class E> void plain_loop(const E* x, int64_t nx, const E* y, E* z, int64_t nz) {
-  for (int64_t k = 0; k < nz; ++k) {
-    E sum{};
-    for (int64_t j = 0; j < nx; ++j) sum = sum + x[j] * y[j + k];
-    z[k] = sum;
-  }
+// A filter of Across x Down elements, beside the loop of someone who knows its size.
+template<kind K, int Across, int Down> void correlation(int64_t across, int64_t down) {
+  using V = typename types_of<K>::value;
+  std::vector<int64_t> of_x{Across, Down}, of_y{across + Across - 1, down + Down - 1};
+  if (Down == 1) of_x.pop_back(), of_y.pop_back();
+  arrays<K> a(of_x, of_y);
+  const auto plain_loop = [&, x = a.x.data(), y = a.y.data(), z = a.z.data()] {
+    for (int64_t j = 0; j < down; ++j)
+      for (int64_t i = 0; i < across; ++i) {
+        V sum{};
+        for (int64_t l = 0; l < Down; ++l)
+          for (int64_t k = 0; k < Across; ++k)
+            sum = sum + converted<V>(x[k + l * Across]) * converted<V>(y[i + k + (j + l) * (across + Across - 1)]);
+        z[i + j * across] = converted<typename types_of<K>::element>(sum);
+      }
+  };
+  const auto size_of = [](int64_t m, int64_t n) {
+    return std::to_string(m) + (Down == 1 ? "" : " x " + std::to_string(n));
+  };
+  bench::row(std::string("correlation ") + names[K], size_of(Across, Down) + " on " + size_of(across, down),
+      bench::side_by_side([&] { (Down == 1 ? direct_1d : direct_nd)[K](a.p); }, plain_loop), a.flops,
+      bench::unit::flops, bench::peak<V>());
 }
-
-template<kind K> void one_axis() {
-  arrays<K> a({64}, {100'000 + 63});
-  const auto [direct, plain] = bench::side_by_side(
-      [&] { direct_1d[K](a.p); }, [&] { plain_loop(a.x.data(), 64, a.y.data(), a.z.data(), int64_t(a.z.size())); });
-  const double peak = bench::peak<typename types_of<K>::value>();
-  bench::row(std::string("correlation ") + names[K], "64 by 100,000", direct, a.flops, bench::unit::flops, peak);
-  bench::row("a plain loop", "", plain, a.flops, bench::unit::flops, peak);
-}
-template<kind K> void plane() {
-  arrays<K> a({15, 15}, {512, 512});
-  bench::row(std::string("correlation ") + names[K], "15 x 15 on 512 x 512", bench::seconds([&] { direct_nd[K](a.p); }),
-      a.flops, bench::unit::flops, bench::peak<typename types_of<K>::value>());
+template<int Across, int Down> void correlations(int64_t across, int64_t down) {
+  correlation<kind_d, Across, Down>(across, down), correlation<kind_sd, Across, Down>(across, down);
+  correlation<kind_s, Across, Down>(across, down), correlation<kind_z, Across, Down>(across, down);
+  correlation<kind_cz, Across, Down>(across, down), correlation<kind_c, Across, Down>(across, down);
 }
 
 std::string times(double a, double b) {
@@ -65,9 +71,8 @@ std::string times(double a, double b) {
 }  // namespace
 
 BENCH(convolution_direct) {
-  one_axis<kind_d>(), one_axis<kind_sd>(), one_axis<kind_s>(), one_axis<kind_z>(), one_axis<kind_cz>(),
-      one_axis<kind_c>();
-  plane<kind_d>(), plane<kind_sd>(), plane<kind_s>(), plane<kind_z>(), plane<kind_cz>(), plane<kind_c>();
+  correlations<3, 1>(1000, 1), correlations<64, 1>(100'000, 1);
+  correlations<3, 3>(500, 500), correlations<15, 15>(500, 500);
 }
 
 BENCH(convolution_transforms) {

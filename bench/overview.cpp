@@ -13,6 +13,7 @@
 #include "qor_graph.h"
 #include "qor_lapack_cholesky.h"
 #include "qor_lapack_lu.h"
+#include "qor_pde.h"
 #include "qor_spblas_csr.h"
 #include "qor_trans.h"
 #include "sparse_matrices.h"
@@ -229,6 +230,21 @@ void convolution() {
   }
 }
 
+void poisson() {
+  const int64_t n = 1000;
+  std::vector<double> f((n + 1) * (n + 1)), side(n + 1), reals(5 * n + 16);
+  int64_t integers[pde_ipar::entries] = {}, stat;
+  dft_descriptor* handle = nullptr;
+  qor_pdepl_ry4_d_init_helmholtz_2d(&zero, &one, &zero, &one, &n, &n, "DDDD", &one, integers, reals.data(), &stat);
+  const auto run = [&](auto call) {
+    call(f.data(), side.data(), side.data(), side.data(), side.data(), &handle, integers, reals.data(), &stat);
+  };
+  run(qor_pdepl_ry4_d_commit_helmholtz_2d);
+  row("Poisson solver", "1000 x 1000", seconds([&] { run(qor_pdepl_ry4_d_helmholtz_2d); }), 8. * double(f.size()),
+      unit::bytes, machine().copy);
+  qor_pdepl_ry4_free_helmholtz_2d(&handle, integers, &stat);
+}
+
 void sparse_matrices() {
   for (const auto& a : {grid<double, int64_t>(10'000), band<double, int64_t>(10'000'000)}) {
     const int64_t first = 1, rows = a.rows, n = 8;
@@ -294,5 +310,6 @@ BENCH(overview) {
   transposition();
   transforms();
   convolution();
+  poisson();
   sparse_matrices();
 }

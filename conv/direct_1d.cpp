@@ -1,5 +1,6 @@
 // Direct sums along one axis. Four outputs go abreast over what their overlaps have in common; the rest of each, before
 // and behind, joins by itself.
+#include "numeric/caches.h"
 #include "sums.h"
 
 namespace qor::conv {
@@ -67,7 +68,7 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   };
 
   // Short filters: neighbouring outputs fill registers where they meet all of x.
-  constexpr int longest = 16, registers = 4, many = registers * lanes_per_register<V>;
+  constexpr int longest = border(16, 4), registers = 4, many = registers * lanes_per_register<V>;
   static_assert(many % 4 == 0);
   const int64_t whole_from = -p.start[0];
   const int64_t whole_to = Unit && step == 1 && nx <= longest ? std::min(nz, whole_from + ny - nx + 1) : 0;
