@@ -202,6 +202,17 @@ TEST(UnevenBox, ReturnsLinearSolutionsUnderAllConditionsInBothLayouts) {
         }
 }
 
+// Eigenvalues of the coarse direction are tiny beside the 2 of the systems' diagonal.
+TEST(Rectangle, KeepsItsDigitsWhereTheLastDirectionIsFiner) {
+  for (const char* conditions : {"DDDD", "DNDN", "NNDD", "PPND"}) {
+    linear_problem<float> p(scheme::rectangle, conditions, {16, 2000, 0}, 0.7);
+    p.fill();
+    ASSERT_EQ(p.commit(), 0);
+    ASSERT_EQ(p.solve(), 0);
+    EXPECT_LE(p.error(), 2e-4) << conditions;
+  }
+}
+
 // Without a fixed value and without q the solution comes back with mean zero.
 template<class R> void expect_singular(scheme what, const std::string& conditions) {
   linear_problem<R> p(what, conditions, {8, 6, 4}, 0);
