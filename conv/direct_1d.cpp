@@ -71,7 +71,7 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   constexpr int longest = border(16, 4), registers = 4, many = registers * lanes_per_register<V>;
   static_assert(many % 4 == 0);
   const int64_t whole_from = -p.start[0];
-  const int64_t whole_to = Unit && step == 1 && nx <= longest ? std::min(nz, whole_from + ny - nx + 1) : 0;
+  const int64_t whole_to = Unit && step == 1 && nx <= longest ? std::min(nz, whole_from + ny - nx + 1) : whole_from;
   factor<V> taps[longest];
   if (whole_from < whole_to)
     for (int64_t j = 0; j < nx; ++j) taps[j] = factor<V>(converted<V>(x[j]));
