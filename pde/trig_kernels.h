@@ -180,7 +180,9 @@ inline constexpr int32_t zero_divisor = INT32_MIN;   // no status of a DFT
 // x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), k = 0 .. n-1.
 template<class R>
 int32_t forward_staggered_cosine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
-  const R middle = 2 * x[n - 1];
+  // In single precision the last term goes by itself. A large one, as at a fixed side, would give large values that
+  // cancel again, and quotients of what they leave.
+  const R last = sizeof(R) == 4 ? std::exchange(x[n - 1], 0) : 0, middle = 2 * x[n - 1];
   form_pairs<true>(x, n, table.turn);
   if (n % 2 == 0) x[1] = middle;
   if (const int32_t status = dft_backward(handle, x)) return status;
@@ -191,6 +193,13 @@ int32_t forward_staggered_cosine(R* x, int64_t n, dft_descriptor** handle, const
       }))
     return zero_divisor;
   if (n % 2) x[n / 2] = centre;
+  if (last != 0) {
+    for (int64_t k = 0; k < n / 2; ++k) {
+      const R part = (k % 2 ? -2 : 2) * last * table.half[k];
+      x[k] += part, x[n - 1 - k] += n % 2 ? part : -part;
+    }
+    if (n % 2) x[n / 2] += (n / 2 % 2 ? -2 : 2) * last;
+  }
   return 0;
 }
 

@@ -202,15 +202,17 @@ TEST(UnevenBox, ReturnsLinearSolutionsUnderAllConditionsInBothLayouts) {
         }
 }
 
-// Eigenvalues of the coarse direction are tiny beside the 2 of the systems' diagonal.
-TEST(Rectangle, KeepsItsDigitsWhereTheLastDirectionIsFiner) {
-  for (const char* conditions : {"DDDD", "DNDN", "NNDD", "PPND"}) {
-    linear_problem<float> p(scheme::rectangle, conditions, {16, 2000, 0}, 0.7);
-    p.fill();
-    ASSERT_EQ(p.commit(), 0);
-    ASSERT_EQ(p.solve(), 0);
-    EXPECT_LE(p.error(), 2e-4) << conditions;
-  }
+// Fine steps in one direction: values at the sides count millions of times as much as f, or eigenvalues are tiny beside
+// the 2 of the systems' diagonal.
+TEST(Rectangle, KeepsItsDigitsWhereOneDirectionIsFiner) {
+  for (const auto& n : {std::array<int64_t, 3>{2000, 16}, {1999, 16}, {16, 2000}})
+    for (const char* conditions : {"DDDD", "DNDN", "NDDD", "NNDD", "PPND"}) {
+      linear_problem<float> p(scheme::rectangle, conditions, n, 0.7);
+      p.fill();
+      ASSERT_EQ(p.commit(), 0);
+      ASSERT_EQ(p.solve(), 0);
+      EXPECT_LE(p.error(), 3e-4) << p.name();
+    }
 }
 
 // Without a fixed value and without q the solution comes back with mean zero.
@@ -290,6 +292,24 @@ TEST(Commit, RefusesWhatItCannotSolveInAFixedOrder) {
   expect_refusals(scheme::box,
       {{set(14, 0), "33:0", -100}, {set(5, 64), "83:64", -100}, {set(11, 3), "111:3", -100},
           {set(10, 0), "1196:0,2", -100}, {set_real(2, -1), "74:-1", -100}, {set_real(3, -2), "171:-2", 1}});
+}
+
+// Circles take transforms of half their length, which need two intervals. Single boxes name some of them otherwise.
+TEST(Commit, RefusesCirclesThatAreTooShort) {
+  const auto expect = [](auto&& p, const char* message) {
+    p.fill();
+    core::qor_test_messages();
+    ::testing::internal::CaptureStdout();
+    EXPECT_EQ(p.commit(), -1000) << message;
+    ::testing::internal::GetCapturedStdout();
+    const std::string messages = core::qor_test_messages();
+    EXPECT_NE(messages.find(message), std::string::npos) << messages;
+  };
+  expect(linear_problem<double>(scheme::rectangle, "PPDD", {3, 8, 0}, 1), "141 142:0");
+  expect(linear_problem<double>(scheme::box, "DDPPDD", {8, 3, 8}, 1), "141 142:0");
+  expect(linear_problem<float>(scheme::box, "PPDDDD", {3, 8, 8}, 1), "129 130:0");
+  expect(linear_problem<float>(scheme::box, "DDPPDD", {8, 3, 8}, 1), "133 134:0");
+  expect(linear_problem<float>(scheme::uneven_box, "DDDDPP", {8, 8, 3}, 1), "133 134:0");
 }
 
 TEST(Commit, SkipsTheStepsOfItsStage) {
@@ -390,12 +410,12 @@ TEST(Solve, ReportsMissingMemoryAndWrongStates) {
   EXPECT_TRUE(same(p.f, committed));
   EXPECT_EQ(p.solve(), -10000);
   p.ipar[0] = 0;
-  p.ipar[8] = p.ipar[9] = 2, p.ipar[8] = 1;          // a pair that no commit lets through
+  p.ipar[8] = p.ipar[9] = 2, p.ipar[8] = 1;  // a pair that no commit lets through
   EXPECT_EQ(p.solve(), -100);
   EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
   qor_pdepl_ry4_free_helmholtz_3d(p.handles, p.handles + 1, p.ipar, &p.stat);
   p.ipar[8] = p.ipar[9] = 1;
-  EXPECT_EQ(p.solve(), -100);                        // nothing is left to transform with
+  EXPECT_EQ(p.solve(), -100);  // nothing is left to transform with
 }
 
 TEST(Solve, FailsWhereAnyMemoryIsRefused) {

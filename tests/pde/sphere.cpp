@@ -157,6 +157,15 @@ TEST(Sphere, TakesLengthsThatAreStoredAgain) {
   EXPECT_TRUE(same(p.dpar, tables));
 }
 
+TEST(Sphere, RefusesPolesThatAreNeitherFreeNorFixed) {
+  sphere_problem<double> p(whole[0], 8, 2);
+  p.ipar[pde_ipar::errors] = 0;
+  p.fill();
+  ASSERT_EQ(p.commit(), 0);
+  p.ipar[pde_ipar::kind] = 3;
+  EXPECT_EQ(p.solve(), -100);
+}
+
 TEST(Sphere, RefusesWhatItCannotSolve) {
   struct {
     void (*spoil)(int64_t* ipar, double* dpar);
