@@ -13,9 +13,9 @@
 //     convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
 //     z[m] = c[start + m decimation]                                     for each axis, axis 0 first
 //
-// The direct method promises its order of additions. It is also the faster one while the smaller operand has up to some
-// 30 elements on one axis, 10 x 10 in planes, 5 x 5 x 5 in boxes. Beyond that take any other method: transforms, whose
-// time hardly grows with that operand.
+// The direct method promises its order of additions, and is the faster one while the smaller operand has up to
+// some 30 elements on one axis, 10 x 10 in planes, 5 x 5 x 5 in boxes. Beyond that take any other value:
+// transforms, whose time hardly grows with that operand.
 //
 // Shapes, strides, start and decimation are arrays with an entry for each axis; strides count elements, null stands
 // for dense. A negative stride runs backwards from the far end of the storage. A run that fails makes its task
@@ -29,7 +29,7 @@ enum conv_status : int32_t {
   conv_ok = 0,
   conv_no_task_memory = -4,
   conv_null_argument = -5,
-  conv_no_such_precision = -2000,  // one axis of double data in single precision
+  conv_no_such_precision = -2000,   // one axis of double data in single precision
   conv_no_memory = -2001,
   conv_unknown_edit = -2211,
   conv_fixed_parameter = -2212,
@@ -37,7 +37,7 @@ enum conv_status : int32_t {
   conv_release_hook_failed = -2240,
   conv_bad_rank = -2301,
   conv_bad_start = -2302,
-  conv_bad_decimation = -2303,  // or a window that ends behind the result
+  conv_bad_decimation = -2303,      // or a window that ends behind the result
   conv_bad_x_shape = -2311,
   conv_bad_y_shape = -2312,
   conv_bad_z_shape = -2313,
@@ -68,21 +68,21 @@ inline constexpr int conv_most_axes = 7;
 // Made and released here, kept by the core, which writes some fields itself: the layout is fixed.
 struct conv_task {
   char gap0[8];
-  int32_t status;  // not 0: the task has failed, and stays so
+  int32_t status;                                   // not 0: the task has failed, and stays so
   char gap12[12];
   int32_t job, creation_word, method, auxiliary_word;
-  const int32_t *start, *decimation;  // null, or the arrays below
+  const int32_t *start, *decimation;                // null, or the arrays below
   int32_t data_kind, precision, internal_precision, rank;
   const int32_t *xshape, *yshape, *zshape, *xstride;
   char gap104[16];
-  const void* x;  // of tasks that keep their first operand
+  const void* x;                                    // of tasks that keep their first operand
   char gap128[16];
   int32_t start_array[conv_most_axes], decimation_array[conv_most_axes];
   int32_t xshape_array[conv_most_axes], yshape_array[conv_most_axes], zshape_array[conv_most_axes];
   int32_t xstride_array[conv_most_axes];
   char gap312[56];
   int32_t committed;
-  void* extension_data;  // from qor_serv_malloc; the core attaches it, with its hooks
+  void* extension_data;                             // from qor_serv_malloc; the core attaches it, with its hooks
   int32_t (*release_hook)(conv_task*, void* extension_data);
   int32_t (*copy_hook)(conv_task* copy, void** extension_data_of_copy);
 };

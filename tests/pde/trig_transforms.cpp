@@ -185,6 +185,13 @@ TEST(TrigTransform, StopsAtMisuseAndAtZerosInItsTables) {
   EXPECT_EQ(t.forward(), 0);
   t.dpar[8 + 2] = 0;                                 // the first divisor
   EXPECT_EQ(t.forward(), -200);
+  transform<float> twice(8, 4);
+  twice.ipar[1] = 0;
+  EXPECT_EQ(twice.commit(), 0);
+  twice.dpar[2 * 8 + 5] = 0;                         // the last one, though sums of this kind don't divide by it
+  EXPECT_EQ(twice.forward(), -200);
+  twice.ipar[6] = 0;
+  EXPECT_EQ(twice.backward(), 0);
   t.ipar[6] = t.ipar[0] = 0;
   EXPECT_EQ(t.backward(), 0);
   EXPECT_EQ(t.forward(), -10000);
