@@ -34,7 +34,9 @@ template<class I> i64 unite(const I* a, i64 na, const I* b, i64 nb, I* out) {
   i64 p = 0, q = 0, n = 0;
   while (p < na && q < nb) {
     const I x = a[p], y = b[q];
-    out[n++] = std::min(x, y), p += x <= y, q += y <= x;
+    out[n++] = std::min(x, y);
+    if (x == y) ++p, ++q;  // most often many in a row
+    else p += x < y, q += y < x;
   }
   return std::copy(b + q, b + nb, std::copy(a + p, a + na, out + n)) - out;
 }

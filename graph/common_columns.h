@@ -118,7 +118,8 @@ template<class I> inline QOR_INLINE i64 count_common(const I* a, i64 na, const I
   }
   while (p < na && q < nb) {
     const I x = a[p], y = b[q];
-    count += x == y, p += x <= y, q += y <= x;
+    if (x == y) ++count, ++p, ++q;  // most often many in a row, or hardly any
+    else p += x < y, q += y < x;
   }
   return count;
 }

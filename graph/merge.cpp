@@ -32,10 +32,17 @@ template<class E, class Combine> inline E combined(const E& a, const E& b, const
 
 template<class Fold, class V>
 void merge(i64 start, i64 end, i64 step, i32 count, const V* partials, V* output, const Fold& fold) {
+  constexpr i64 ahead = 2048 / sizeof(V);  // so many vectors from memory are more than a processor foresees
   if (count <= 0) return;
   i64 i = start;
-  for (; i + line<V>::size <= end; i += line<V>::size)
-    fold(line<V>(output + i), count, [&](i64 k) { return line<V>(partials + k * step + i); }).put(output + i);
+  for (; i + line<V>::size <= end; i += line<V>::size) {
+    const auto part = [&](i64 k) {
+      const V* const at = partials + k * step + i;
+      __builtin_prefetch(at + ahead);
+      return line<V>(at);
+    };
+    fold(line<V>(output + i), count, part).put(output + i);
+  }
   for (; i < end; ++i) output[i] = fold(output[i], count, [&](i64 k) { return partials[k * step + i]; });
 }
 

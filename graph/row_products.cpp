@@ -39,6 +39,15 @@ template<product P, class I, class V> struct row_terms {
   }
 };
 
+// value(0) .. value(3), cut as `to` cuts them: compilers make no register of four single cuts.
+using four_i32 = i32 __attribute__((vector_size(16)));
+template<class Value> inline four_i32 cut_four(const Value& value) {
+  if constexpr (sizeof(value(0)) == 4) return (four_i32)_mm_cvttps_epi32(f32x4{value(0), value(1), value(2), value(3)});
+  else
+    return (four_i32)_mm_unpacklo_epi64(
+        _mm_cvttpd_epi32(f64x2{value(0), value(1)}), _mm_cvttpd_epi32(f64x2{value(2), value(3)}));
+}
+
 template<product P, class Out, class I, class V>
 inline Out row_result(i64 n, const V* x, const V* values, const I* indices) {
   if constexpr (P.over == semiring::any_times)
@@ -56,8 +65,23 @@ inline Out row_result(i64 n, const V* x, const V* values, const I* indices) {
     }
     return sum;
   } else {
-    Out result = P.over == semiring::min_plus ? std::numeric_limits<Out>::max() : Out{};
-    for (i64 k = 0; k < n; ++k) result = joined<P>(result, P.matrix_values ? values[k] : V{}, x[indices[k]]);
+    constexpr bool least = P.over == semiring::min_plus;
+    Out result = least ? std::numeric_limits<Out>::max() : Out{};
+    i64 k = 0;
+    if constexpr (std::is_floating_point_v<V> && (least || P.matrix_values)) {
+      four_i32 results{result, result, result, result};
+      for (; k + 4 <= n; k += 4) {
+        const auto value = [=](int i) { return values[k + i]; };
+        const auto of_x = [=](int i) { return x[indices[k + i]]; };
+        if constexpr (!least) results += cut_four([=](int i) { return value(i) * of_x(i); });
+        else {
+          const four_i32 terms = P.matrix_values ? cut_four(value) + cut_four(of_x) : cut_four(of_x);
+          results = terms < results ? terms : results;
+        }
+      }
+      for (int i = 0; i < 4; ++i) result = least ? std::min(result, results[i]) : plus(result, results[i]);
+    }
+    for (; k < n; ++k) result = joined<P>(result, P.matrix_values ? values[k] : V{}, x[indices[k]]);
     return result;
   }
 }
