@@ -249,6 +249,20 @@ void getrs(const char* name, char trans, int64_t n, int64_t nrhs, const T* a, in
   }
 }
 
+// The largest |re| + |im| of at least a register of elements, 0 if all are NaN.
+template<class T> real_of<T> largest(int64_t n, const T* x) {
+  constexpr int64_t L = lanes_per_register<T>;
+  register_of<T> most{};
+  for (int64_t k = 0; k < n; k += L) {
+    auto size = absolute(load<register_of<T>>(x + std::min(k, n - L)));
+    if constexpr (is_complex<T>) size = size + swap_parts(size);
+    most = size > most ? size : most;
+  }
+  real_of<T> result = 0;
+  for (unsigned i = 0; i < 16 / sizeof result; ++i) result = std::max(result, most[i]);
+  return result;
+}
+
 // Both rows and columns change places. A pivot is never too small: it is replaced.
 template<class T> void getc2(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_t* jpiv, int64_t& info) {
   using R = real_of<T>;
@@ -263,9 +277,11 @@ template<class T> void getc2(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_
   for (int64_t i = 0; i < n - 1; ++i) {
     R most = 0;
     int64_t row = i, column = i;  // unless all are NaN, the last of the largest
-    for (int64_t j = i; j < n; ++j)
+    for (int64_t j = i; j < n; ++j) {
+      if (n - i >= 12 && largest(n - i, &at(i, j)) < most) continue;  // as in most columns
       for (int64_t k = i; k < n; ++k)
         if (const R size = abs1(at(k, j)); size >= most) most = size, row = k, column = j;
+    }
     if (i == 0) least = std::max(precision * most, small);
     if (row != i) swap(n, &at(row, 0), lda, &at(i, 0), lda);
     if (column != i) swap(n, &at(0, column), 1, &at(0, i), 1);

@@ -78,20 +78,32 @@ void rotate_rows(int64_t m, int64_t n, const real_of<T>* c, const real_of<T>* s,
   if constexpr (W > 1) columns.template operator()<1, 1>();
 }
 
+// A real factor for each element of a register.
+template<class T> inline register_of<T> factors_at(const real_of<T>* x) {
+  if constexpr (!is_complex<T>) return load<register_of<T>>(x);
+  else if constexpr (sizeof(T) == 8) return f32x4{x[0], x[0], x[1], x[1]};
+  else return broadcast(*x);
+}
+
 // (x, y) := (c x + s y, c y - s' x) for each pair, the vectors being walked from their first elements.
 template<class T>
 void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const real_of<T>* c, const T* s, int64_t incc) {
-  const auto rotate = [=](auto incx, auto incy, auto incc) {
-    for (int64_t i = 0; i < n; ++i) {
-      T &xi = x[i * incx], &yi = y[i * incy];
-      const T old = xi, other = yi, sine = s[i * incc];
-      const auto cosine = c[i * incc];
-      xi = cosine * old + sine * other;
-      yi = cosine * other - conj(sine) * old;
+  constexpr int L = lanes_per_register<T>;
+  using V = register_of<T>;
+  int64_t i = 0;
+  if (incx == 1 && incy == 1 && incc == 1)
+    for (; i + L <= n; i += L) {
+      const V old = load<V>(x + i), other = load<V>(y + i), cosine = factors_at<T>(c + i), sine = load<V>(s + i);
+      store(x + i, cosine * old + multiply<T>(sine, other));
+      store(y + i, cosine * other - multiply<T>(conj_register<T, true>(sine), old));
     }
-  };
-  constexpr std::integral_constant<int64_t, 1> one;
-  incx == 1 && incy == 1 && incc == 1 ? rotate(one, one, one) : rotate(incx, incy, incc);
+  for (; i < n; ++i) {
+    T &xi = x[i * incx], &yi = y[i * incy];
+    const T old = xi, other = yi, sine = s[i * incc];
+    const auto cosine = c[i * incc];
+    xi = cosine * old + sine * other;
+    yi = cosine * other - conj(sine) * old;
+  }
 }
 
 }  // namespace

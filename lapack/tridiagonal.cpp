@@ -4,6 +4,7 @@
 #include "numeric/work_array.h"
 #include "qor_lapack_tridiagonal.h"
 #include "scalars.h"
+#include "sweep.h"
 
 namespace qor::lapack {
 namespace {
@@ -123,11 +124,12 @@ void gtts2(int64_t itrans, int64_t n, int64_t nrhs, const general_factors<T>& of
 // U' D U or L D L', D being real.
 template<bool Upper, int Columns, class T, class Divided>
 void solve_definite(int64_t n, const T* e, const Divided& divided, T* b, int64_t ldb) {
-  for (int64_t i = 1; i < n; ++i)
-    in_columns<Columns>(b, ldb, [&](T* x) { x[i] = x[i] - x[i - 1] * conj_if<Upper>(e[i - 1]); });
-  in_columns<Columns>(b, ldb, [&](T* x) { x[n - 1] = divided(x[n - 1], n - 1); });
+  sweep<Columns, T> each{b, ldb};
+  each.begin(0);
+  for (int64_t i = 1; i < n; ++i) each(i, [&](T x, T above) { return x - above * conj_if<Upper>(e[i - 1]); });
+  each(n - 1, [&](T x, T) { return divided(x, n - 1); });
   for (int64_t i = n - 2; i >= 0; --i)
-    in_columns<Columns>(b, ldb, [&](T* x) { x[i] = divided(x[i], i) - x[i + 1] * conj_if<!Upper>(e[i]); });
+    each(i, [&](T x, T below) { return divided(x, i) - below * conj_if<!Upper>(e[i]); });
 }
 
 template<bool Upper, class T> void ptts2(int64_t n, int64_t nrhs, const real_of<T>* d, const T* e, T* b, int64_t ldb) {

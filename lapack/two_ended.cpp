@@ -5,6 +5,7 @@
 #include "qor_core.h"
 #include "qor_lapack_tridiagonal.h"
 #include "scalars.h"
+#include "sweep.h"
 
 namespace qor::lapack {
 namespace {
@@ -21,17 +22,13 @@ template<int Columns, class Factor, class T>
 int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int64_t ldb) {
   constexpr bool factors = !std::is_const_v<Factor>;
   const int64_t pairs = (n - 1) / 2, middle = n / 2;
-  T upper[Columns + 1], lower[Columns + 1];  // the last element of each end
-  const auto row = [=](int64_t i, int c) QOR_INLINE -> T& { return b[i + c * ldb]; };
-  const auto begin = [&](int64_t up, int64_t down) QOR_INLINE {
-    for (int c = 0; c < Columns; ++c) upper[c] = row(up, c), lower[c] = row(down, c);
-  };
+  sweep<Columns, T> upper{b, ldb}, lower{b, ldb};
   const auto step_down = [&](int64_t i) QOR_INLINE {
     if constexpr (factors) {
       if (!invert(d[i])) return false;
       dl[i] = dl[i] * d[i], d[i + 1] = d[i + 1] - dl[i] * du[i];
     }
-    for (int c = 0; c < Columns; ++c) row(i + 1, c) = upper[c] = row(i + 1, c) - dl[i] * upper[c];
+    upper(i + 1, [=](T x, T above) { return x - dl[i] * above; });
     return true;
   };
   const auto step_up = [&](int64_t i) QOR_INLINE {
@@ -39,14 +36,15 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
       if (!invert(d[i])) return false;
       dl[i - 1] = dl[i - 1] * d[i], d[i - 1] = d[i - 1] - dl[i - 1] * du[i - 1];
     }
-    for (int c = 0; c < Columns; ++c) {
-      row(i, c) = lower[c] = d[i] * lower[c];
-      row(i - 1, c) = lower[c] = row(i - 1, c) - du[i - 1] * lower[c];
-    }
+    lower(i, [=](T, T x) { return d[i] * x; });
+    lower(i - 1, [=](T x, T below) { return x - du[i - 1] * below; });
     return true;
   };
+  const auto finish = [&](int64_t i) QOR_INLINE {
+    upper(i, [=](T x, T below) { return d[i] * (x - du[i] * below); });
+  };
 
-  begin(0, n - 1);
+  upper.begin(0), lower.begin(n - 1);
   for (int64_t s = 0; s < pairs; ++s) {
     if (!step_down(s)) return s + 1;
     if (!step_up(n - 1 - s)) return n - s;
@@ -55,35 +53,22 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
   if constexpr (factors)
     if (!invert(d[middle])) return middle + 1;
 
-  const auto finish = [&](int64_t i, int c) QOR_INLINE {  // with the element below it
-    return d[i] * (row(i, c) - du[i] * upper[c]);
-  };
-  for (int c = 0; c < Columns; ++c) {
-    row(middle, c) = upper[c] = lower[c] = d[middle] * row(middle, c);
-    if (pairs < middle) row(pairs, c) = upper[c] = finish(pairs, c);
+  upper(middle, [=](T x, T) { return d[middle] * x; });
+  lower = upper;
+  if (pairs < middle) finish(pairs);
+  for (int64_t s = 0; s < pairs; ++s) {
+    const int64_t down = middle + s;
+    lower(down + 1, [=](T x, T above) { return x - dl[down] * above; });
+    finish(pairs - 1 - s);
   }
-  if constexpr (Columns > 0)
-    for (int64_t s = 0; s < pairs; ++s)
-      for (int c = 0; c < Columns; ++c) {
-        const int64_t down = middle + s, up = pairs - 1 - s;
-        row(down + 1, c) = lower[c] = row(down + 1, c) - dl[down] * lower[c];
-        row(up, c) = upper[c] = finish(up, c);
-      }
   return 0;
 }
 
 // Many columns hide the latency by themselves: three sweeps over all rows, one after the other.
 template<int Columns, class T> void by_sweeps(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
-  T last[Columns];
-  const auto each = [&](int64_t i, const auto& next) QOR_INLINE {
-#pragma GCC unroll 8
-    for (int c = 0; c < Columns; ++c) {
-      T& x = b[i + c * ldb];
-      x = last[c] = next(x, last[c]);
-    }
-  };
+  sweep<Columns, T> each{b, ldb};
   const auto sweep_down = [&](int64_t first, int64_t end) QOR_INLINE {
-    each(first, [](T x, T) { return x; });
+    each.begin(first);
     for (int64_t i = first; i < end; ++i) each(i + 1, [=](T x, T above) { return x - dl[i] * above; });
   };
   const int64_t middle = n / 2;
