@@ -1,4 +1,5 @@
 #include "bench.h"
+#include "qor_lapack_norms.h"
 #include "qor_lapack_panels.h"
 
 namespace qor {

@@ -3,12 +3,13 @@
 //
 //   // (1 2) times (1 1)' and (10 20) times (1 1)', side by side
 //   const double a[] = {1, 10, 2, 20}, b[] = {1, 1, 1, 1};
-//   double c[2];
+//   double c[qor::compact_size<double>(181, 1, 1, 2)];
 //   qor::qor_blas_ry4_xdgemm_compact(102, 111, 111, 1, 1, 2, 1, a, 1, b, 2, 0, c, 1, 181, 2);  // c = {3, 30}
 //
 // A pack holds W matrices; W scalars fill 16, 32 or 64 bytes for the formats 181, 182 and 183. An element is W scalars,
 // one a matrix; a complex one W real parts and then W imaginary parts. Elements lie by columns (layout 102) or by rows
-// (101) with a leading dimension of their own, that of the group; pack follows pack without a gap.
+// (101) with a leading dimension of their own, that of the group; pack follows pack without a gap. compact_size tells
+// what to reserve.
 //
 // Codes: transposition 111 none, 112 transposed, 113 conjugated too; side 141 left, 142 right; uplo 121 upper, 122
 // lower; diag 131 stored, 132 ones. Nobody checks them: that is the core's part.
@@ -21,6 +22,19 @@ namespace qor {
 // clang-format off
 #define FOR_ALL_COMPACT(X) X(s, float, float) X(d, double, double) X(c, cfloat, float) X(z, cdouble, double)
 // clang-format on
+
+template<class T> inline constexpr int64_t compact_parts = 1;  // scalars in an element of one matrix
+template<class R> inline constexpr int64_t compact_parts<complex_value<R>> = 2;
+
+// How many matrices of type T a pack holds; 0 for an unknown format.
+template<class T> constexpr int64_t compact_width(int32_t format) {
+  return format < 181 || format > 183 ? 0 : (16 << (format - 181)) * compact_parts<T> / int64_t(sizeof(T));
+}
+// Scalars that a group of nm matrices takes, whose columns (or rows, in layout 101) lie ld elements apart.
+template<class T> constexpr int64_t compact_size(int32_t format, int64_t ld, int64_t columns, int64_t nm) {
+  const int64_t known = compact_width<T>(format), width = known ? known : 1;
+  return (nm + width - 1) / width * width * ld * columns * compact_parts<T>;
+}
 
 // op(A), op(B) and C have m x k, k x n and m x n elements.
 #define QOR_GEMM_COMPACT(T, R)                                                                                  \

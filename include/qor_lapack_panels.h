@@ -1,9 +1,11 @@
-// What reductions to tridiagonal form do to a few columns of a symmetric or Hermitian matrix, norms, and copies of
-// triangles. Column-major, every argument by address.
+// What reductions to tridiagonal form do to a few columns of a symmetric or Hermitian matrix. Column-major, every
+// argument by address.
 //
-//   const int64_t m = 2, n = 2;
-//   const double a[] = {1, 3, -2, 4};
-//   const double norm = qor::qor_lapack_ps_ry4_xdlange("O", &m, &n, a, &m, std::array<double, 2>().data());  // 6
+//   const int64_t n = 2, k = 1, inc = 1;
+//   const double alpha = 1, x[] = {1, 2}, y[] = {3, 4};
+//   double a[4] = {};
+//   qor::qor_lapack_ps_ry4_dsyr2_nb("L", &n, &k, &alpha, x, &inc, y, &inc, a, &n);
+//   // the first column of x y' + y x': a = {6, 10, 0, 0}
 #pragma once
 #include "qor_types.h"
 
@@ -31,37 +33,5 @@ namespace qor {
 PANELS(s, float, sy) PANELS(d, double, sy) PANELS(c, cfloat, he) PANELS(z, cdouble, he)
 // clang-format on
 #undef PANELS
-
-// norm is M (the largest magnitude), O or 1, I, F or E, in either case; any other letter gives 0. work holds the sums
-// of the rows: m numbers for I of a general matrix, n for O, 1 and I of the others. Nothing else touches it. A NaN in
-// the matrix makes every norm NaN.
-#define NORMS(p, T, R)                                                                                \
-  QOR_EXPORT R qor_lapack_ps_ry4_x##p##lange(                                                         \
-      const char* norm, const int64_t* m, const int64_t* n, const T* a, const int64_t* lda, R* work); \
-  QOR_EXPORT R qor_lapack_ps_ry4_x##p##lansy(                                                         \
-      const char* norm, const char* uplo, const int64_t* n, const T* a, const int64_t* lda, R* work);
-#define HERMITIAN(p, T, R)                    \
-  QOR_EXPORT R qor_lapack_ps_ry4_x##p##lanhe( \
-      const char* norm, const char* uplo, const int64_t* n, const T* a, const int64_t* lda, R* work);
-// clang-format off
-NORMS(s, float, float) NORMS(d, double, double) NORMS(c, cfloat, float) NORMS(z, cdouble, double)
-HERMITIAN(c, cfloat, float) HERMITIAN(z, cdouble, double)
-// clang-format on
-#undef NORMS
-#undef HERMITIAN
-
-// beta times a triangle (uplo U or L; any other letter: nothing) plus alpha times that of an m by n matrix. The target
-// of lacpy2 is full, that of lacpy3 packed column after column. An old NaN stays, also with beta = 0.
-#define COPIES(p, T)                                                                                              \
-  QOR_EXPORT void qor_lapack_ps_ry4_##p##lacpy2(const char* uplo, const int64_t* m, const int64_t* n, const T* a, \
-      const int64_t* lda, const T* alpha, T* b, const int64_t* ldb, const T* beta);                               \
-  QOR_EXPORT void qor_lapack_ps_ry4_##p##lacpy3(const char* uplo, const int64_t* m, const int64_t* n, const T* a, \
-      const int64_t* lda, const T* alpha, T* ap, const T* beta);
-FOR_ALL(COPIES)
-#undef COPIES
-
-// A packed symmetric matrix += alpha x x', nothing conjugated.
-QOR_EXPORT void qor_lapack_ps_ry4_cspr(
-    const char* uplo, const int64_t* n, const cfloat* alpha, const cfloat* x, const int64_t* incx, cfloat* ap);
 
 }  // namespace qor

@@ -160,7 +160,7 @@ template<family F, triangle Stored, sum_order O, class T> int64_t factorize(int6
   return 0;
 }
 
-template<class T> void potrf(triangle stored, int64_t n, T* a, int64_t lda, int64_t& info) {
+template<class T> void factorize_tested(triangle stored, int64_t n, T* a, int64_t lda, int64_t& info) {
   constexpr int few = is_complex<T> ? 5 : 8;
   constexpr sum_order order = is_complex<T> ? running : alone<T>;
   const bool lower = stored == triangle::lower;
@@ -173,7 +173,7 @@ template<class T> void potrf(triangle stored, int64_t n, T* a, int64_t lda, int6
 // From this order on the sums of a row may be added in any order.
 template<class T> inline constexpr int64_t free_from = is_wide<T> ? 40 : std::is_same_v<T, float> ? INT64_MAX : 50;
 
-template<triangle Stored, class T> void potrf(int64_t n, T* a, int64_t lda, int64_t& info) {
+template<triangle Stored, class T> void factorize_reduced(int64_t n, T* a, int64_t lda, int64_t& info) {
   constexpr bool lower = Stored == triangle::lower;
   int64_t failed = 0;
   if constexpr (!is_complex<T>) {
@@ -184,7 +184,7 @@ template<triangle Stored, class T> void potrf(int64_t n, T* a, int64_t lda, int6
     }
   }
   if (lower || n < free_from<T>) failed = factorize<family::reduced, Stored, running>(n, a, lda);
-  else if constexpr (!lower) failed = factorize<family::reduced, Stored, alone<T>>(n, a, lda);
+  else if constexpr (!lower) failed = factorize<family::reduced, Stored, any_order<T>>(n, a, lda);
   if (!failed) return;
   info = failed;
   // Large double complex triangles show after a failure what the finished columns leave of all others.
@@ -206,13 +206,13 @@ namespace qor {
 #define CHOLESKY(p, T)                                                                                                \
   void qor_lapack_ps_ry4_##p##potrf_small(                                                                            \
       const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info) {                                  \
-    lapack::potrf(triangle_of(*uplo), *n, a, *lda, *info);                                                            \
+    lapack::factorize_tested(triangle_of(*uplo), *n, a, *lda, *info);                                                 \
   }                                                                                                                   \
   void qor_lapack_ps_ry4_##p##potrf_l_small(const char*, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
-    lapack::potrf<triangle::lower>(*n, a, *lda, *info);                                                               \
+    lapack::factorize_reduced<triangle::lower>(*n, a, *lda, *info);                                                   \
   }                                                                                                                   \
   void qor_lapack_ps_ry4_##p##potrf_u_small(const char*, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
-    lapack::potrf<triangle::upper>(*n, a, *lda, *info);                                                               \
+    lapack::factorize_reduced<triangle::upper>(*n, a, *lda, *info);                                                   \
   }
 FOR_ALL(CHOLESKY)
 

@@ -2,7 +2,7 @@
 // the largest magnitude or the sums of the rows.
 #include "numeric/options.h"
 #include "numeric/ordered_sum.h"
-#include "qor_lapack_panels.h"
+#include "qor_lapack_norms.h"
 #include "scalars.h"
 
 namespace qor::lapack {

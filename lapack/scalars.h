@@ -20,7 +20,8 @@ template<class R> using wider = std::conditional_t<std::is_same_v<R, float>, dou
 
 // x / pivot, as most eliminations round it.
 template<class T> inline T over(T x, T pivot) {
-  return quotient < sizeof(T) == 16 ? quotient_by::one_reciprocal : quotient_by::two_divisions > (x, pivot);
+  constexpr auto by = sizeof(T) == 16 ? quotient_by::one_reciprocal : quotient_by::two_divisions;
+  return quotient<by>(x, pivot);
 }
 
 // Quotients by a real number: products with its reciprocal, unless that overflows.

@@ -1,6 +1,6 @@
 // Sums of triangles: one matrix added to another, full or packed, and a packed symmetric matrix plus a product x x'.
 #include "blas/level2/passes.h"
-#include "qor_lapack_panels.h"
+#include "qor_lapack_norms.h"
 
 namespace qor::lapack {
 

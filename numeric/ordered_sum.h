@@ -29,6 +29,10 @@ struct sum_order {
   bool peel = false;  // single terms until an array stands on 16 bytes; all of them where no whole round would follow
 };
 
+// For sums that nobody promises an order for: four registers hide the latency of an addition. Tests compare them by
+// their error, so this is free to change.
+template<class T> inline constexpr sum_order any_order{lanes_per_register<T>, 4, 4 * lanes_per_register<T>};
+
 // Terms before `array` stands on 16 bytes; INT64_MAX if it never does. What terms with `peel` answer.
 template<class E> inline int64_t lead_of(const E* array) {
   const auto bytes = int64_t(-reinterpret_cast<uintptr_t>(array) % 16);

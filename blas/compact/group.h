@@ -2,6 +2,7 @@
 // neighbours, each from a matrix of its own. What is written for one matrix then computes several.
 #pragma once
 #include "numeric/registers.h"
+#include "qor_blas_compact.h"
 
 namespace qor::blas::compact {
 
@@ -33,12 +34,6 @@ template<class E> inline E one() {
   else return E{} + 1;
 }
 
-// Matrices in a pack; 0 for an unknown format.
-template<class T> constexpr int64_t pack_width(int32_t format) {
-  return format >= 181 && format <= 183 ? int64_t(16 / sizeof(real_of<T>)) << (format - 181) : 0;
-}
-template<class T> inline constexpr int64_t parts = is_complex<T> ? 2 : 1;
-
 // One register width of matrices, or one matrix, of one pack. Steps count scalars.
 template<class E> struct lanes_matrix {
   using R = parts_of<E>;
@@ -66,7 +61,7 @@ template<class E> struct strip {
 
   // Of a group by columns that stores `columns` of them, or by rows turned to columns.
   lanes_matrix<E> of(const parts_of<E>* group, int64_t ld, int64_t columns) const {
-    const int64_t element = width * parts<E>;
+    const int64_t element = width * compact_parts<E>;
     return {const_cast<parts_of<E>*>(group) + pack * ld * columns * element + lane, element, ld * element, width};
   }
 };
@@ -79,7 +74,7 @@ enum class packs {
 // work(strip<E>) for all strips of a group. In an unknown format each matrix is a pack for GEMM and TRSM, and E is T;
 // LAPACK finds no pack.
 template<class T, class Work> inline void for_each_strip(packs which, int32_t format, int64_t nm, const Work& work) {
-  const int64_t width = pack_width<T>(format);
+  const int64_t width = compact_width<T>(format);
   if (width) {
     const int64_t count = (which == packs::all ? nm + width - 1 : nm) / width;
     for (int64_t pack = 0; pack < count; ++pack)

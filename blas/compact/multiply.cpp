@@ -3,7 +3,6 @@
 
 #include "group.h"
 #include "numeric/ordered_sum.h"
-#include "qor_blas_compact.h"
 
 namespace qor::blas::compact {
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "group.h"
-#include "qor_blas_compact.h"
 
 namespace qor::blas::compact {
 namespace {
@@ -15,7 +14,7 @@ void move(
     int32_t layout, int64_t m, int64_t n, T* const* a, int64_t lda, R* ap, int64_t ldap, int32_t format, int64_t nm) {
   constexpr int64_t side = lanes_per_register<R>;
   const bool by_columns = layout == 102;
-  const int64_t lines = by_columns ? n : m, length = (by_columns ? m : n) * parts<T>;
+  const int64_t lines = by_columns ? n : m, length = (by_columns ? m : n) * compact_parts<T>;
 
   for_each_strip<T>(packs::all, format, nm, [&]<class E>(const strip<E>& at) {
     const int64_t first = at.pack * at.width + at.lane, given = std::clamp<int64_t>(nm - first, 0, side);
@@ -39,7 +38,7 @@ void move(
           (To == direction::pack ? element[lane] : matrix(lane)[k]) =
               To == direction::pack ? matrix(lane)[k] : element[lane];
         if (To == direction::pack)
-          for (int64_t lane = given; lane < side; ++lane) element[lane] = k == line * parts<T>;
+          for (int64_t lane = given; lane < side; ++lane) element[lane] = k == line * compact_parts<T>;
       }
     }
   });
@@ -47,10 +46,6 @@ void move(
 
 }  // namespace
 }  // namespace qor::blas::compact
-
-namespace qor::blas {
-
-}  // namespace qor::blas
 
 namespace qor {
 using namespace blas;

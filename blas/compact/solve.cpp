@@ -2,7 +2,6 @@
 // solves T X = B by rows, T a triangle.
 #include "group.h"
 #include "numeric/options.h"
-#include "qor_blas_compact.h"
 
 namespace qor::blas::compact {
 namespace {
@@ -88,9 +87,7 @@ template<class T, class R> void solve(QOR_TRSM_COMPACT(T, R)) {
 }  // namespace
 }  // namespace qor::blas::compact
 
-namespace qor::blas {
-
-}  // namespace qor::blas
+namespace qor::blas {}  // namespace qor::blas
 
 namespace qor {
 using namespace blas;

@@ -49,8 +49,8 @@ template<class E> inline lanes_matrix<E> work_at(const strip<E>& at, parts_of<E>
 
 // What work needs for n elements of a pack.
 template<class T> inline real_of<T> compact_work_size(int32_t format, int64_t n) {
-  const int64_t width = pack_width<T>(format);
-  return lapack::work_size<real_of<T>>((width ? width : -1) * parts<T> * n);
+  const int64_t width = compact_width<T>(format);
+  return lapack::work_size<real_of<T>>((width ? width : -1) * compact_parts<T> * n);
 }
 
 }  // namespace qor::lapack::compact

@@ -13,7 +13,7 @@ template<class T> void check(int32_t layout, int32_t format, int64_t nm) {
   inputs in;
   const int64_t m = 7, n = 5, k = 9;
   const T alpha = in.next<T>(), beta = in.next<T>();
-  const int64_t whole = (nm + compact_width<T>(format) - 1) / compact_width<T>(format) * compact_width<T>(format);
+  const int64_t width = std::max<int64_t>(compact_width<T>(format), 1), whole = (nm + width - 1) / width * width;
   const compact_group<T> a(in, layout, k, m, format, whole), b(in, layout, k, n, format, whole),
       c(in, layout, m, n, format, whole), t(in, layout, n, n, format, whole);
   const auto run = [&](const auto& multiply, const auto& solve, int64_t count) {

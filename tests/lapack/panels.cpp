@@ -1,4 +1,5 @@
 // Panels, norms and copies of triangles against the plain loops that say what they compute.
+#include "qor_lapack_norms.h"
 #include "qor_lapack_panels.h"
 
 #include "core/test_control.h"

@@ -1,13 +1,9 @@
 // A group of small matrices in the compact layout, addressed the slow way. What isn't an element of a matrix is NaN.
 #pragma once
+#include "qor_blas_compact.h"
 #include "values.h"
 
 namespace qor::test {
-
-// Matrices in a pack; in an unknown format each is alone.
-template<class T> int64_t compact_width(int32_t format) {
-  return format < 181 || format > 183 ? 1 : (16 << (format - 181)) / int64_t(sizeof(real_of<T>));
-}
 
 template<class T> struct compact_group {
   using R = real_of<T>;
@@ -20,7 +16,7 @@ template<class T> struct compact_group {
         m(m),
         n(n),
         ld((by_columns ? m : n) + gap),
-        width(compact_width<T>(format)),
+        width(std::max<int64_t>(compact_width<T>(format), 1)),  // in an unknown format each matrix is alone
         nm(nm),
         storage(packs() * pack_size() + 1, not_a_number<R>()) {}
   compact_group(inputs& in, int32_t layout, int64_t m, int64_t n, int32_t format, int64_t nm, int64_t gap = 1)
