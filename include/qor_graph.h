@@ -58,6 +58,11 @@ using i64 = int64_t;
 // the elements of x that belong to them. Only differences of positions count; values and indices begin with the range.
 #define GRAPH_PRODUCT_PARAMETERS(Out, R, I, V) \
   i64 start, i64 end, Out *y, const V *x, const V *values, const R *positions, const I *indices
+// plus_times  the sum of products
+// min_plus    the least sum of a value and its element of x: one step of shortest paths. An empty row gives the largest
+//             i32; sums wrap, so that who hasn't been reached yet stands at half of it
+// any_times   the product of one entry. Any may be chosen: rely on it where all are the same, or all are welcome
+//
 // _nomatval reads no value of the matrix: each counts as one, in min-plus as zero. _plus and _min at the end: results
 // join what y holds.
 #define GRAPH_ROW_PRODUCTS(X)                                                       \
@@ -87,7 +92,8 @@ using i64 = int64_t;
   GRAPH_TYPES(X, mxv_csc_any_times_i32, GRAPH_PRODUCT_PARAMETERS, i32)             \
   GRAPH_TYPES(X, mxv_csc_any_times_i32_nomatval, GRAPH_PRODUCT_PARAMETERS, i32)
 
-// The elements start .. end-1 of `count` vectors, `step` elements apart, join those of the output.
+// The elements start .. end-1 of `count` vectors, `step` elements apart, join those of the output. merge_any keeps one
+// that isn't zero, if there is any.
 #define GRAPH_MERGE_PARAMETERS(Out, R, I, V) i64 start, i64 end, i64 step, i32 count, const V *partials, V *output
 #define GRAPH_MERGES(X)                                  \
   GRAPH_TYPES(X, merge_any, GRAPH_MERGE_PARAMETERS, i64) \

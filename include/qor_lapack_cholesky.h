@@ -1,6 +1,7 @@
 // Factorizations of small symmetric and Hermitian matrices in place, one triangle of them. Everything is passed by
 // address; matrices stand by columns. The other triangle is never read or written, nor do imaginary parts of a
-// Hermitian diagonal count.
+// Hermitian diagonal count. Small are matrices that fit into the second cache, up to order 500 or so: larger ones are
+// computed, too, but gain by blocks.
 //
 //   const int64_t n = 2;
 //   int64_t info;

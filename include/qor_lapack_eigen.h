@@ -1,4 +1,5 @@
-// Eigenvalues and eigenvectors of a small real matrix that isn't symmetric.
+// Eigenvalues and eigenvectors of a small real matrix that isn't symmetric: one that fits into the first cache, up to
+// order 60 or so. Larger ones are computed, too.
 //
 //   const int64_t n = 2, lwork = 6;
 //   int64_t info;

@@ -1,6 +1,7 @@
 // LU factorizations of small general matrices, solves and inverses. Everything is passed by address; matrices stand by
 // columns. U lies on and above the diagonal, the multipliers of the unit lower triangle L below it. Pivots count from
-// 1: at step i, row i changed places with row ipiv(i).
+// 1: at step i, row i changed places with row ipiv(i). Small are matrices that fit into the second cache, up to order
+// 500 or so: larger ones are computed, too, but gain by blocks.
 //
 //   const int64_t n = 2, nrhs = 1;
 //   int64_t pivots[2], info;

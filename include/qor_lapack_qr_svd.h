@@ -1,4 +1,6 @@
 // QR factorization and singular values of small matrices. Everything is passed by address; matrices stand by columns.
+// Small are matrices that fit into the second cache, up to order 500 or so; for singular values, which take some ten
+// sweeps of 12 n^3 operations, orders of some dozens. Larger ones are computed, too.
 //
 //   const int64_t m = 2, n = 1;
 //   int64_t info;
