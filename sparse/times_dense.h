@@ -22,22 +22,22 @@ Int multiply_dense_rows(int64_t start, int64_t end, int64_t n, const T& alpha, c
   if (start >= end) return 0;
   if (n <= 0) return std::is_same_v<T, float> && n == 0 ? 5 : 0;
   if (is_complex<T>) ldb = ldc = n;
-  const int64_t first = int64_t(rows_start[0]) - base;
-  const csr_matrix<T, Int> a{values + first, col_indx + first, rows_start, rows_start + 1};
-  b -= base * ldb;
+  const int64_t rows = end - start, first = int64_t(rows_start[start]) - base;
+  const csr_matrix<T, Int> a{values + first, col_indx + first, rows_start + start, rows_start + start + 1};
+  b -= base * ldb, c += start * ldc;
   const auto multiply = [&](int64_t from, int64_t to) {
     spblas::rows_times_dense_rows(from, to, n, alpha, a, b, ldb, beta, c, ldc);
   };
   if constexpr (std::is_same_v<T, cfloat> && sizeof(Int) == 8)
     if (n == 32 && lead_of(c) == 1) {
-      for (int64_t r = start; r < end; ++r) {
+      for (int64_t r = 0; r < rows; ++r) {
         const T first_column = first_of_32<T, Int>(a[r], alpha, b, beta, c[r * n]);
         multiply(r, r + 1);
         c[r * n] = first_column;
       }
       return 0;
     }
-  multiply(start, end);
+  multiply(0, rows);
   return 0;
 }
 

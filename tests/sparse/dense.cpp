@@ -2,6 +2,7 @@
 #include "qor_sparse_dense.h"
 
 #include "awkward_matrix.h"
+#include "support/guarded_array.h"
 #include "support/naive_sum.h"
 
 namespace qor {
@@ -75,8 +76,9 @@ template<class T, class Int, class Kernel> void check_times_dense(const Kernel& 
             }
           }
         const bool ignored = packed;
+        const guarded_array<Int> begin({a.begin.begin() + first, a.begin.end()}, edge::first);  // no row before `first`
         EXPECT_EQ(
-            0, kernel(first, last, Int(n), as_scalar(alpha), a.value_array(), a.column_array(), a.begin.data(),
+            0, kernel(first, last, Int(n), as_scalar(alpha), a.value_array(), a.column_array(), begin.data() - first,
                    row_major ? nullptr : a.end.data(), row_major ? b.data() : b.data() - base, Int(ignored ? 999 : ldb),
                    storage.data() + offset, Int(ignored ? 999 : ldc), as_scalar(beta), base));
         EXPECT_TRUE(as_promised(storage, want)) << n << (row_major ? " columns by rows, " : " columns, ") << average;
