@@ -1,7 +1,9 @@
 // Matrix times vector on slices. A row adds up its entries, part after part, then its diagonal term; dot products run
 // over the finished rows of a slice.
 #pragma once
+#include "numeric/caches.h"
 #include "numeric/in_double.h"
+#include "numeric/work_array.h"
 #include "row_sum.h"
 #include "slices.h"
 #include "sparse_matrix.h"
@@ -31,8 +33,18 @@ void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_
   const bool clears = is_zero(beta);
   const T* own_x = x + first_slice * height;
   T dot_sum{};
-  const auto finish = [&](const T* total, int64_t from, int64_t rows) {
-    for (int64_t r = 0; r < rows; ++r) y[from + r] = clears ? alpha * total[r] : beta * y[from + r] + alpha * total[r];
+  const factor<T> by_alpha(alpha), by_beta(beta);
+  const auto sum_rows = [&](int64_t width, int64_t rows) {
+    const auto strip_of = [&]<int N>(int64_t r) {
+      using strip = short_line<T, N>;
+      typename strip::type sums{};
+      add_strip<N>(sums, values + r, columns + r, height, width, x);
+      sums = by_alpha * sums;
+      if (!clears) sums = by_beta * strip::template load_from<false>(y + r, 1) + sums;
+      strip::store_to(y + r, sums);
+    };
+    if (Height > 0 && rows == Height) strip_of.template operator()<std::max(Height, 1)>(0);
+    else each_strip(rows, strip_of);
   };
   const auto add_dot = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t rows) {
     dot_sum = sum_of<O, T>(rows, products<T>{own_x, y}, dot_sum);
@@ -45,60 +57,54 @@ void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_
   const auto width_of = [&](int64_t s) {
     return std::max<int64_t>((int64_t(slice_end[s]) - slice_start[s] + height - 1) / height, 0);
   };
-  const auto any_rows = [&](int64_t width, int64_t rows) {
-    for (int64_t from = 0; from < rows; from += rows_at_once) {
-      T total[rows_at_once] = {};
-      const int64_t now = std::min(rows_at_once, rows - from);
-      add_slice(values + from, columns + from, height, width, now, x, total);
-      finish(total, from, now);
-    }
-  };
-
   const int64_t full = end_slice - first_slice - (last_rows != 0);
-  for (int64_t s = 0; s < full; ++s) {
-    const int64_t width = width_of(s);
-    if constexpr (Height > 0) {
-      T total[Height] = {};
-      add_neighbours<Height>(values, columns, Height, width, x, total);
-      finish(total, 0, Height);
-      if (dot) add_dot(std::integral_constant<sum_order, sum_order{}>(), Height);
-    } else {
-      any_rows(width, height);
-      if (dot) add_dot_across(height);
-    }
+  const bool more = last_rows > 0 && last_rows <= height;
+  for (int64_t s = 0; s < full + more; ++s) {
+    const int64_t width = width_of(s), rows = s < full ? height : last_rows;
+    sum_rows(width, rows);
+    if (dot)
+      Height > 0 && s < full ? add_dot(std::integral_constant<sum_order, sum_order{}>(), height) : add_dot_across(rows);
     values += width * height, columns += width * height, y += height, own_x += height;
-  }
-  if (last_rows > 0 && last_rows <= height) {
-    any_rows(width_of(std::max<int64_t>(full, 0)), last_rows);
-    if (dot) add_dot_across(last_rows);
   }
   if (dot) *dot = dot_sum;
 }
 
-// y := the parts times x, or y + them; with `diag`, own_x diag joins last. after(rows, y, own_x, whether they are all)
-// follows each slice.
+// y := the parts times x, or y + them; with `diag`, own_x diag joins last. after(rows, y, own_x) follows each slice.
+// y may be x: a slice is stored when all its rows are summed. Without memory that holds for low ones only.
 template<class T, class Int, int Parts, class After>
 void multiply_slices(const slice_run& run, slice_set<T, Int> (&&parts)[Parts], const T* x, T* y, const T* own_x,
     const T* diag, bool adds, const After& after) {
-  const auto multiply = [&](int64_t s, int64_t rows) {
-    for (int64_t from = 0; from < rows; from += rows_at_once) {
-      T total[rows_at_once] = {};
-      const int64_t now = std::min(rows_at_once, rows - from);
-      if (adds) std::copy_n(y + from, now, total);
-      for (const auto& part : parts)
-        add_slice(part.values + from, part.columns + from, run.height, part.width(s), now, x, total);
-      if (diag)
-        for (int64_t r = 0; r < now; ++r) total[r] = total[r] + own_x[from + r] * diag[from + r];
-      std::copy_n(total, now, y + from);
+  constexpr int64_t low = border(512, 16);
+  const int64_t height = run.height, full = run.full(), count = full + (run.tail > 0);
+  const auto room = height > low ? take_scratch<T>(height) : nullptr;
+  const int64_t at_once = room ? height : low;
+  T few[low], *const total = room ? room.get() : few;
+  for (int64_t s = 0; s < count; ++s) {
+    const int64_t rows = s < full ? height : run.tail;
+    for (int64_t from = 0; from < rows; from += at_once) {
+      const int64_t now = std::min(at_once, rows - from);
+      T* const to = rows <= 8 ? y : total;
+      each_strip(now, [&]<int N>(int64_t r) QOR_INLINE {
+        using strip = short_line<T, N>;
+        const int64_t first = from + r;
+        typename strip::type sums{};
+        if (adds) sums = strip::template load_from<false>(y + first, 1);
+        for (const auto& part : parts)
+          add_strip<N>(sums, part.values + first, part.columns + first, height, part.width(s), x);
+        if (diag) {
+          const auto a = strip::template load_from<false>(own_x + first, 1),
+                     b = strip::template load_from<false>(diag + first, 1);
+          sums = sums + a.each([&](int i) { return multiply<T>(a.part[i], b.part[i]); });
+        }
+        strip::store_to(to + r, sums);
+      });
+      if (to != y) std::copy_n(total, now, y + from);
     }
     after(rows, y, own_x);
-    for (auto& part : parts) part.skip(part.width(s) * run.height);
+    for (auto& part : parts) part.skip(part.width(s) * height);
     y += rows;
     if (diag) own_x += rows, diag += rows;
-  };
-  const int64_t full = run.full();
-  for (int64_t s = 0; s < full; ++s) multiply(s, run.height);
-  if (run.tail > 0) multiply(full, run.tail);
+  }
 }
 template<class T, class Int, int Parts>
 void multiply_slices(const slice_run& run, slice_set<T, Int> (&&parts)[Parts], const T* x, T* y,

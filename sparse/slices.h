@@ -3,12 +3,22 @@
 #pragma once
 #include <algorithm>
 
+#include "block_rows.h"
+#include "numeric/block_lines.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
 namespace qor::sparse {
 
 inline constexpr int64_t rows_at_once = 32;
+
+template<class T, class Int> inline register_of<T> gathered_up_to(const T* x, const Int* at, int count) {
+  constexpr int L = lanes_per_register<T>;
+  if (count == L) return gathered<L>(x, at);
+  if constexpr (L == 4)
+    if (count > 1) return f32x4{x[at[0]], x[at[1]], count > 2 ? x[at[2]] : 0};
+  return load_one(x + at[0]);
+}
 
 struct slice_run {                            // what one call gets
   int64_t height, count, tail;                // the last slice has `tail` rows, if that is above 0
@@ -26,35 +36,37 @@ template<class T, class Int> struct slice_set {
   void skip(int64_t entries) { columns += entries, values += entries; }
 };
 
-// total[i] += the products of row i, for Rows neighbours in a slice; or -=.
-template<int Rows, bool Taken = false, class T, class Int>
-inline void add_neighbours(const T* values, const Int* columns, int64_t height, int64_t width, const T* x, T* total) {
-  constexpr int L = std::min(Rows, lanes_per_register<T>), registers = Rows / L;
-  using V = lanes<T, L>;
-  V sums[registers];
-  for (int i = 0; i < registers; ++i) sums[i] = load<V>(total + i * L);
-  for (int64_t j = 0; j < width; ++j, values += height, columns += height)
-#pragma GCC unroll 8
-    for (int i = 0; i < registers; ++i) {
-      const V v = load<V>(values + i * L), w = gathered<L>(x, columns + i * L);
-      V product;
-      if constexpr (L == lanes_per_register<T>) product = multiply<T>(v, w);
-      else if constexpr (!is_complex<T>) product = v * w;
-      else set_lane<T, 1>(product, 0, lane<T, 1>(v, 0) * lane<T, 1>(w, 0));
-      sums[i] = Taken ? sums[i] - product : sums[i] + product;
-    }
-  for (int i = 0; i < registers; ++i) store(total + i * L, sums[i]);
-}
-// The same for any number of rows.
-template<bool Taken = false, class T, class Int>
-__attribute__((noinline)) void add_slice(
-    const T* values, const Int* columns, int64_t height, int64_t width, int64_t rows, const T* x, T* total) {
+// body<N>(r) for the rows r .. r+N-1 of a slice: eight, as the core builds them, then what is left.
+template<class Body> inline QOR_INLINE void each_strip(int64_t rows, const Body& body) {
   int64_t r = 0;
-  const auto go = [&](auto neighbours) {
-    for (; r + neighbours <= rows; r += neighbours)
-      add_neighbours<neighbours, Taken>(values + r, columns + r, height, width, x, total + r);
-  };
-  go(std::integral_constant<int, 8>()), go(std::integral_constant<int, 4>()), go(std::integral_constant<int, 1>());
+  for (; r + 8 <= rows; r += 8) body.template operator()<8>(r);
+  [&]<int... Less>(std::integer_sequence<int, Less...>) QOR_INLINE {
+    (void)((rows - r == Less + 1 && (body.template operator()<Less + 1>(r), true)) || ...);
+  }(std::make_integer_sequence<int, 7>());
+}
+
+// sums += the products of N neighbouring rows with x; or -=.
+template<int N, bool Taken = false, class T, class Int>
+inline void add_strip(typename short_line<T, N>::type& sums, const T* values, const Int* columns, int64_t height,
+    int64_t width, const T* x) {
+  constexpr int L = lanes_per_register<T>;
+  for (; width > 0; --width, values += height, columns += height)
+#pragma GCC unroll 8
+    for (int i = 0; i < sums.registers; ++i) {
+      const int count = std::min(N - i * L, L);
+      const auto product = multiply<T>(load_up_to(values + i * L, count), gathered_up_to(x, columns + i * L, count));
+      sums.part[i] = Taken ? sums.part[i] - product : sums.part[i] + product;
+    }
+}
+// The same for any number of rows, with their sums in memory.
+template<bool Taken = false, class T, class Int>
+void add_slice(const T* values, const Int* columns, int64_t height, int64_t width, int64_t rows, const T* x, T* total) {
+  each_strip(rows, [&]<int N>(int64_t r) {
+    using strip = short_line<T, N>;
+    auto sums = strip::template load_from<false>(total + r, 1);
+    add_strip<N, Taken>(sums, values + r, columns + r, height, width, x);
+    strip::store_to(total + r, sums);
+  });
 }
 
 }  // namespace qor::sparse

@@ -155,6 +155,14 @@ void check_products(const Fwd& fwd, const Bwd& bwd, const All& all, const Dot& d
       EXPECT_TRUE(same(in_two, want)) << rows << " rows, height " << height;
       EXPECT_TRUE(same(again, want)) << rows << " rows, height " << height;
       EXPECT_TRUE(same(got_dot, want_dot + start)) << rows << " rows, height " << height;
+
+      auto in_place = x, now = x;  // a slice meets the new values of those before it, but its own
+      all(Int(height), Int(count), Int(tail), upper.columns.get(), upper.values.get(), upper.starts.get(),
+          lower.columns.get(), lower.values.get(), lower.starts.get(), in_place.data(), in_place.data(),
+          in_place.data(), diag.data());
+      for (int64_t r = 0; r < rows; r += height)
+        std::copy_n(want_product(a, now, diag).begin() + r, std::min(height, rows - r), now.begin() + r);
+      EXPECT_TRUE(same(in_place, now)) << rows << " rows, height " << height;
     }
 }
 TEST(SparseSlices, Products) {
