@@ -35,6 +35,15 @@ template<class T, class Int> constexpr sum_order line_order(const mv_case& c) {
   return narrow ? aligned(2, 4, leftover::one_by_one) : aligned(1, 4, leftover::second_round);
 }
 
+// y := beta y + alpha x
+template<class T> void add_multiple(int64_t n, const T& given_alpha, const T& given_beta, const T* x, T* y) {
+  const T alpha = given_alpha, beta = given_beta;
+  if (is_zero(beta))
+    for (int64_t i = 0; i < n; ++i) y[i] = alpha * x[i];
+  else
+    for (int64_t i = 0; i < n; ++i) y[i] = beta * y[i] + alpha * x[i];
+}
+
 template<class T, class Int> struct described_lines {
   int64_t first, last;
   const Int *begin, *end, *index;             // positions and indices count from the base; so do the next three
@@ -53,7 +62,7 @@ template<class T, class Int> struct described_lines {
     const T *values, *x;
     T* y;
     int64_t line;
-    T own_x;
+    T own_x;                                  // where a line spreads
     factor<T> own{own_x};
 
     int64_t terms_to_alignment() const { return lead_of(values); }
@@ -129,7 +138,7 @@ template<class T, class Int> struct described_lines {
   };
 
   template<mv_case C> void line(int64_t i, const Int* index, const T* values, int64_t size) const {
-    const entries<C> terms{index, values, x, y, i, x[i]};
+    const entries<C> terms{index, values, x, y, i, C.how == form::gather ? T{} : x[i]};
     if constexpr (C.how == form::scatter) {
       for (int64_t k = 0; k < size; ++k) terms.spread(k);
       if constexpr (C.unit) y[i] = y[i] + x[i];
@@ -152,13 +161,18 @@ template<class T, class Int> struct described_lines {
   }
 
   template<mv_case C> void run() const {
-    for (int64_t i = first; i < last; ++i) {
-      if constexpr (C.how == form::identity) y[i] = scaled_and(i, T(x[i] * alpha));
-      else {
-        const int64_t from = begin[i - base], size = std::max<int64_t>(end[i - base] - from, 0);
-        if constexpr (C.how == form::diagonal) diagonal_line<C>(i, index + from, values + from, size);
-        else line<C>(i, index + from, values + from, size);
-      }
+    if constexpr (C.how == form::identity) add_multiple(last - first, alpha, beta, x + first, y + first);
+    else {
+      const auto each_line = [](const described_lines& own) {
+        for (int64_t i = own.first; i < own.last; ++i) {
+          const int64_t from = own.begin[i - own.base], size = std::max<int64_t>(own.end[i - own.base] - from, 0);
+          if constexpr (C.how == form::diagonal)
+            own.template diagonal_line<C>(i, own.index + from, own.values + from, size);
+          else own.template line<C>(i, own.index + from, own.values + from, size);
+        }
+      };
+      if constexpr (C.how == form::scatter) each_line(*this);
+      else each_line(described_lines(*this));  // stores to y can't change a copy: alpha and beta stay in registers
     }
   }
 };

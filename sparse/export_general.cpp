@@ -56,13 +56,22 @@ void multiply_rows_and_dot(int64_t rows, const T& beta, const T& alpha, T* y, T&
   dot = ordered_sum<dot_order<T>, T>(std::max<int64_t>(rows, 0), aligned_products<T>{{own_x, y}});
 }
 
+template<class T, class Int> struct elements_of_row {
+  const T* x;
+  const Int* columns;
+  T one(int64_t k) const { return x[columns[k]]; }
+  template<int L> lanes<T, L> vector(int64_t k) const { return gathered<L>(x, columns + k); }
+};
 template<class T, class Int>
-void multiply_pattern_rows(
-    int64_t rows, const T& beta, const T& alpha, T* y, const T* x, const Int* rows_start, const Int* col_indx) {
-  constexpr sum_order order = sizeof(T) == 4 ? sum_order{4, 1, 4} : sum_order{1, 2, 2};
+void multiply_pattern_rows(int64_t rows, const T& given_beta, const T& given_alpha, T* y, const T* x,
+    const Int* rows_start, const Int* col_indx) {
+  constexpr sum_order order = sizeof(T) == 4   ? sum_order{4, 1, 4}
+                              : sizeof(T) == 8 ? sum_order{2, 1, 2}
+                                               : sum_order{1, 2, 2};
+  const T alpha = given_alpha, beta = given_beta;
   for (int64_t r = 0; r < rows; ++r) {
     const int64_t size = std::max<int64_t>(int64_t(rows_start[r + 1]) - rows_start[r], 0);
-    const T sum = alpha * ordered_sum<order, T>(size, [&](int64_t k) { return x[col_indx[k]]; });
+    const T sum = alpha * ordered_sum<order, T>(size, elements_of_row<T, Int>{x, col_indx});
     y[r] = is_zero(beta) ? sum : beta * y[r] + sum;
     col_indx += size;
   }

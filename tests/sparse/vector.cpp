@@ -4,6 +4,7 @@
 
 #include "awkward_matrix.h"
 #include "numeric/in_double.h"
+#include "support/guarded_array.h"
 #include "support/naive_sum.h"
 
 namespace qor {
@@ -186,6 +187,17 @@ TEST(SparseVector, EntriesThatDoNotCount) {
   y[2] = 7;
   qor_sparse_d_csr_mv_def_ker_i4_ry4(0, 1, 0, begin, end, columns, large, 1, 0, far, y, 11, &lower);
   EXPECT_TRUE(std::isnan(y[2]));
+}
+
+// Only columns name elements of x: a tall matrix has few.
+TEST(SparseVector, TallMatrices) {
+  const cdouble values[] = {{1, 0}, {2, 0}, {3, 0}}, one{1, 0};
+  const int32_t begin[] = {0, 1, 2, 3}, columns[] = {0, 0, 0};
+  const guarded_array<cdouble> x({{10, 0}}, edge::last);
+  cdouble y[3] = {};
+  const sparse_matrix_descr general{20, 40, 50};
+  qor_sparse_z_csr_mv_def_ker_i4_ry4(0, 3, 0, begin, begin + 1, columns, values, &one, y, x.data(), y, 10, &general);
+  EXPECT_TRUE(same<cdouble>({y, y + 3}, {{10, 0}, {20, 0}, {30, 0}}));
 }
 
 template<class T, class Int, class Scaled, class Sums> void check_merges(const Scaled& scaled, const Sums& sums) {
