@@ -21,6 +21,24 @@ template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, 
   else return f32x4{at[0], count > 1 ? at[stride] : 0, count > 2 ? at[2 * stride] : 0, count > 3 ? at[3 * stride] : 0};
 }
 
+// body<Count>(first) for n neighbours: all at once where their number is known (Whole), else Most times L together,
+// then half as many and so on.
+template<int Whole, int L, int Most, class Body> inline void in_groups(int64_t n, const Body& body, int64_t first = 0) {
+  if constexpr (Whole > 0) body.template operator()<Whole>(0);
+  else {
+    for (; first + Most * L <= n; first += Most * L) body.template operator()<Most * L>(first);
+    if constexpr (Most > 1) in_groups<0, L, Most / 2>(n, body, first);
+    else if constexpr (L > 1) {
+      const int64_t left = n - first;
+      if constexpr (L == 4) {
+        if (left == 3) body.template operator()<3>(first);
+        if (left == 2) body.template operator()<2>(first);
+      }
+      if (left == 1) body.template operator()<1>(first);
+    }
+  }
+}
+
 // A line of N values; the last register may have more lanes than that.
 template<class T, int N> struct short_line {
   static constexpr int L = lanes_per_register<T>;

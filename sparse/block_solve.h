@@ -2,7 +2,7 @@
 // it, by its factors or by a triangle of its own.
 #pragma once
 #include "block_rows.h"
-#include "blocks_times_vector.h"
+#include "block_sums.h"
 #include "numeric/lu_factors.h"
 #include "numeric/work_array.h"
 #include "qor_core_lapack.h"
@@ -27,33 +27,36 @@ template<class T> constexpr block_rule solve_rule(int size, bool by_columns, boo
   return {is_complex<T> ? in_turn : in_pairs, alpha_at::x, false};
 }
 
-// body<Size, ByColumns>(); size 0 for all that aren't compiled on their own.
+// body<Size, ByColumns>(); size 0 for all that aren't compiled on their own. Single values know no layout.
 template<int... Sizes, class T, class Int, class Body>
 void by_size_and_layout(const block_rows<T, Int>& a, const Body& body) {
   by_size<Sizes...>(a.size, [&](auto size) {
-    a.by_columns ? body.template operator()<size, true>() : body.template operator()<size, false>();
-  });
-}
-
-// own := own - the blocks first .. last-1 that are kept, each times its part of y. Some rows go through all blocks with
-// their sums in registers.
-template<int Size, bool ByColumns, bool Derived, class T, class Int, class Kept>
-void take_solved_blocks(
-    const block_rows<T, Int>& a, int64_t first, int64_t last, const T* y, T* own, const Kept& kept) {
-  constexpr block_rule rule = solve_rule<T>(Size, ByColumns, Derived);
-  const int64_t n = Size > 0 ? Size : a.size;
-  each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
-    using joined = joined_rows<rule, W, ByColumns, T, false, true>;
-    auto all = joined::load_from(own + r);
-    for (int64_t p = first; p < last; ++p)
-      if (const int64_t column = a.column(p); kept(column))
-        all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n);
-    joined::store_to(own + r, all);
+    if (size == 1 || a.by_columns) body.template operator()<size, true>();
+    else if constexpr (size != 1) body.template operator()<size, false>();
   });
 }
 
 template<class T> inline void scale(int64_t n, const T& alpha, const T* x, T* y) {
   for (int64_t k = 0; k < n; ++k) y[k] = alpha * x[k];
+}
+
+// own := alpha x - the blocks first .. last-1 that are kept, each times its part of y. Some rows go through all blocks
+// with their sums in registers.
+template<int Size, bool ByColumns, bool Derived, class T, class Int, class Kept>
+void take_solved_blocks(const block_rows<T, Int>& a, int64_t first, int64_t last, const T& alpha, const T* x,
+    const T* y, T* own, const Kept& kept) {
+  constexpr block_rule rule = solve_rule<T>(Size, ByColumns, Derived);
+  const int64_t n = Size > 0 ? Size : a.size;
+  each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
+    using joined = joined_rows<rule, W, ByColumns, T, false, true>;
+    T start[W];
+    scale(W, alpha, x + r, start);
+    auto all = joined::made_of(start);
+    for (int64_t p = first; p < last; ++p)
+      if (const int64_t column = a.column(p); kept(column))
+        all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n);
+    joined::store_to(own + r, all);
+  });
 }
 
 // What the optimizer has derived from the diagonal block of one row.
@@ -99,9 +102,8 @@ int64_t solve_block_row(bool unit, int64_t row, int64_t size, bool by_columns, c
     const int64_t n = Size > 0 ? Size : size;
     T few[std::max(Size, 1)];  // stored at once: the next row waits for them
     T* const own = Size > 0 ? few : y + row * n;
-    scale(n, alpha, x + row * n, own);
-    take_solved_blocks<Size, ByColumns, true>(
-        a, Lower ? bound : diagonal + stored, Lower ? diagonal : bound, y, own, [](int64_t) { return true; });
+    take_solved_blocks<Size, ByColumns, true>(a, Lower ? bound : diagonal + stored, Lower ? diagonal : bound, alpha,
+        x + row * n, y, own, [](int64_t) { return true; });
     if (!whole) {
       const T* const reciprocals = unit ? nullptr : derived_block<T>(record, row, n).reciprocals;
       solve_triangle_in_block<Lower, ByColumns>(n, a.block(Lower ? diagonal : diagonal + stored - 1), reciprocals, own);
@@ -149,9 +151,8 @@ int32_t solve_triangle_of_blocks(
     const int64_t row = uplo == 'U' ? rows - 1 - s : s;
     const auto [first, last] = a.row(row);
     T* const own = y + row * n;
-    scale(n, alpha, x + row * n, own);
     by_size_and_layout<5>(a, [&, first = first, last = last]<int Size, bool ByColumns>() {
-      take_solved_blocks<Size, ByColumns, false>(a, first, last, y, own,
+      take_solved_blocks<Size, ByColumns, false>(a, first, last, alpha, x + row * n, y, own,
           [&](int64_t column) { return (uplo == 'L' && column < row) || (uplo == 'U' && column > row); });
     });
     const T* diagonal = nullptr;

@@ -2,7 +2,7 @@
 // inverse of its diagonal block. All blocks are stored by rows.
 #pragma once
 #include "block_rows.h"
-#include "blocks_times_vector.h"
+#include "block_sums.h"
 #include "numeric/work_array.h"
 #include "qor_gemm_objects.h"
 #include "qor_sparse_bsr_solves.h"

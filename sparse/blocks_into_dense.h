@@ -16,8 +16,8 @@ template<class T> T* scaled_block_row(int64_t size, int64_t n, const T& beta, T*
 template<int Size, bool AlongValues, bool Across, class T>
 void add_scaled_product(const T* values, const T* lines, int64_t size, const T& alpha, T* c, int64_t ldc) {
   const int64_t n = Size > 0 ? Size : size;
-  by_lines<Size>(n, [&]<int Lines>(int64_t i) {
-    by_pieces<T, Size>(n, [&]<int W>(int64_t first) {
+  in_groups<Size, 1, 4>(n, [&]<int Lines>(int64_t i) {
+    in_groups<Size, lanes_per_register<T>, 2>(n, [&]<int W>(int64_t first) {
       using strip = short_line<T, W>;
       typename strip::type sums[Lines] = {};
       for (int64_t k = 0; k < n; ++k) {

@@ -7,33 +7,6 @@
 
 namespace qor::sparse {
 
-// body<W>(first) for n values of a line, as many together as fill some registers.
-template<class T, int Whole, int Registers = 2, class Body> inline void by_pieces(int64_t n, const Body& body) {
-  if constexpr (Whole > 0) body.template operator()<Whole>(0);
-  else {
-    constexpr int L = lanes_per_register<T>;
-    int64_t j = 0;
-    if constexpr (Registers > 2)
-      for (; j + Registers * L <= n; j += Registers * L) body.template operator()<Registers * L>(j);
-    for (; j + 2 * L <= n; j += 2 * L) body.template operator()<2 * L>(j);
-    if (j + L <= n) body.template operator()<L>(j), j += L;
-    if constexpr (L == 4)
-      if (j + 2 <= n) body.template operator()<2>(j), j += 2;
-    if (L > 1 && j < n) body.template operator()<1>(j);
-  }
-}
-// body<Count>(first) for n lines, up to Most together.
-template<int Whole, int Most = 4, class Body> inline void by_lines(int64_t n, const Body& body) {
-  if constexpr (Whole > 0) body.template operator()<Whole>(0);
-  else {
-    int64_t l = 0;
-    if constexpr (Most == 4)
-      for (; l + 4 <= n; l += 4) body.template operator()<4>(l);
-    for (; l + 2 <= n; l += 2) body.template operator()<2>(l);
-    if (l < n) body.template operator()<1>(l);
-  }
-}
-
 // What C := beta C + alpha A B adds first.
 enum class gathered_by {
   products,  // (alpha a) b or a (alpha b) one by one from 0, beta C at the end
@@ -112,9 +85,9 @@ template<gathered_by G, int Size, bool ByColumns, bool DenseByColumns, class T, 
     const int64_t n = a.size;
     constexpr bool longer = is_complex<T> && Size == 0;  // single values cost more there: more must meet them
     for (int64_t i = start; i < end; ++i)
-      by_lines<DenseByColumns ? 0 : Size, longer ? 2 : 4>(
+      in_groups<DenseByColumns ? 0 : Size, 1, longer ? 2 : 4>(
           DenseByColumns ? with.columns : n, [&]<int Lines>(int64_t line) {
-            by_pieces<T, DenseByColumns ? Size : 0, longer ? 4 : 2>(
+            in_groups<DenseByColumns ? Size : 0, lanes_per_register<T>, longer ? 4 : 2>(
                 DenseByColumns ? n : with.columns, [&]<int W>(int64_t first) { tile<Lines, W>(i, line, first); });
           });
   }

@@ -6,133 +6,157 @@
 
 namespace qor::sparse {
 
-// Each form adds up a block's products for one element and joins them to it: at once for small blocks, one by one
-// else. Long rows may take other sums, which don't wait for the block before: real ones two by rows, double precision
-// one of the block's own by columns, single complex ones always that.
+// Each form adds up a block's products for one element and joins them to it: at once for small blocks, one by one else.
+// Long rows may take other sums, which don't wait for the block before: real ones two by rows, double precision one of
+// the block's own by columns, single complex ones always that.
 template<class T, class Int> constexpr block_rule described_rule(int size, bool by_columns, bool general) {
   const bool small = size == 2 || size == 3, single = std::is_same_v<T, float>;
   const bool in_pairs = !is_complex<T> && !small && !by_columns && !(single && size > 0);
-  const bool own_sum = general && size == 0 && (std::is_same_v<T, cfloat> || (by_columns && std::is_same_v<T, double>));
+  const bool own_sum =
+      general && size % 7 == 0 && (std::is_same_v<T, cfloat> || (by_columns && std::is_same_v<T, double>));
   return {in_pairs ? sum_order{2, 1, 2} : sum_order{}, alpha_at::row_sum, small || own_sum,
       single && sizeof(Int) == 4 && size == 3 && general};
 }
 
 // Single precision forms the terms of conjugated entries in double, even where there is nothing to conjugate.
 template<class T> inline constexpr bool widens = sizeof(real_of<T>) == 4;
+template<class T> inline constexpr bool conjugates = widens<T> || is_complex<T>;
 template<bool Conjugate, class T> inline auto exact_product(const T& entry, const T& x) {
   using Sum = joined_by<T, Conjugate>;
   return conj_if<Conjugate>(widened<Sum>(entry)) * widened<Sum>(x);
 }
 
-// The part of op(A) that the triangle of a diagonal block stands for.
-struct triangle_use {
-  bool lower, unit;                           // as stored
-  bool left, right;                           // which sides of op(A)'s diagonal it gives
-  bool conj_left, conj_right, conj_diagonal;  // and how
-  bool hermitian, triangular;                 // the matrix, whose sums have orders of their own
-  bool narrow;                                // so have those of single complex values with 32-bit indices
+// What the triangle of a diagonal block stands for in op(A).
+struct triangle_rule {
+  bool left, right;  // the sides of the diagonal that it gives
+  bool conj_left = false, conj_right = false;
 
-  triangle_use(const mv_case& how, int32_t type, bool narrow)
-      : lower(how.kept == part::lower),
-        unit(how.unit),
-        left(how.how == form::mirror || lower == (how.how == form::gather)),
-        right(how.how == form::mirror || !left),
-        conj_left(lower || how.how != form::mirror ? how.conj_own : how.conj_other),
-        conj_right(lower || how.how != form::mirror ? how.conj_other : how.conj_own),
-        conj_diagonal(how.conj_own && how.conj_other),
-        hermitian(type == sparse_hermitian),
-        triangular(type == sparse_triangular),
-        narrow(narrow) {}
-
-  // sum + row r of op(A) times x.
-  template<bool Small, bool ByColumns, class T>
-  T add_row(T sum, const T* block, int64_t n, int64_t r, const T* x) const {
-    const auto entry = [&](int64_t k) {
-      const int64_t row = lower ? std::max(r, k) : std::min(r, k), column = r + k - row;
-      return block[ByColumns ? column * n + row : row * n + column];
-    };
-    const auto add = [&](bool conjugate, T to, int64_t from, int64_t end) {
-      const auto one_by_one = [&]<bool Conjugate>() {
-        using Sum = joined_by<T, Conjugate>;
-        Sum all = to;
-        for (int64_t k = from; k < end; ++k) all = all + Sum(exact_product<Conjugate>(entry(k), x[k]));
-        return T(all);
-      };
-      return conjugate ? one_by_one.template operator()<true>() : one_by_one.template operator()<false>();
-    };
-    if (Small && !unit) return add_short_row(sum, n, r, entry, x);
-    if (left) sum = add(conj_left, sum, 0, r);
-    sum = unit ? sum + x[r] : add(conj_diagonal, sum, r, r + 1);
-    if (!right || r + 1 == n) return sum;
-    constexpr bool single = std::is_same_v<T, float>;
-    const bool through_double = widens<T> && conj_right && (single || !narrow),
-               at_once = !left || through_double || (hermitian && single);
-    return at_once ? add(conj_right, sum, r + 1, n) : sum + add(conj_right, T{}, r + 1, n);
-  }
-
-private:
-  // All products first. Plain ones have a sum of their own, but for real ones that follow others formed in double.
-  template<class T, class Entry>
-  T add_short_row(const T& sum, int64_t n, int64_t r, const Entry& entry, const T* x) const {
-    const int64_t from = left ? 0 : r, end = right ? n : r + 1;
-    const auto conjugated = [&](int64_t k) { return k < r ? conj_left : k > r ? conj_right : conj_diagonal; };
-    const auto product = [&](int64_t k) { return (conjugated(k) ? conj(entry(k)) : entry(k)) * x[k]; };
-    const auto exact = [&](int64_t k) { return widens<T> && conjugated(k); };
-    int64_t plain = 0;
-    T products{};
-    if (is_complex<T> || !exact(from))
-      for (int64_t k = from; k < end; ++k)
-        if (!exact(k)) products = plain++ == 0 ? product(k) : products + product(k);
-    if (plain == end - from) {
-      if (r == 2 && left && (triangular || !conj_left)) products = (product(0) + product(2)) + product(1);
-      return sum + products;
-    }
-    if constexpr (widens<T>) {
-      using Sum = in_double<T>;
-      auto all = widened<Sum>(sum);
-      if (plain > 0) all = all + widened<Sum>(products);
-      for (int64_t k = from; k < end; ++k)
-        if (exact(k)) all = all + exact_product<true>(entry(k), x[k]);
-        else if (plain == 0) all = all + widened<Sum>(product(k));
-      return Sum(all);
-    }
-    return sum;
+  constexpr bool mirrored() const { return left && right; }
+  constexpr bool conjugated(int64_t r, int64_t k) const {
+    return k < r ? conj_left : k > r ? conj_right : conj_left && conj_right;
   }
 };
 
-// y += op(block) x, where ByColumns tells whether op(block)'s columns are contiguous.
-template<int Size, bool ByColumns, bool Conjugate, class T> void add_block(const T* a, int64_t n, const T* x, T* y) {
-  constexpr bool small = Size == 2 || Size == 3;
-  each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
-    const T* const first = a + (ByColumns ? r : r * n);
-    T* const to = y + r;
-    if constexpr (Conjugate && widens<T>) {
+// Rows of op(A) as a triangle gives them, added to their sums. An upper triangle is read as a lower one that lies by
+// columns where it lies by rows.
+template<triangle_rule R, int Size, bool ByColumns, class T, class Int> struct triangle_in_block {
+  int64_t size;
+  bool unit;
+
+  template<int W> QOR_INLINE void add(T (&sum)[W], const T* block, int64_t first, const T* x) const {
+    constexpr bool small = Size == 2 || Size == 3;
+    if (small && !unit) {
+      [&]<int... Row>(std::integer_sequence<int, Row...>) { ((sum[Row] = short_row<Row>(sum[Row], block, x)), ...); }(
+          std::make_integer_sequence<int, small ? Size : 0>());
+    } else
+      for (int q = 0; q < W; ++q) sum[q] = row(sum[q], block, first + q, x);
+  }
+
+  void add_all(T* y, const T* block, const T* x) const {
+    if constexpr (Size > 0) add(*reinterpret_cast<T(*)[Size]>(y), block, 0, x);
+    else
+      for (int64_t r = 0; r < size; ++r) y[r] = row(y[r], block, r, x);
+  }
+
+private:
+  T entry(const T* block, int64_t r, int64_t k) const {
+    const int64_t n = Size > 0 ? Size : size, row = std::max(r, k), column = std::min(r, k);
+    return block[ByColumns ? column * n + row : row * n + column];
+  }
+  template<bool Conjugate> T one_by_one(T to, const T* block, int64_t r, int64_t from, int64_t end, const T* x) const {
+    using Sum = joined_by<T, Conjugate>;
+    Sum all = to;
+    for (int64_t k = from; k < end; ++k) all = all + Sum(exact_product<Conjugate>(entry(block, r, k), x[k]));
+    return T(all);
+  }
+  T row(T sum, const T* block, int64_t r, const T* x) const {
+    const int64_t n = Size > 0 ? Size : size;
+    if (R.left) sum = one_by_one<R.conj_left>(sum, block, r, 0, r, x);
+    sum = unit ? sum + x[r] : one_by_one<R.conjugated(0, 0)>(sum, block, r, r, r + 1, x);
+    if (!R.right || r + 1 == n) return sum;
+    constexpr bool single = std::is_same_v<T, float>, hermitian = R.conj_left != R.conj_right;
+    constexpr bool through_double = widens<T> && R.conj_right && (single || sizeof(Int) == 8);
+    if (!R.left || through_double || (hermitian && single)) return one_by_one<R.conj_right>(sum, block, r, r + 1, n, x);
+    return sum + one_by_one<R.conj_right>(T{}, block, r, r + 1, n, x);
+  }
+
+  // All products first. Plain ones have a sum of their own, but for real ones that follow others formed in double.
+  template<int Row> QOR_INLINE T short_row(const T& sum, const T* block, const T* x) const {
+    constexpr int from = R.left ? 0 : Row, end = R.right ? Size : Row + 1;
+    constexpr auto exact = [](int k) { return widens<T> && R.conjugated(Row, k); };
+    constexpr int plain = [&] {
+      int count = 0;
+      if (is_complex<T> || !exact(from))
+        for (int k = from; k < end; ++k) count += !exact(k);
+      return count;
+    }();
+    const auto product = [&](int k) {
+      const T e = entry(block, Row, k);
+      return (R.conjugated(Row, k) ? conj(e) : e) * x[k];
+    };
+    if constexpr (plain == end - from && Row == 2 && R.left && (!R.mirrored() || !R.conj_left))
+      return sum + ((product(0) + product(2)) + product(1));
+    T products{};
+    bool first = true;
+#pragma GCC unroll 3
+    for (int k = from; k < end; ++k)
+      if (plain > 0 && !exact(k)) products = first ? product(k) : products + product(k), first = false;
+    if constexpr (plain == end - from) return sum + products;
+    else {
       using Sum = in_double<T>;
-      const auto product = [&](int q, int64_t k) {
-        return exact_product<true>(first[ByColumns ? k * n + q : q * n + k], x[k]);
-      };
-      if constexpr (small)
-        for (int q = 0; q < W; ++q) {
-          auto all = widened<Sum>(to[q]);
-          for (int64_t k = 0; k < n; ++k) all = all + product(q, k);
-          to[q] = Sum(all);
-        }
-      else {
-        T sums[W];
-        std::copy_n(to, W, sums);
-        for (int64_t k = 0; k < n; ++k)
-          for (int q = 0; q < W; ++q) sums[q] = Sum(sums[q]) + Sum(product(q, k));
-        std::copy_n(sums, W, to);
-      }
-    } else {
-      constexpr block_rule rule{{}, alpha_at::row_sum, small};
-      using joined = joined_rows<rule, W, ByColumns, T, Conjugate>;
-      joined::store_to(to, joined::add(joined::load_from(to), first, n, x, T{}));
+      auto all = widened<Sum>(sum);
+      if (plain > 0) all = all + widened<Sum>(products);
+#pragma GCC unroll 3
+      for (int k = from; k < end; ++k)
+        if (exact(k)) all = all + exact_product<true>(entry(block, Row, k), x[k]);
+        else if (plain == 0) all = all + widened<Sum>(product(k));
+      return Sum(all);
     }
+  }
+};
+
+// W rows of op(block) times x join their sums. ByColumns: op(block)'s columns are contiguous.
+template<int Size, int W, bool ByColumns, class T> struct rows_in_double {  // with every step rounded from double
+  using value = abreast<T, W>;
+  static value load_from(const T* at) { return load<value>(at); }
+  static value made_of(const T* each) { return load<value>(each); }
+  static void store_to(T* at, const value& sums) { store(at, sums); }
+  static value add(value sums, const T* a, int64_t n, const T* x) {
+    using Sum = in_double<T>;
+    const auto product = [&](int q, int64_t k) {
+      return exact_product<true>(a[ByColumns ? k * n + q : q * n + k], x[k]);
+    };
+    if constexpr (Size == 2 || Size == 3)
+      for (int q = 0; q < W; ++q) {
+        auto all = widened<Sum>(sums.each[q]);
+        for (int64_t k = 0; k < n; ++k) all = all + product(q, k);
+        sums.each[q] = Sum(all);
+      }
+    else
+      for (int64_t k = 0; k < n; ++k)
+        for (int q = 0; q < W; ++q) sums.each[q] = Sum(sums.each[q]) + Sum(product(q, k));
+    return sums;
+  }
+};
+template<int Size, int W, bool ByColumns, bool Conjugate, class T>
+using rows_of_block = std::conditional_t<Conjugate && widens<T>, rows_in_double<Size, W, ByColumns, T>,
+    joined_rows<block_rule{{}, alpha_at::row_sum, Size == 2 || Size == 3}, W, ByColumns, T, Conjugate>>;
+
+// y += op(block) x
+template<int Size, bool ByColumns, bool Conjugate, class T> void add_block(const T* a, int64_t size, const T* x, T* y) {
+  const int64_t n = Size > 0 ? Size : size;
+  each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
+    using rows = rows_of_block<Size, W, ByColumns, Conjugate, T>;
+    rows::store_to(y + r, rows::add(rows::load_from(y + r), a + (ByColumns ? r : r * n), n, x));
   });
 }
 
-enum class use { none, plain, conjugated };
+// body<flags...>()
+template<bool... Known, class Body> void by_flags(const Body& body) { body.template operator()<Known...>(); }
+template<bool... Known, class Body, class... Others> void by_flags(const Body& body, bool flag, Others... others) {
+  flag ? by_flags<Known..., true>(body, others...) : by_flags<Known..., false>(body, others...);
+}
+
 template<class T, class Int> struct described_blocks {
   int64_t start, end;
   const block_rows<T, Int>& a;
@@ -143,63 +167,62 @@ template<class T, class Int> struct described_blocks {
   T scaled(int64_t e) const { return is_zero(beta) ? T{} : beta * y[e]; }
 
   // y := beta y + alpha A x
-  template<bool ByColumns> void gather(const kept_blocks& kept, const triangle_use& triangle) const {
-    const auto with = [&]<bool General>(auto size) {
-      constexpr block_rule rule = described_rule<T, Int>(size, ByColumns, General);
-      const auto cut_row = [&](T sum, const T* block, int64_t r, const T* from) {
-        return triangle.add_row<rule.apart, ByColumns>(sum, block, a.size, r, from);
-      };
-      block_row_product<rule, size, ByColumns, General, T, Int, decltype(cut_row)>{a, alpha, beta, x, y, kept, cut_row}
-          .run(start, end);
-    };
+  template<bool ByColumns> void gather(const kept_blocks& kept, bool cut) const {
     const auto multiply = [&](auto size) {
-      if (kept.left && kept.diagonal && kept.right) with.template operator()<true>(size);
-      else with.template operator()<false>(size);
+      const auto with = [&]<bool General>(const auto& triangle) {
+        constexpr block_rule rule = described_rule<T, Int>(size, ByColumns, General);
+        sum_block_rows<rule, size, ByColumns, General>(start, end, a, alpha, beta, x, y, kept, triangle);
+      };
+      using lower = triangle_in_block<triangle_rule{true, false}, size, ByColumns, T, Int>;
+      using upper = triangle_in_block<triangle_rule{false, true}, size, !ByColumns, T, Int>;
+      if (cut && kept.left) with.template operator()<false>(lower{a.size, kept.unit});
+      else if (cut) with.template operator()<false>(upper{a.size, kept.unit});
+      else if (kept.left && kept.diagonal && kept.right) with.template operator()<true>(whole_blocks());
+      else with.template operator()<false>(whole_blocks());
     };
-    if constexpr (std::is_same_v<T, float>) by_size<2, 3, 4, 5, 6, 7>(a.size, multiply);
-    else by_size<2, 3, 4, 5, 6>(a.size, multiply);
+    by_size<1, 2, 3, 4, 5, 6, 7>(a.size, multiply);
   }
 
-  // y += op(A) x, where blocks meet their own rows (Own), the rows that their columns name (Other), or both.
-  template<bool ByColumns, use Own, use Other> void add(const kept_blocks& kept, const triangle_use& triangle) const {
-    by_size<2, 3>(a.size, [&](auto size) {
+  // y += op(A) x, where blocks meet the rows that their columns name, and in a mirror their own too.
+  template<bool ByColumns, bool Mirror, bool Lower, bool ConjOwn, bool ConjOther>
+  void add(const kept_blocks& kept, bool cut) const {
+    constexpr triangle_rule rule{
+        Mirror || !Lower, Mirror || Lower, Lower ? ConjOwn : ConjOther, Lower ? ConjOther : ConjOwn};
+    by_size<1, 2, 3, 4, 5>(a.size, [&](auto size) {
+      constexpr int few = size;
+      constexpr bool held = Mirror && size > 0;  // in registers: what a row gets from its own blocks
+      using own_rows = rows_of_block<size, std::max<int>(size, 1), ByColumns, ConjOwn, T>;
       const int64_t n = size > 0 ? int64_t(size) : a.size;
+      const block_rows<T, Int> rows{a.values, a.columns, a.begin, a.end, n, a.base, ByColumns};
+      const triangle_in_block<rule, size, ByColumns == Lower, T, Int> triangle{n, kept.unit};
       for (int64_t i = start; i < end; ++i) {
         const T* const own_x = x + i * n;
         T* const own_y = y + i * n;
+        typename own_rows::value own{};
+        if (held) own = own_rows::load_from(own_y);
         bool met = false;
-        a.each(i, [&](const T* block, int64_t column) {
+        rows.each(i, [&](const T* block, int64_t column) {
           if (!kept(column, i)) return;
-          if (kept.cut && column == i) {
-            for (int64_t r = 0; r < n; ++r)
-              own_y[r] = triangle.add_row < size != 0, ByColumns > (own_y[r], block, n, r, own_x);
+          if (cut && column == i) {
+            if constexpr (held) {
+              T sums[few];
+              own_rows::store_to(sums, own), triangle.add(sums, block, 0, own_x), own = own_rows::made_of(sums);
+            } else triangle.add_all(own_y, block, own_x);
             met = true;
             return;
           }
-          if constexpr (Own != use::none)
-            add_block<size, ByColumns, Own == use::conjugated>(block, n, x + column * n, own_y);
-          add_block<size, !ByColumns, Other == use::conjugated>(block, n, own_x, y + column * n);
+          if constexpr (held) own = own_rows::add(own, block, n, x + column * n);
+          else if constexpr (Mirror) add_block<size, ByColumns, ConjOwn>(block, n, x + column * n, own_y);
+          add_block<size, !ByColumns, ConjOther>(block, n, own_x, y + column * n);
         });
+        if (held) own_rows::store_to(own_y, own);
         if (kept.unit && !met)
           for (int64_t r = 0; r < n; ++r) own_y[r] = own_y[r] + own_x[r];
       }
     });
   }
-  template<bool ByColumns> void add(const mv_case& how, const kept_blocks& kept, const triangle_use& triangle) const {
-    using enum use;
-    if (how.how == form::scatter)
-      how.conj_other ? add<ByColumns, none, conjugated>(kept, triangle) : add<ByColumns, none, plain>(kept, triangle);
-    else if (how.conj_own)
-      how.conj_other ? add<ByColumns, conjugated, conjugated>(kept, triangle)
-                     : add<ByColumns, conjugated, plain>(kept, triangle);
-    else
-      how.conj_other ? add<ByColumns, plain, conjugated>(kept, triangle) : add<ByColumns, plain, plain>(kept, triangle);
-  }
 
-  void identity() const {
-    for (int64_t e = start * a.size; e < end * a.size; ++e)
-      y[e] = is_zero(beta) ? alpha * x[e] : beta * y[e] + alpha * x[e];
-  }
+  void identity() const { add_multiple((end - start) * a.size, alpha, beta, x + start * a.size, y + start * a.size); }
   // body(block, first element) for each row's first diagonal block. Rows without one are scaled.
   template<class Body> void each_diagonal_block(const Body& body) const {
     for (int64_t i = start; i < end; ++i) {
@@ -252,30 +275,32 @@ int64_t multiply_described_blocks(int64_t start, int64_t end, const block_rows<T
     const T& beta, const T* x, T* y, int32_t operation, const sparse_matrix_descr& descr) {
   const mv_case how = case_of(descr.type, operation, descr.mode, descr.diag, false);
   const described_blocks<T, Int> product{start, end, a, alpha, beta, x, y};
-  const bool cut = descr.type == sparse_triangular || how.how == form::mirror;
-  const kept_blocks kept{how.kept != part::upper, cut || !how.unit, how.kept != part::lower, cut, how.unit};
-  const triangle_use triangle(how, descr.type, sizeof(Int) == 4);
+  const bool mirror = how.how == form::mirror, cut = descr.type == sparse_triangular || mirror;
+  const kept_blocks kept{how.kept != part::upper, cut || !how.unit, how.kept != part::lower, how.unit};
   switch (how.how) {
     case form::nothing: break;
     case form::identity: product.identity(); break;
     case form::gather:
-      a.by_columns ? product.template gather<true>(kept, triangle) : product.template gather<false>(kept, triangle);
+      by_flags([&]<bool ByColumns>() { product.template gather<ByColumns>(kept, cut); }, a.by_columns);
       break;
     case form::scatter:
     case form::mirror:
-      a.by_columns ? product.template add<true>(how, kept, triangle) : product.template add<false>(how, kept, triangle);
+      by_flags(
+          [&]<bool ByColumns, bool Mirror, bool Lower, bool Own, bool Other>() {
+            if constexpr (std::is_same_v<T, double> ? !Own && !Other : Mirror || Own == Other)
+              product.template add<ByColumns, Mirror, Lower, Own, Other>(kept, cut);
+          },
+          a.by_columns, mirror, how.kept == part::lower, conjugates<T> && how.conj_own,
+          conjugates<T> && how.conj_other);
       break;
     case form::diagonal:
-      if (descr.type == sparse_diagonal)
-        how.conj_own ? product.template diagonal<true>() : product.template diagonal<false>();
-      else if (operation == sparse_plain)
-        a.by_columns ? product.template diagonal_blocks<true, false>()
-                     : product.template diagonal_blocks<false, false>();
-      else if (operation == sparse_transposed)
-        a.by_columns ? product.template diagonal_blocks<false, false>()
-                     : product.template diagonal_blocks<true, false>();
-      else
-        a.by_columns ? product.template diagonal_blocks<false, true>() : product.template diagonal_blocks<true, true>();
+      by_flags(
+          [&]<bool Whole, bool AcrossRows, bool Conjugate>() {
+            if constexpr (Whole) product.template diagonal_blocks<AcrossRows, Conjugate>();
+            else product.template diagonal<Conjugate>();
+          },
+          descr.type != sparse_diagonal, a.by_columns == (operation == sparse_plain),
+          descr.type == sparse_diagonal ? how.conj_own : operation != sparse_plain && operation != sparse_transposed);
   }
   return 0;
 }
