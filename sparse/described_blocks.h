@@ -31,7 +31,6 @@ struct triangle_rule {
   bool left, right;  // the sides of the diagonal that it gives
   bool conj_left = false, conj_right = false;
 
-  constexpr bool mirrored() const { return left && right; }
   constexpr bool conjugated(int64_t r, int64_t k) const {
     return k < r ? conj_left : k > r ? conj_right : conj_left && conj_right;
   }
@@ -94,7 +93,7 @@ private:
       const T e = entry(block, Row, k);
       return (R.conjugated(Row, k) ? conj(e) : e) * x[k];
     };
-    if constexpr (plain == end - from && Row == 2 && R.left && (!R.mirrored() || !R.conj_left))
+    if constexpr (plain == end - from && Row == 2 && R.left && !(R.right && R.conj_left))
       return sum + ((product(0) + product(2)) + product(1));
     T products{};
     bool first = true;
@@ -188,7 +187,7 @@ template<class T, class Int> struct described_blocks {
   void add(const kept_blocks& kept, bool cut) const {
     constexpr triangle_rule rule{
         Mirror || !Lower, Mirror || Lower, Lower ? ConjOwn : ConjOther, Lower ? ConjOther : ConjOwn};
-    by_size<1, 2, 3, 4, 5>(a.size, [&](auto size) {
+    const auto run = [&](auto size) {
       constexpr int few = size;
       constexpr bool held = Mirror && size > 0;  // in registers: what a row gets from its own blocks
       using own_rows = rows_of_block<size, std::max<int>(size, 1), ByColumns, ConjOwn, T>;
@@ -219,7 +218,9 @@ template<class T, class Int> struct described_blocks {
         if (kept.unit && !met)
           for (int64_t r = 0; r < n; ++r) own_y[r] = own_y[r] + own_x[r];
       }
-    });
+    };
+    if constexpr (widens<T> && (ConjOwn || ConjOther)) by_size<2, 3>(a.size, run);  // steps in double take their time
+    else by_size<1, 2, 3, 4, 5>(a.size, run);
   }
 
   void identity() const { add_multiple((end - start) * a.size, alpha, beta, x + start * a.size, y + start * a.size); }
