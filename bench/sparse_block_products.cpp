@@ -1,6 +1,4 @@
 // Rows of products of matrices of blocks, beside the same walk with the loops that anybody would write for its blocks.
-#include <cstdio>
-
 #include "bench.h"
 #include "qor_sparse_bsr_products.h"
 #include "sparse/row_products.h"
@@ -53,16 +51,14 @@ template<class T, class Ours, class Plain> void product(const std::string& name,
     std::vector<T> values(columns.size() * area, T{1}), c_values(starts[n] * area);
     std::vector<int32_t> c_columns(starts[n]);
     const sparse::stored_rows<T, int32_t> a{0, values.data(), columns.data(), begin.data(), begin.data() + 1};
-    const auto [mine, other] = side_by_side(
+    const auto t = side_by_side(
         [&] {
           ours(0, 0, 0, n, marker.data(), a.begins, a.ends, a.values, a.columns, a.begins, a.ends, a.columns, a.values,
               0, 0, starts.data(), c_values.data(), c_columns.data(), size);
         },
         [&] { plain(n, marker.data(), a, starts.data(), c_values.data(), c_columns.data(), size); });
-    char text[80];
-    std::snprintf(text, sizeof text, "%5.2f times plain loops", other / mine);
     const double flops = pairs * area * size * (is_complex<T> ? 8 : 2);
-    row("rows of blocks " + name, ("size " + std::to_string(size)).c_str(), mine, flops, unit::flops, peak<T>(), text);
+    row("rows of blocks " + name, "size " + std::to_string(size), t, flops, unit::flops, peak<T>());
   }
 }
 BENCH(sparse_block_products) {

@@ -1,6 +1,4 @@
 // Solves and sweeps on matrices of blocks, beside the loops that anybody would write.
-#include <cstdio>
-
 #include "bench.h"
 #include "core/sparse_block_solves.h"
 #include "qor_sparse_bsr_solves.h"
@@ -79,14 +77,11 @@ template<class T, class Solve, class Lower> void solves(const std::string& p, co
     const std::vector<T> x(a.rows * size, T{1});
     auto y = x, z = x;
     const double flops = double(a.columns.size()) * size * size * (is_complex<T> ? 4 : 1);
-    const auto show = [&](const std::string& what, double factor, const auto& times) {
-      char text[80];
-      std::snprintf(text, sizeof text, "%5.2f times plain loops", times[1] / times[0]);
-      row(what + " " + p, ("size " + std::to_string(size)).c_str(), times[0], flops * factor, unit::flops, peak<T>(),
-          text);
+    const auto show = [&](const std::string& what, const std::array<double, 2>& times) {
+      row(what + " " + p, "size " + std::to_string(size), times, flops, unit::flops, peak<T>());
     };
     for (const int32_t layout : {0, 1})
-      show(layout ? "solve, blocks by columns" : "solve, blocks by rows", 1,
+      show(layout ? "solve, blocks by columns" : "solve, blocks by rows",
           side_by_side(
               [&] {
                 for (int32_t i = 0; i < a.rows; ++i)
@@ -96,13 +91,12 @@ template<class T, class Solve, class Lower> void solves(const std::string& p, co
               [&] {
                 for (int32_t i = 0; i < a.rows; ++i) plain_solve(i, size, layout != 0, a, x.data(), y.data());
               }));
-    show("lower smoother", 1,
-        side_by_side(
-            [&] {
-              lower(0, a.rows, a.smoother.inverse.get(), size, 0, a.values.data(), a.begin.data(), a.columns.data(),
-                  (z = x).data(), y.data());
-            },
-            [&] { plain_lower(a, (z = x).data(), y.data()); }));
+    show("lower smoother", side_by_side(
+                               [&] {
+                                 lower(0, a.rows, a.smoother.inverse.get(), size, 0, a.values.data(), a.begin.data(),
+                                     a.columns.data(), (z = x).data(), y.data());
+                               },
+                               [&] { plain_lower(a, (z = x).data(), y.data()); }));
   }
 }
 BENCH(sparse_block_solves) {

@@ -53,10 +53,8 @@ void measure(const char* type, const Vector& vector, const Dense& dense, const S
       }
     };
     const auto show = [&](const char* what, int64_t n, const auto& times) {
-      char remark[64];
-      std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
-      bench::row(std::string(type) + what + (by_rows ? " 0" : " 1"), "blocks of " + std::to_string(size), times[0],
-          (is_complex<T> ? 8. : 2.) * values.size() * n, bench::unit::flops, bench::peak<T>(), remark);
+      bench::row(std::string(type) + what + (by_rows ? " 0" : " 1"), "blocks of " + std::to_string(size), times,
+          (is_complex<T> ? 8. : 2.) * values.size() * n, bench::unit::flops, bench::peak<T>());
     };
     show(" times vector", 1,
         bench::side_by_side(

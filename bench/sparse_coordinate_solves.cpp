@@ -60,7 +60,7 @@ template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, de
         const triangle<T> a(sample, shuffled);
         std::vector<T> c(int64_t(a.order) * n, T{1});
         const int32_t first = 1;
-        const auto [ours, plain] = side_by_side(
+        const auto t = side_by_side(
             [&] {
               if (n == 1)
                 vector(&a.order, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.size, nullptr,
@@ -70,10 +70,8 @@ template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, de
                     c.data(), &n);
             },
             [&] { plain_solve(a, n, c.data()); });
-        char remark[60];
-        std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", plain / ours);
-        row(name, std::string(a.name) + (shuffled ? ", shuffled" : "") + ", n = " + std::to_string(n), ours,
-            (is_complex<T> ? 8. : 2.) * a.size * n, unit::flops, peak<T>(), remark);
+        row(name, std::string(a.name) + (shuffled ? ", shuffled" : "") + ", n = " + std::to_string(n), t,
+            (is_complex<T> ? 8. : 2.) * a.size * n, unit::flops, peak<T>());
       }
 }
 

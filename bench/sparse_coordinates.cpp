@@ -23,10 +23,7 @@ void measure(const char* type, const Vector& vector, const Dense& dense, const c
         y[(row[p] - base) * r + j * c] += alpha * values[p] * x[(column[p] - base) * r + j * c];
   };
   const auto show = [&](const std::string& what, int64_t n, const auto& times) {
-    char remark[64];
-    std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
-    bench::row(type + what, kind, times[0], (is_complex<T> ? 8. : 2.) * size * n, bench::unit::flops, bench::peak<T>(),
-        remark);
+    bench::row(type + what, kind, times, (is_complex<T> ? 8. : 2.) * size * n, bench::unit::flops, bench::peak<T>());
   };
   const int64_t ld = by_rows ? n : rows;
   show(" times vector", 1,

@@ -26,10 +26,8 @@ void measure(const char* type, const Vector& vector, const Vector& symmetric, co
             y[i + j * m] += values[i + d * m] * alpha * x[i + distances[d] + j * m];
     };
     const auto show = [&](const char* what, int64_t n, const auto& times) {
-      char remark[64];
-      std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[1] / times[0]);
-      bench::row(std::string(type) + what, name, times[0], double(sizeof(T)) * m * (count + 3 * n), bench::unit::bytes,
-          bench::machine().read, remark);
+      bench::row(std::string(type) + what, name, times, double(sizeof(T)) * m * (count + 3 * n), bench::unit::bytes,
+          bench::machine().read);
     };
     const T* v = values.data();
     const int64_t* at = distances.data();

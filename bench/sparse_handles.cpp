@@ -24,6 +24,10 @@ void beside(const std::string& what, const char* matrix, double flops, const cha
   std::snprintf(text, sizeof text, "%5.2f times %s", other_t / t, other_name);
   row(what, matrix, t, flops, unit::flops, peak<T>(), text);
 }
+template<class T, class Ours, class Plain>
+void beside_plain(const std::string& what, const char* matrix, double flops, const Ours& ours, const Plain& plain) {
+  row(what, matrix, side_by_side(ours, plain), flops, unit::flops, peak<T>());
+}
 template<class T, class Use> void each_matrix(const Use& use) {
   use(grid<T, int32_t>(entries)), use(band<T, int32_t>(entries)), use(long_rows<T, int32_t>(entries));
 }
@@ -148,6 +152,9 @@ template<class T> __attribute__((noipa)) void plain_triangle(const csr_sample<T,
     y[r] = sum;
   }
 }
+template<class T> __attribute__((noipa)) void plain_identity(const csr_sample<T, int32_t>& a, const T* x, T* y) {
+  for (int32_t r = 0; r < a.rows; ++r) y[r] = T{1} * x[r];
+}
 template<class T> __attribute__((noipa)) void plain_spread(const csr_sample<T, int32_t>& a, const T* x, T* y) {
   for (int32_t r = 0; r < a.rows; ++r)
     for (int32_t k = a.begin[r]; k < a.begin[r + 1]; ++k) y[a.columns[k]] += a.values[k] * x[r];
@@ -169,8 +176,8 @@ template<class T, class Kernel> void described(const std::string& p, const Kerne
     const auto row = [&](const char* what, const auto& a, int32_t operation, const sparse_matrix_descr& descr,
                          const auto& plain) {
       const double flops = flops_an_entry<T> * double(a.entries()) * (descr.type == 21 ? 2 : 1);
-      beside<T>(
-          "described " + (what + (" " + p)), a.name, flops, "a plain loop",
+      beside_plain<T>(
+          "described " + (what + (" " + p)), a.name, flops,
           [&] {
             kernel(0, a.rows, 0, a.begin.data(), a.end(), a.columns.data(), a.values.data(), as_scalar(T{1}),
                 as_scalar(T{}), x.data(), y.data(), operation, &descr);
@@ -180,6 +187,7 @@ template<class T, class Kernel> void described(const std::string& p, const Kerne
     const auto half = lower_half(whole);
     row("rows", whole, 10, {20, 40, 50}, plain_rows<T>), row("spread", whole, 11, {20, 40, 50}, plain_spread<T>);
     row("triangle", half, 10, {23, 40, 50}, plain_triangle<T>), row("mirror", half, 10, {21, 40, 50}, plain_mirror<T>);
+    row("unit diagonal", half, 10, {24, 40, 51}, plain_identity<T>);
   });
 }
 BENCH(sparse_handle_described) {
@@ -227,8 +235,8 @@ void solves(const std::string& p, const Row& solve_row, const Scheduled& schedul
         solve_row(0, r, as_scalar(T{1}), a.values.data(), a.columns.data(), a.begin.data(), a.order.data(),
             a.diag_pos.data(), rhs.data(), x.data(), 0);
     };
-    beside<T>("solve row by row " + p, sample.name, flops, "a plain loop", by_rows,
-        [&] { plain_solve(a, rhs.data(), x.data()); });
+    beside_plain<T>(
+        "solve row by row " + p, sample.name, flops, by_rows, [&] { plain_solve(a, rhs.data(), x.data()); });
     beside<T>(
         "solve by slices " + p, sample.name, flops, "row by row",
         [&] {
@@ -296,15 +304,15 @@ void sweeps(const std::string& p, const Plain& smooth, const Compact& smooth_com
     }
     const double flops = 2 * flops_an_entry<T> * double(a.entries());
     const auto plain = [&] { plain_sweeps(a, diag.data(), rhs.data(), x.data()); };
-    beside<T>(
-        "smoother " + p, a.name, flops, "a plain loop",
+    beside_plain<T>(
+        "smoother " + p, a.name, flops,
         [&] {
           smooth(0, n, nullptr, diag.data(), a.values.data(), a.begin.data(), a.columns.data(), x.data(), rhs.data());
         },
         plain);
     if (n < 32768)
-      beside<T>(
-          "compact smoother " + p, a.name, flops, "a plain loop",
+      beside_plain<T>(
+          "compact smoother " + p, a.name, flops,
           [&] {
             smooth_compact(
                 n, 0, near.data(), far.data(), offsets.data(), a.values.data(), diag.data(), x.data(), rhs.data());
@@ -317,8 +325,8 @@ void sweeps(const std::string& p, const Plain& smooth, const Compact& smooth_com
       diagonal_everywhere &= std::binary_search(a.columns.begin() + a.begin[r], a.columns.begin() + a.begin[r + 1], r);
     const sparse_matrix_descr lower{21, 40, 50};
     if (diagonal_everywhere)
-      beside<T>(
-          "Gauss-Seidel step " + p, a.name, flops, "a plain loop",
+      beside_plain<T>(
+          "Gauss-Seidel step " + p, a.name, flops,
           [&] {
             step(n, 0, a.values.data(), a.begin.data(), a.end(), a.columns.data(), as_scalar(T{1}), rhs.data(),
                 x.data(), &lower);
@@ -356,12 +364,11 @@ void blocks(const std::string& p, const Eight& eight, const SixtyFour& sixty_fou
   const std::vector<T> a(64 * 64, T{real_of<T>(.01)}), rhs(64, T{1}), ones(64, T{1});
   std::vector<T> x(64);
   const double flop = flops_an_entry<T> / 2;
-  beside<T>(
-      "dense block " + p, "8", flop * 64, "a plain loop", [&] { eight(a.data(), rhs.data(), x.data(), ones.data()); },
+  beside_plain<T>(
+      "dense block " + p, "8", flop * 64, [&] { eight(a.data(), rhs.data(), x.data(), ones.data()); },
       [&] { plain_block<T, 8>(a.data(), rhs.data(), x.data(), ones.data()); });
-  beside<T>(
-      "dense block " + p, "64", flop * 64 * 64, "a plain loop",
-      [&] { sixty_four(a.data(), rhs.data(), x.data(), ones.data()); },
+  beside_plain<T>(
+      "dense block " + p, "64", flop * 64 * 64, [&] { sixty_four(a.data(), rhs.data(), x.data(), ones.data()); },
       [&] { plain_block<T, 64>(a.data(), rhs.data(), x.data(), ones.data()); });
   constexpr int32_t n = 4096, pieces = 5;
   std::vector<int32_t> ptr{0}, first;
@@ -371,8 +378,8 @@ void blocks(const std::string& p, const Eight& eight, const SixtyFour& sixty_fou
   }
   const std::vector<T> values(first.size() * 8, T{1}), in(n, T{1});
   std::vector<T> y(n);
-  beside<T>(
-      "bands " + p, "5 of 4096", flops_an_entry<T> * n * pieces, "a plain loop",
+  beside_plain<T>(
+      "bands " + p, "5 of 4096", flops_an_entry<T> * n * pieces,
       [&] {
         bands(
             n / 8, 0, n, ptr.data(), first.data(), values.data(), as_scalar(T{1}), as_scalar(T{}), in.data(), y.data());

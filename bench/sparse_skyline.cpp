@@ -57,10 +57,8 @@ template<class T> __attribute__((noinline)) void plain_solve(const skyline<T>& a
 template<class T>
 void show(
     const std::string& name, const skyline<T>& a, int32_t length, double passes, const std::array<double, 2>& times) {
-  char remark[60];
-  std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", times[1] / times[0]);
-  bench::row(name, "segments of " + std::to_string(length), times[0],
-      (is_complex<T> ? 8. : 2.) * passes * double(a.values.size()), bench::unit::flops, bench::peak<T>(), remark);
+  bench::row(name, "segments of " + std::to_string(length), times,
+      (is_complex<T> ? 8. : 2.) * passes * double(a.values.size()), bench::unit::flops, bench::peak<T>());
 }
 
 template<class T, class Product, class Symmetric, class Solve>

@@ -47,14 +47,12 @@ template<kind K, int Base, class T, class Call> void measure(const std::string& 
     values.assign(columns.size() * size * size, T{real_of<T>(.01)});
     std::vector<T> x(m * size * n, T{1}), y(x.size());
     const T alpha{1};
-    const auto [ours, theirs] = bench::side_by_side(
+    const auto t = bench::side_by_side(
         [&] { call(m, n, size, alpha, values.data(), columns.data(), begin.data(), x.data(), y.data()); },
         [&] { plain<K, Base>(m, n, size, alpha, values, columns, begin, x.data(), y.data()); });
-    char remark[64];
-    std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", theirs / ours);
-    bench::row(name + (Base == 0 ? " 0" : " 1"), "blocks of " + std::to_string(size), ours,
+    bench::row(name + (Base == 0 ? " 0" : " 1"), "blocks of " + std::to_string(size), t,
         (is_complex<T> ? 4. : 1.) * (K == kind::triangular ? 1 : 2) * values.size() * n, bench::unit::flops,
-        bench::peak<T>(), remark);
+        bench::peak<T>());
   }
 }
 
