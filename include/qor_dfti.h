@@ -1,5 +1,6 @@
 // The core's interface to transforms, as applications and other domains of the kernel library use it. Calls give
-// a status; an argument list ends with as many arrays as the descriptor's storage and placement ask for.
+// a status of dft_descriptor.h; an argument list ends with as many arrays as the descriptor's storage and placement ask
+// for.
 //
 //   qor::cdouble x[] = {{1, 0}, {2, 0}, {3, 0}, {4, 0}};
 //   qor::dft_descriptor* transform;
@@ -7,19 +8,44 @@
 //   qor::qor_dft_dfticommitdescriptor(transform);
 //   qor::qor_dft_dfticomputeforward(transform, x);  // x_k := sum of x_j exp(-2 pi i j k / n)
 //   qor::qor_dft_dftifreedescriptor(&transform);  // x = {10, -2 + 2i, -2, -2 - 2i}
+//
+// Real data has a half spectrum: of n values along the last axis n/2 + 1 complex ones. Here a plane goes there and
+// back:
+//
+//   double x[2][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}};
+//   qor::cdouble y[2][3];
+//   const int64_t lengths[] = {2, 4}, reals[] = {0, 1, 4}, half[] = {0, 1, 3};
+//   qor::dft_descriptor* plane;
+//   qor::qor_dft_dfticreatedescriptor_d_md(&plane, qor::dft_real, 2, lengths);
+//   qor::qor_dft_dftisetvalue(plane, qor::dfti_placement, qor::dft_out_of_place);
+//   qor::qor_dft_dftisetvalue(plane, qor::dfti_conjugate_even_storage, qor::dft_as_complex);
+//   qor::qor_dft_dftisetvalue(plane, qor::dfti_backward_scale, 1 / 8.);
+//   plane->param_ops->set_output_strides(plane, half);
+//   qor::qor_dft_dfticommitdescriptor(plane);
+//   qor::qor_dft_dfticomputeforward(plane, x, y);  // y = {{36, -4 + 4i, -4}, {-16, 0, 0}}
+//   plane->param_ops->set_input_strides(plane, half), plane->param_ops->set_output_strides(plane, reals);
+//   qor::qor_dft_dfticommitdescriptor(plane);
+//   qor::qor_dft_dfticomputebackward(plane, y, x);  // x as it was
+//   qor::qor_dft_dftifreedescriptor(&plane);
+//
+// Strides are an offset, then a stride for each axis, the innermost (last) one first: the other way round than lengths.
+// Those of a half spectrum count complex values. Unless they are set, its rows lie as far apart as those of the reals,
+// n values and not n/2 + 1: an array of the usual size is overrun. By default a transform works in place, and half
+// spectra are packed among reals (CCS order: n + 2 places for an even n). A setting that changes ends the commit.
 #pragma once
 #include "dft_descriptor.h"
 #include "qor_core.h"
 
 namespace qor {
 
+// What can be set: two doubles, the others int32 (of dft_setting, but for the last).
 enum dfti_code : int32_t {
   dfti_forward_scale = 4,
-  dfti_backward_scale = 5,   // their value is a double
+  dfti_backward_scale = 5,
   dfti_conjugate_even_storage = 10,
   dfti_placement = 11,
   dfti_packed_format = 21,
-  dfti_user_threads = 26   // int32
+  dfti_user_threads = 26  // that compute with this descriptor at the same time
 };
 
 // clang-format off
