@@ -150,9 +150,11 @@ int32_t compute_long(const complex_pieces& run, void* in_array, void* out_array,
       !in_place ? out : static_cast<char*>(own ? qor_serv_allocate(root->length * run.size, 4096) : shared->buffer);
   if (!between) return dft_no_memory;
 
-  dft_four_step_plan plan = *shared;
+  constexpr int32_t without_buffer = 1;  // whose flag others may be setting
+  dft_four_step_plan plan{shared->len1, shared->len2, shared->ld1, shared->ld2, shared->inner1, shared->inner2,
+      shared->twiddles, without_buffer};
   dft_descriptor elsewhere = *root, rows = *plan.inner2;
-  plan.workspace_mode = 1, elsewhere.placement = dft_out_of_place;
+  elsewhere.placement = dft_out_of_place;
   rows.forward_scale = root->forward_scale, rows.backward_scale = root->backward_scale;
   rows.forward_scale_f = root->forward_scale_f, rows.backward_scale_f = root->backward_scale_f;
   const int64_t n1 = plan.len1, n2 = plan.len2, one = 1;

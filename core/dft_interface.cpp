@@ -35,17 +35,26 @@ int32_t run_together(int64_t count, int32_t (*worker)(dft_spin_barrier*, int64_t
 }
 
 // The kernel library asks these whenever it commits, and lets its transforms run on the core's threads.
+constexpr dft_thread_services services = {.parallel_allowed = []() -> int32_t { return 1; },
+    .max_threads = core::thread_count,
+    .region_threads = []() -> int32_t { return 1; },
+    .cache_size = [](int32_t) { return qor_serv_get_cache_size(1); },  // the last one is everybody's
+    .run = run,
+    .run_together = run_together,
+    .sequential = []() -> int32_t { return 0; }};
+
+// The first descriptor shows where the kernel library keeps them.
 int32_t finished(int32_t status, dft_descriptor** handle) {
-  if (status == dft_ok) {
-    dft_thread_services& services = *(*handle)->thread_services;
-    services.parallel_allowed = []() -> int32_t { return 1; };
-    services.max_threads = core::thread_count;
-    services.region_threads = []() -> int32_t { return 1; };
-    services.sequential = []() -> int32_t { return 0; };
-    services.cache_size = [](int32_t) { return qor_serv_get_cache_size(1); };  // the last one is everybody's
-    services.run = run, services.run_together = run_together;
-  }
-  return status;
+  if (status) return status;
+  [[maybe_unused]] static const bool known = (*(*handle)->thread_services = services, true);
+  return dft_ok;
+}
+
+// What a commit has been made for.
+int32_t set(dft_descriptor* desc, int32_t dft_descriptor::* setting, int32_t value) {
+  if (desc->*setting != value) desc->decommit(desc);
+  desc->*setting = value;
+  return dft_ok;
 }
 
 template<class Compute>
@@ -84,10 +93,12 @@ int32_t qor_dft_dftisetvalue(dft_descriptor* handle, int32_t code, ...) {
   switch (code) {
     case dfti_forward_scale:
     case dfti_backward_scale: status = handle->param_ops->set_scale(handle, va_arg(value, double), code); break;
-    case dfti_conjugate_even_storage: handle->conjugate_even_storage = va_arg(value, int32_t); break;
-    case dfti_placement: handle->placement = va_arg(value, int32_t); break;
-    case dfti_packed_format: handle->packed_format = va_arg(value, int32_t); break;
-    case dfti_user_threads: handle->user_threads = va_arg(value, int32_t); break;
+    case dfti_conjugate_even_storage:
+      status = set(handle, &dft_descriptor::conjugate_even_storage, va_arg(value, int32_t));
+      break;
+    case dfti_placement: status = set(handle, &dft_descriptor::placement, va_arg(value, int32_t)); break;
+    case dfti_packed_format: status = set(handle, &dft_descriptor::packed_format, va_arg(value, int32_t)); break;
+    case dfti_user_threads: status = set(handle, &dft_descriptor::user_threads, va_arg(value, int32_t)); break;
     default: status = dft_invalid;
   }
   va_end(value);

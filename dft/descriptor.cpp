@@ -13,7 +13,7 @@ namespace qor::dft {
 using namespace primitives;
 namespace {
 
-dft_thread_services thread_services;   // the core fills it
+dft_thread_services thread_services{.cache_size = qor_serv_get_cache_size};  // the core fills in the others
 
 void dft_descriptor_decommit(dft_descriptor* desc) {
   if (dft_descriptor* rest = std::exchange(desc->next_node, nullptr)) rest->release(rest);
@@ -225,7 +225,6 @@ int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, in
     return status;
   }
   *out = desc;
-  if (!thread_services.cache_size) thread_services.cache_size = qor_serv_get_cache_size;
   return dft_ok;
 }
 
