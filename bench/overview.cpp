@@ -192,19 +192,59 @@ void transposition() {
   }
 }
 
-void transforms() {  // no plain loop computes them
+// A textbook's transform: a pass for each prime factor, from one array to another.
+class plain_transform {
+public:
+  explicit plain_transform(int64_t n) : roots(n), x(n), y(n) {
+    for (int64_t k = 0; k < n; ++k) roots[k] = {std::cos(2 * M_PI * k / n), -std::sin(2 * M_PI * k / n)};
+  }
+  void run(cdouble* data, int64_t step) {
+    const int64_t n = int64_t(x.size());
+    for (int64_t k = 0; k < n; ++k) x[k] = data[k * step];
+    for (int64_t left = n, stride = 1, r = 2; left > 1; left /= r, stride *= r, std::swap(x, y)) {
+      while (left % r) ++r;
+      const int64_t groups = left / r;
+      for (int64_t g = 0; g < groups; ++g)
+        for (int64_t q = 0; q < stride; ++q) {
+          const cdouble* const in = &x[g * stride + q];
+          cdouble* const out = &y[r * g * stride + q];
+          if (r == 2) {
+            const cdouble a = in[0], b = in[groups * stride];
+            out[0] = a + b, out[stride] = (a - b) * roots[g * stride];
+            continue;
+          }
+          for (int64_t k = 0; k < r; ++k) {
+            cdouble sum = in[0];
+            for (int64_t j = 1; j < r; ++j) sum += in[j * groups * stride] * roots[j * k % r * (n / r)];
+            out[k * stride] = sum * roots[g * k * stride];
+          }
+        }
+    }
+    for (int64_t k = 0; k < n; ++k) data[k * step] = x[k];
+  }
+
+private:
+  std::vector<cdouble> roots, x, y;
+};
+
+void transforms() {
   for (const std::vector<int64_t>& lengths :
       std::vector<std::vector<int64_t>>{{64}, {1000}, {4096}, {1 << 20}, {1000, 1000}, {128, 128, 128}}) {
-    double n = 1;
+    int64_t n = 1;
     std::string size;
-    for (const int64_t length : lengths)
-      n *= double(length), size += (size.empty() ? "" : " x ") + std::to_string(length);
-    std::vector<cdouble> x(int64_t(n), cdouble{});
+    for (const int64_t length : lengths) n *= length, size += (size.empty() ? "" : " x ") + std::to_string(length);
+    std::vector<cdouble> x(n);
     dft_descriptor* d;
     qor_dft_dfticreatedescriptor_d_md(&d, dft_complex, int32_t(lengths.size()), lengths.data());
     qor_dft_dfticommitdescriptor(d);
-    row("Fourier transform", size, seconds([&] { qor_dft_dfticomputeforward(d, x.data()); }), 5 * n * std::log2(n),
-        unit::flops, peak<double>());
+    plain_transform plain(lengths[0]);                       // all axes have the same length
+    const auto along_each_axis = [&] {
+      for (int64_t stride = 1; stride < n; stride *= lengths[0])
+        for (int64_t i = 0; i < n; i += lengths[0] * stride)
+          for (int64_t k = 0; k < stride; ++k) plain.run(&x[i + k], stride);
+    };
+    row("Fourier transform", size, side_by_side([&] { qor_dft_dfticomputeforward(d, x.data()); }, along_each_axis),
+        5. * n * std::log2(double(n)), unit::flops, peak<double>());
     qor_dft_dftifreedescriptor(&d);
   }
 }

@@ -14,6 +14,12 @@ inline axes axes_of(const dft_descriptor* root) {
     a.at[k] = {root->length, root->input_stride, root->output_stride};
   return a;
 }
+// Transforms whose elements are interleaved are one axis more, the lowest: along each other they are adjacent vectors.
+inline axes interleaved(const axes& a, int64_t howmany) {
+  axes all{a.rank + 1, {{howmany, 1, 1}}};
+  std::copy_n(a.at, a.rank, all.at + 1);
+  return all;
+}
 // One thread's share: `count` indices of the last axis that is not d.
 inline axes share_of(axes a, int64_t d, int64_t count) {
   a.at[d == a.rank - 1 ? a.rank - 2 : a.rank - 1].length = count;
@@ -103,6 +109,15 @@ template<class T>
 int32_t transform_along(T* in, T* out, const axes& a, int d, dft_node_kernel kernel, dft_descriptor* node, void* work) {
   const work_area rows(rows_bytes<T>(a, d));
   return rows.missing ? int32_t(dft_no_memory) : transform_along(in, out, a, d, kernel, node, rows.get(), work);
+}
+
+// The axes from the third on, one after another; `node` is that of the first of them.
+template<class T>
+int32_t transform_further(T* data, const axes& a, dft_descriptor* node, direction way, void* rows, void* work) {
+  int32_t status = dft_ok;
+  for (int d = 2; d < a.rank && !status; ++d, node = node->next_node)
+    status = transform_along(data, data, a, d, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
+  return status;
 }
 
 }  // namespace qor::dft

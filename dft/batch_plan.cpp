@@ -23,7 +23,7 @@ template<class T> int64_t workspace_bytes(int64_t n, vector_layout v, int64_t ba
 template<class T> int32_t workspace_size(int64_t n, vector_layout layout, int64_t batch, int64_t* bytes) {
   if (!batch_plan<T>::serves(n)) return dft_internal;
   complex_plan<T> passes;
-  passes.factor(n, 13);
+  passes.factor(n, 13, layout.stride);
   *bytes = workspace_bytes(n, layout, batch, passes);
   return dft_ok;
 }
@@ -75,7 +75,7 @@ int32_t batch_plan<T>::create(batch_plan** out, int64_t n, vector_layout layout,
   if (!out) return dft_invalid;
   if (!serves(n)) return dft_internal;
   complex_plan<T> passes;
-  passes.factor(n, 13);
+  passes.factor(n, 13, layout.stride);
   constexpr int64_t record = (sizeof(batch_plan) + 63) / 64 * 64;
   const int64_t tables = (passes.table_bytes() + 63) / 64 * 64;
   void* const block = dft_memory.malloc(record + tables + n * int64_t(sizeof(T)), 4096, nullptr);

@@ -30,7 +30,9 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
   using R = real_of<T>;
   if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16)
     return false;
-  if (!too_long<R>(node->length) && root->workspace != dft_avoid) return false;
+  // From so many bytes on they are as quick as passes, whose tables take longer to fill than several transforms.
+  constexpr int64_t long_vector = 32 << 20;
+  if (node->length * int64_t(sizeof(T)) < long_vector && root->workspace != dft_avoid) return false;
   if (init_data_1d_via_2d<T>(node, root) != dft_ok) return false;
   set_kernels<R>(node, four_step_fwd<T>, four_step_bwd<T>);
   if (root->number_of_transforms == 1) node->layout_flags |= one_four_step;
@@ -49,15 +51,16 @@ template<class T> bool codelet_takes(dft_descriptor* node, const dft_descriptor*
   return false;
 }
 
-// Further axes whose vectors are adjacent get a plan for many at once, where that pays.
+// Adjacent vectors get a plan for many at once, where that pays: those of further axes, and transforms side by side.
 template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descriptor* root) {
-  constexpr bool wide = std::is_same_v<T, cdouble>;
   const bool in_place = root->placement == dft_in_place;
-  const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count;
-  if (node == root || node->backend || root->input_stride != 1 || (!in_place && root->output_stride != 1) ||
-      !batch_plan<T>::pays(node->length, stride))
-    return dft_ok;
-  if (!wide && threads > 1 && (root->length + threads - 1) / threads % 2 != 0) return dft_ok;
+  const auto adjacent = [&](int64_t in, int64_t out) { return in == 1 && (in_place || out == 1); };
+  const bool side_by_side = root->number_of_transforms > 1 && adjacent(root->input_distance, root->output_distance);
+  const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count,
+                share = ((side_by_side ? root->number_of_transforms : root->length) + threads - 1) / threads;
+  const bool columns = node != root && adjacent(root->input_stride, root->output_stride);
+  if (node->backend || !(side_by_side || columns) || !batch_plan<T>::pays(node->length, stride)) return dft_ok;
+  if (std::is_same_v<T, cfloat> && threads > 1 && share % 2 != 0) return dft_ok;
   batch_plan<T>* plan;
   if (const int32_t status = batch_plan<T>::create(&plan, node->length, {stride, 1}, stride, forward)) return status;
   node->backend = &batch_plan_marker<T>::record, node->backend_data = plan;
@@ -119,10 +122,14 @@ int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, vo
   void* work = area.get();
 
   const bool split = root->complex_storage == dft_split;
-  R* in_parts[2] = {static_cast<R*>(a0) + root->input_offset, static_cast<R*>(a1) + root->input_offset};
-  R* out_parts[2] = {static_cast<R*>(a2) + root->output_offset, static_cast<R*>(a3) + root->output_offset};
-  void* in = split ? static_cast<void*>(in_parts) : static_cast<T*>(a0) + root->input_offset;
-  void* out = InPlace ? in : split ? static_cast<void*>(out_parts) : static_cast<T*>(a1) + root->output_offset;
+  const auto at = [split](void* array, int64_t offset) -> void* {
+    return !array  ? nullptr
+           : split ? static_cast<void*>(static_cast<R*>(array) + offset)
+                   : static_cast<T*>(array) + offset;
+  };
+  void *from[] = {at(a0, root->input_offset), at(a1, root->input_offset)},
+       *to[] = {at(split ? a2 : a1, root->output_offset), at(a3, root->output_offset)};
+  void *const in = split ? from : from[0], *const out = InPlace ? in : split ? to : to[0];
 
   if (root->layout_flags & one_contiguous_vector) return slots<R>::complex_kernel(root, Way)(in, out, root, work);
   const int64_t howmany = root->number_of_transforms;

@@ -22,33 +22,21 @@ int32_t transform_planes(T* in, T* out, const axes& a, dft_node_kernel kernel_a,
 template<class T>
 int32_t transform_one(dft_descriptor* root, T* in, T* out, const axes& a, direction way, void* rows, void* work) {
   const auto kernel = [way](dft_descriptor* node) { return slots<real_of<T>>::complex_kernel(node, way); };
-  dft_descriptor* node = root->next_node;
-  int32_t status = transform_planes(in, out, a, kernel(root), kernel(node), root, rows, work);
-  for (int d = 2; d < a.rank && !status; ++d) {
-    node = node->next_node;
-    status = transform_along(out, out, on_one_array(a, &axis::out), d, kernel(node), node, rows, work);
-  }
-  return status;
+  dft_descriptor* const next = root->next_node;
+  const int32_t status = transform_planes(in, out, a, kernel(root), kernel(next), root, rows, work);
+  return status ? status : transform_further(out, on_one_array(a, &axis::out), next->next_node, way, rows, work);
 }
 
-// Transforms whose elements are interleaved: along each axis they are the adjacent vectors.
 template<class T>
 int32_t transform_interleaved(
     dft_descriptor* root, T* in, T* out, const axes& a, int64_t howmany, direction way, void* work) {
-  axes with_batch{a.rank + 1, {{howmany, 1, 1}}};
-  std::copy_n(a.at, a.rank, with_batch.at + 1);
-  const work_area buffer(rows_bytes<T>(with_batch));
-  if (buffer.missing) return dft_no_memory;
-  void* const rows = buffer.get();
-  dft_descriptor* node = root;
-  int32_t status =
-      transform_along(in, out, with_batch, 1, slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
-  for (int d = 2; d < with_batch.rank && !status; ++d) {
-    node = node->next_node;
-    status = transform_along(out, out, on_one_array(with_batch, &axis::out), d,
-        slots<real_of<T>>::complex_kernel(node, way), node, rows, work);
-  }
-  return status;
+  const axes all = interleaved(a, howmany);
+  const work_area rows(rows_bytes<T>(all));
+  if (rows.missing) return dft_no_memory;
+  const int32_t status =
+      transform_along(in, out, all, 1, slots<real_of<T>>::complex_kernel(root, way), root, rows.get(), work);
+  return status ? status
+                : transform_further(out, on_one_array(all, &axis::out), root->next_node, way, rows.get(), work);
 }
 
 // Separate arrays of real and imaginary parts. More axes than one have a back end of their own.
@@ -63,6 +51,14 @@ int32_t transform_split(dft_descriptor* root, R* const* in, R* const* out, const
       {{out[0], out[1]}, n, out_stride, out_distance}, howmany, rows.get(),
       [&, kernel = slots<R>::complex_kernel(root, way)](
           R* const* from, R* const* to) { return kernel(const_cast<R**>(from), const_cast<R**>(to), root, work); });
+}
+
+template<class T>
+int32_t transform_lines(
+    const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
+  const work_area buffer(
+      batch_plan_marker<T>::plan_of(node) ? rows_bytes<T>(in.length, count) : rows_bytes(in, out, count));
+  return buffer.missing ? int32_t(dft_no_memory) : transform_vectors(in, out, count, kernel, node, buffer.get(), work);
 }
 
 // `howmany` transforms from `in` to `out`; the same array in place.
@@ -81,9 +77,9 @@ int32_t transform(
 
   T *const from = static_cast<T*>(in), *const to = static_cast<T*>(out);
   if (a.rank == 1)
-    return run_lines<T, T>({from, a.at[0].length, a.at[0].in, in_distance},
-        {to, a.at[0].length, a.at[0].out, out_distance}, howmany,
-        kernel_call(slots<real_of<T>>::complex_kernel(root, way), root, work));
+    return transform_lines<T>({from, a.at[0].length, a.at[0].in, in_distance},
+        {to, a.at[0].length, a.at[0].out, out_distance}, howmany, slots<real_of<T>>::complex_kernel(root, way), root,
+        work);
   if (in_distance == 1 && out_distance == 1 && howmany > 1)
     return transform_interleaved(root, from, to, a, howmany, way, work);
   const work_area rows(rows_bytes<T>(a));
@@ -96,14 +92,6 @@ int32_t transform(
 }
 
 // ---- one thread's share
-
-template<class T>
-int32_t share_of_lines(
-    const lines<T>& in, const lines<T>& out, int64_t count, dft_node_kernel kernel, dft_descriptor* node, void* work) {
-  const work_area buffer(
-      batch_plan_marker<T>::plan_of(node) ? rows_bytes<T>(in.length, count) : rows_bytes(in, out, count));
-  return buffer.missing ? int32_t(dft_no_memory) : transform_vectors(in, out, count, kernel, node, buffer.get(), work);
-}
 
 template<class T>
 int32_t share_of_planes(void* in, void* out, const axes& a, dft_node_kernel kernel_a, dft_node_kernel kernel_b,
@@ -146,18 +134,18 @@ using namespace dft;
   void qor_dft_ry4_##p##2_c_dft(void* data, const int64_t* stride, const int64_t* distance, const int64_t* count,      \
       dft_node_kernel kernel, dft_descriptor* node, int32_t* status, void* work) {                                     \
     const lines<T> vectors{static_cast<T*>(data), node->length, *stride, *distance};                                   \
-    *status = share_of_lines(vectors, vectors, *count, kernel, node, work);                                            \
+    *status = transform_lines(vectors, vectors, *count, kernel, node, work);                                           \
   }                                                                                                                    \
   void qor_dft_ry4_##p##2_c_out_dft(void* in, void* out, const int64_t* in_stride, const int64_t* in_distance,         \
       const int64_t* out_stride, const int64_t* out_distance, const int64_t* count, dft_node_kernel kernel,            \
       dft_descriptor* node, int32_t* status, void* work) {                                                             \
-    *status = share_of_lines<T>({static_cast<T*>(in), node->length, *in_stride, *in_distance},                         \
+    *status = transform_lines<T>({static_cast<T*>(in), node->length, *in_stride, *in_distance},                        \
         {static_cast<T*>(out), node->length, *out_stride, *out_distance}, *count, kernel, node, work);                 \
   }                                                                                                                    \
   void qor_dft_ry4_##p##2_r_dft(void* data, const int64_t* stride_a, const int64_t* stride_b, const int64_t* count,    \
       dft_node_kernel kernel, dft_descriptor* root, int32_t* status, void* work) {                                     \
     const lines<T> vectors{static_cast<T*>(data), root->next_node->length, *stride_b, *stride_a};                      \
-    *status = share_of_lines(vectors, vectors, *count, kernel, root->next_node, work);                                 \
+    *status = transform_lines(vectors, vectors, *count, kernel, root->next_node, work);                                \
   }                                                                                                                    \
   int32_t qor_dft_ry4_##p##2_nd_par(                                                                                   \
       void* data, const int64_t* count, dft_node_kernel a, dft_node_kernel b, dft_descriptor* root, void* work) {      \

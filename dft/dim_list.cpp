@@ -54,18 +54,6 @@ int32_t dft_dim_list_copy(dft_dim_list* to, const dft_dim_list* from, int32_t in
   return dft_ok;
 }
 
-int32_t dft_dim_list_concat(
-    dft_dim_list* to, const dft_dim_list* first, const dft_dim_list* second, dft_create_config* config) {
-  const int32_t count = first->count + second->count;
-  if (to->count < count) {
-    dft_dim_list_free(to);
-    if (const int32_t status = dft_dim_list_alloc(to, count, config)) return to->count = 0, status;
-  }
-  to->count = count;
-  std::copy_n(second->items, second->count, std::copy_n(first->items, first->count, to->items));
-  return dft_ok;
-}
-
 // Equal strides keep the places that this exchange gives them.
 void dft_dim_list_sort_by_stride(dft_dim_list* list) {
   for (int32_t i = 0; i < list->count; ++i)

@@ -8,8 +8,6 @@ int32_t dft_dim_list_alloc(dft_dim_list* list, int32_t count, dft_create_config*
 void dft_dim_list_free(dft_dim_list* list);
 int32_t dft_dim_list_copy(dft_dim_list* to, const dft_dim_list* from, int32_t in_place,
     dft_create_config* config);   // in_place & 1: output strides become the input strides
-int32_t dft_dim_list_concat(
-    dft_dim_list* to, const dft_dim_list* first, const dft_dim_list* second, dft_create_config* config);
 void dft_dim_list_sort_by_stride(dft_dim_list* list);
 void dft_dim_list_drop_unit(dft_dim_list* list);   // axes of length 1 go, but one axis always stays
 void dft_dim_list_merge(dft_dim_list* list);       // neighbours that are contiguous on both sides become one

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
+#include "inner.h"
 #include "lines.h"
 #include "node_setup.h"
 #include "qor_dft_compute.h"
@@ -14,18 +14,19 @@ namespace qor::dft {
 using namespace trans;
 namespace {
 
-// The smaller of two factors near the root of n; 1 when n is prime.
+// The smaller of two factors near the root of n; 1 when n is prime, or no vector can be so long.
 int64_t smaller_factor(int64_t n) {
+  if (n < 1 || n > int64_t(1) << 44) return 1;
   if (std::has_single_bit(uint64_t(n))) return int64_t(1) << (std::bit_width(uint64_t(n)) - 1) / 2;
   int64_t root = int64_t(std::sqrt(double(n)));
   while (root * root < n) ++root;
-  std::vector<int64_t> primes;
-  int64_t rest = n;
+  int64_t primes[44], rest = n;
+  int count = 0;
   for (int64_t p = 2; p * p <= rest; p += p > 2 ? 2 : 1)
-    for (; rest % p == 0; rest /= p) primes.push_back(p);
-  if (rest > 1) primes.push_back(rest);
+    for (; rest % p == 0; rest /= p) primes[count++] = p;
+  if (rest > 1) primes[count++] = rest;
   int64_t a = 1, b = 1;  // the largest primes first, each to the smaller product while it fits
-  for (auto p = primes.rbegin(); p != primes.rend(); ++p) (b >= a && a * *p <= root ? a : b) *= *p;
+  while (count-- > 0) (b >= a && a * primes[count] <= root ? a : b) *= primes[count];
   return std::min(a, b);
 }
 
@@ -104,19 +105,11 @@ int32_t transform_rows(const lines<T>& in, const lines<T>& out, int64_t count, r
 void release_plan(dft_descriptor* node) {
   const auto plan = static_cast<dft_four_step_plan*>(node->four_step_plan);
   if (!plan) return;
-  if (plan->inner1) plan->inner1->release(plan->inner1);
-  if (plan->inner2 && plan->inner2 != plan->inner1) plan->inner2->release(plan->inner2);
+  if (plan->inner2 != plan->inner1) release_inner(plan->inner2);
+  release_inner(plan->inner1);
   for (void* block : {plan->twiddles, plan->buffer, static_cast<void*>(plan)})
     if (block) dft_memory.free(block);
   node->four_step_plan = nullptr;
-}
-
-template<class T> int32_t new_inner(dft_descriptor** inner, int64_t length) {
-  const auto create = std::is_same_v<T, cdouble> ? qor_dft_ry4_dfti_create_dc1d : qor_dft_ry4_dfti_create_sc1d;
-  if (const int32_t status = create(inner, length, nullptr)) return status;
-  (*inner)->thread_limit = 1;
-  (*inner)->layout_flags |= inside_four_step;
-  return (*inner)->param_ops->commit(*inner);
 }
 
 // The plan's own buffer goes to one computation at a time; others allocate.
@@ -217,12 +210,15 @@ template<class T> int32_t init_data_1d_via_2d(dft_descriptor* node, dft_descript
   plan->ld1 = row_pitch(n1 * int64_t(sizeof(T))) / int64_t(sizeof(T)),
   plan->ld2 = row_pitch(n2 * int64_t(sizeof(T))) / int64_t(sizeof(T));
   plan->workspace_mode = node->workspace == dft_avoid;
-  if (!plan->workspace_mode && node->placement == dft_in_place)  // without it each computation allocates
-    plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);
-  plan->twiddles = new_twiddles<T>(n1, n2);
-  int32_t status = plan->twiddles ? new_inner<T>(&plan->inner1, n1) : int32_t(dft_no_memory);
+  const auto commit = [](dft_descriptor** inner, int64_t length) {
+    return make_inner<real_of<T>>(inner, {.length = length, .placement = dft_in_place, .flags = inside_four_step});
+  };
+  int32_t status = commit(&plan->inner1, n1);  // first, since not all lengths are served
   if (!status && n1 == n2) plan->inner2 = plan->inner1;
-  else if (!status) status = new_inner<T>(&plan->inner2, n2);
+  else if (!status) status = commit(&plan->inner2, n2);
+  if (!status && !(plan->twiddles = new_twiddles<T>(n1, n2))) status = dft_no_memory;
+  if (!status && !plan->workspace_mode)  // without it each computation in place allocates
+    plan->buffer = dft_memory.malloc(n1 * plan->ld2 * sizeof(T), 4096, nullptr);
   if (status) {
     release_plan(node);
     node->four_step_release = nullptr;

@@ -23,7 +23,7 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
     if constexpr (gathers) store_one(rows + j * pitch + i, change(load_one(array + j * distance + i * stride), i, j));
     else array[j * distance + i * stride] = rows[j * pitch + i];
   };
-  if (distance != 1 || count < W) {
+  if (distance != 1 || count < (W == 1 ? 4 : W)) {
     for (int64_t j = 0; j < count; ++j)
       for (int64_t i = 0; i < length; ++i) one(i, j);
     return;

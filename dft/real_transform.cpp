@@ -146,59 +146,82 @@ int32_t backward_planes(complex_of<R>* in, R* out, const axes& a, dft_descriptor
       [&](int64_t i, int64_t o) { return backward_plane(in + i, out + o, strides_of(a), root, rows, work); });
 }
 
+// One transform, or `together` ones whose elements are interleaved: these have no planes, but rows and then columns.
 template<class R>
-int32_t forward_any(R* in, complex_of<R>* out, const axes& a, dft_descriptor* root, void* rows, void* work) {
-  int32_t status = forward_planes(in, out, a, root, rows, work);
+int32_t forward_any(
+    R* in, complex_of<R>* out, const axes& a, int64_t together, dft_descriptor* root, void* rows, void* work) {
   const axes half = on_one_array(with_half(a, root), &axis::out);
-  dft_descriptor* node = root->next_node;
-  for (int d = 2; d < a.rank && !status; ++d) {
-    node = node->next_node;
-    status = transform_along(out, out, half, d, slots<R>::complex_kernel(node, forward), node, rows, work);
+  dft_descriptor* const next = root->next_node;
+  if (together == 1) {
+    const int32_t status = forward_planes(in, out, a, root, rows, work);
+    return status ? status : transform_further(out, half, next->next_node, forward, rows, work);
   }
-  return status;
+  const int32_t status = for_each_index(a, 1, a.rank, -1, [&](int64_t i, int64_t o) {
+    return run_lines<R, complex_of<R>>({in + i, root->length, a.at[0].in, 1},
+        {out + o, half.at[0].length, a.at[0].out, 1}, together, rows, real_call<R>(root, forward, work));
+  });
+  return status ? status : transform_further(out, interleaved(half, together), next, forward, rows, work);
 }
 
 // `spare`: the input may be overwritten. Otherwise the axes beyond the second go through an array of their own.
 template<class R>
-int32_t backward_any(
-    complex_of<R>* in, R* out, const axes& a, bool spare, dft_descriptor* root, void* rows, void* work) {
+int32_t backward_any(complex_of<R>* in, R* out, const axes& a, int64_t together, bool spare, dft_descriptor* root,
+    void* rows, void* work) {
   using T = complex_of<R>;
-  axes half = with_half(a, root), between = spare || a.rank < 3 ? half : packed_densely(half, &axis::in);
-  const work_area own(spare || a.rank < 3 ? 0 : values_in(half) * int64_t(sizeof(T)));
+  const bool planes = together == 1;
+  const axes half = planes ? with_half(a, root) : interleaved(with_half(a, root), together),
+             between = spare || half.rank < 3 ? half : packed_densely(half, &axis::in);
+  const work_area own(spare || half.rank < 3 ? 0 : values_in(half) * int64_t(sizeof(T)));
   if (own.missing) return dft_no_memory;
   T* const middle = own.get<T>() ? own.get<T>() : in;
 
-  dft_descriptor* nodes[most_axes] = {root};
-  for (int k = 1; k < a.rank; ++k) nodes[k] = nodes[k - 1]->next_node;
+  dft_descriptor* nodes[most_axes + 1] = {root, root};  // of the axes of `half`
+  for (int k = planes ? 1 : 2; k < half.rank; ++k) nodes[k] = nodes[k - 1]->next_node;
   T* from = in;
-  for (int d = a.rank - 1; d >= 2; --d) {
+  for (int d = half.rank - 1; d >= 2; --d) {
     axes step = on_one_array(between, &axis::in);
     if (from != middle)
-      for (int k = 0; k < a.rank; ++k) step.at[k].in = half.at[k].in;
+      for (int k = 0; k < half.rank; ++k) step.at[k].in = half.at[k].in;
     if (const int32_t status =
             transform_along(from, middle, step, d, slots<R>::complex_kernel(nodes[d], backward), nodes[d], rows, work))
       return status;
     from = middle;
   }
-  return backward_planes(middle, out, between, root, rows, work);
+  if (planes) return backward_planes(middle, out, between, root, rows, work);
+  const work_area perm(format_read_by(root) == dft_perm ? root->length * int64_t(sizeof(R)) : 0);
+  if (perm.missing) return dft_no_memory;
+  return for_each_index(between, 2, between.rank, -1, [&](int64_t i, int64_t o) {
+    const lines<T> halves{middle + i, half.at[1].length, between.at[1].in, 1};
+    const lines<R> reals{out + o, root->length, between.at[1].out, 1};
+    const auto kernel = real_call<R>(root, backward, work);
+    return perm.get() ? run_lines(halves, reals, together, rows, from_ccs(kernel, root->length, perm.get<R>()))
+                      : run_lines(halves, reals, together, rows, kernel);
+  });
 }
 
-template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root) {
-  return std::max(
-      plane_bytes<R>(root->length, a.at[1].length, strides_of(a)), rows_bytes<complex_of<R>>(with_half(a, root)));
+// So many at a time: adjacent ones by whole cache lines.
+template<class R> int64_t taken_together(int64_t in_distance, int64_t out_distance) {
+  return in_distance == 1 && out_distance == 1 ? bytes_together / int64_t(sizeof(complex_of<R>)) : 1;
+}
+template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root, int64_t together = 1) {
+  const axes half = with_half(a, root);
+  return together == 1
+             ? std::max(plane_bytes<R>(root->length, a.at[1].length, strides_of(a)), rows_bytes<complex_of<R>>(half))
+             : std::max(rows_bytes<R>(2 * half.at[0].length), rows_bytes<complex_of<R>>(interleaved(half, together)));
 }
 
 template<class R>
 int32_t forward_batch(
     dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
+  const int64_t out_distance = root->output_distance, together = taken_together<R>(in_distance, out_distance);
   if (a.rank == 1)
     return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance},
-        {out, bins_of(root->length), a.at[0].out, root->output_distance}, howmany, real_call<R>(root, forward, work));
-  const work_area buffer(any_bytes<R>(a, root));
+        {out, bins_of(root->length), a.at[0].out, out_distance}, howmany, real_call<R>(root, forward, work));
+  const work_area buffer(std::max(any_bytes<R>(a, root), any_bytes<R>(a, root, together)));
   if (buffer.missing) return dft_no_memory;
-  for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status =
-            forward_any(in + t * in_distance, out + t * root->output_distance, a, root, buffer.get(), work))
+  for (int64_t t = 0; t < howmany; t += together)
+    if (const int32_t status = forward_any(
+            in + t * in_distance, out + t * out_distance, a, std::min(together, howmany - t), root, buffer.get(), work))
       return status;
   return dft_ok;
 }
@@ -206,14 +229,15 @@ int32_t forward_batch(
 template<class R>
 int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare,
     int64_t howmany, void* work) {
+  const int64_t out_distance = root->output_distance, together = taken_together<R>(in_distance, out_distance);
   if (a.rank == 1)
     return run_lines<complex_of<R>, R>({in, bins_of(root->length), a.at[0].in, in_distance},
-        {out, root->length, a.at[0].out, root->output_distance}, howmany, real_call<R>(root, backward, work));
-  const work_area buffer(any_bytes<R>(a, root));
+        {out, root->length, a.at[0].out, out_distance}, howmany, real_call<R>(root, backward, work));
+  const work_area buffer(std::max(any_bytes<R>(a, root), any_bytes<R>(a, root, together)));
   if (buffer.missing) return dft_no_memory;
-  for (int64_t t = 0; t < howmany; ++t)
-    if (const int32_t status =
-            backward_any(in + t * in_distance, out + t * root->output_distance, a, spare, root, buffer.get(), work))
+  for (int64_t t = 0; t < howmany; t += together)
+    if (const int32_t status = backward_any(in + t * in_distance, out + t * out_distance, a,
+            std::min(together, howmany - t), spare, root, buffer.get(), work))
       return status;
   return dft_ok;
 }
@@ -232,40 +256,48 @@ bool rows_coincide(const In* in, const Out* out, const axes& a, const dft_descri
          (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
 }
 
-// Any other layout in place works from a copy of the whole input.
-template<class E> E* staged(const work_area& copy, const E* in, const axes& a, int64_t distance, int64_t howmany) {
-  const axes to = packed_densely(a, &axis::out);
-  E* const dense = copy.get<E>();
-  for (int64_t t = 0; t < howmany; ++t)
-    for_each_index(to, 1, a.rank, -1, [&](int64_t i, int64_t o) {
-      dft_gather<E>(a.at[0].length, 1, dense + t * values_in(a) + o, 0, in + t * distance + i, a.at[0].in, 0);
+// Any other layout in place works from a copy of the whole input without gaps, where adjacent transforms stay adjacent.
+template<class E> struct dense_copy {
+  axes a;  // with its strides as those of the input
+  int64_t distance;
+  const work_area area;
+
+  dense_copy(const E* in, const axes& from, int64_t apart, int64_t howmany)
+      : a(from), area(howmany * values_in(from) * int64_t(sizeof(E))) {
+    const bool adjacent = apart == 1;
+    axes all = interleaved(from, howmany);
+    if (!adjacent) std::copy_n(from.at, a.rank, all.at), all.at[a.rank] = {howmany, apart, 0};
+    all = packed_densely(all, &axis::out);
+    for (int k = 0; k < a.rank; ++k) a.at[k].in = all.at[k + adjacent].out;
+    distance = all.at[adjacent ? 0 : a.rank].out;
+    if (area.missing) return;
+    const axis& row = all.at[0];
+    for_each_index(all, 1, all.rank, -1, [&](int64_t i, int64_t o) {
+      dft_gather<E>(row.length, 1, start() + o, 0, in + i, row.in, 0);
       return dft_ok;
     });
-  return dense;
-}
+  }
+  E* start() const { return area.template get<E>(); }
+};
 
 template<class R>
 int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_t howmany, void* work) {
   const axes a = axes_of(root);
   if (rows_coincide(in, out, a, root, howmany))
     return forward_batch(root, in, out, a, root->input_distance, howmany, work);
-  const work_area copy(howmany * values_in(a) * int64_t(sizeof(R)));
-  if (copy.missing) return dft_no_memory;
-  return forward_batch(root, staged(copy, in, a, root->input_distance, howmany), out, packed_densely(a, &axis::in),
-      values_in(a), howmany, work);
+  const dense_copy<R> copy(in, a, root->input_distance, howmany);
+  return copy.area.missing ? int32_t(dft_no_memory)
+                           : forward_batch(root, copy.start(), out, copy.a, copy.distance, howmany, work);
 }
 
 template<class R>
 int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64_t howmany, void* work) {
-  const axes a = axes_of(root), half = with_half(a, root);
+  const axes a = axes_of(root);
   if (rows_coincide(in, out, a, root, howmany))
     return backward_batch(root, in, out, a, root->input_distance, true, howmany, work);
-  const work_area copy(howmany * values_in(half) * int64_t(sizeof(complex_of<R>)));
-  if (copy.missing) return dft_no_memory;
-  axes dense = packed_densely(half, &axis::in);
-  dense.at[0].length = root->length;
-  return backward_batch(
-      root, staged(copy, in, half, root->input_distance, howmany), out, dense, values_in(half), true, howmany, work);
+  const dense_copy<complex_of<R>> copy(in, with_half(a, root), root->input_distance, howmany);
+  return copy.area.missing ? int32_t(dft_no_memory)
+                           : backward_batch(root, copy.start(), out, copy.a, copy.distance, true, howmany, work);
 }
 
 // One plane. Backwards from a half spectrum that the rows of a descriptor in place are too long for: from a copy, which
@@ -276,9 +308,9 @@ int32_t backward_complex(
   const axes half{2, {{bins_of(root->length), s.in_a, s.out_a}, {root->next_node->length, s.in_b, s.out_b}}};
   if (format_read_by(root) == dft_perm || (static_cast<void*>(in) == out && rows_coincide(half, 2, 1)))
     return backward_plane(in, out, s, root, rows, work);
-  const work_area copy(values_in(half) * int64_t(sizeof(complex_of<R>)));
-  if (copy.missing) return dft_no_memory;
-  return backward_plane(staged(copy, in, half, 0, 1), out, {1, half.at[0].length, s.out_a, s.out_b}, root, rows, work);
+  const dense_copy<complex_of<R>> copy(in, half, 0, 1);
+  return copy.area.missing ? int32_t(dft_no_memory)
+                           : backward_plane(copy.start(), out, strides_of(copy.a), root, rows, work);
 }
 
 // ---- packed halves: one or two axes

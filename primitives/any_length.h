@@ -56,24 +56,23 @@ public:
   void fill_tables(char* at, T* buffer) {
     if (planned) plan.fill_tables(at, buffer);
     T* const c = reinterpret_cast<T*>(at + (planned ? (plan.table_bytes() + 63) / 64 * 64 : 0));
-    if (taken == road::halves) circle.fill(length, c);
+    if (taken == road::halves) roots.fill(length, c);
     if (!chirped()) return;
     const int64_t m = plan.length;
     T *const w = taken == road::chirp ? c + chirp_length() : nullptr, *const f = (w ? w : c) + chirp_length();
     chirp = c;
     c[chirp_length() - 1] = {};                                              // beside the last of an odd length
     if (w) w[chirp_length() - 1] = {};
-    else circle.fill(2 * m, f + 2 * m);
-    for (int64_t k = 0; k < length; ++k) {
-      double sine, cosine;
-      qor_serv_libm_sincospi(-double(k * k % (2 * length)) / double(length), &sine, &cosine);
-      c[k] = {real_of<T>(cosine), real_of<T>(sine)};
-      if (w) w[k] = unit_root<T>(k, 2 * m);
+    else roots.fill(2 * m, f + 2 * m);
+    const circle<T> halves(4 * length, buffer), turns(2 * m, buffer + length / 2 + 1);
+    for (int64_t k = 0, square = 0; k < length; ++k, square = (square + 2 * k - 1) % (2 * length)) {
+      c[k] = halves[2 * square];
+      if (w) w[k] = turns[k];
     }
     const real_of<T> scale = real_of<T>(0.5 / double(m));
     for (int64_t k = 0; k < m; ++k) {
       const T near = k < length ? scale * conj(c[k]) : T{}, far = m - k < length ? scale * conj(c[m - k]) : T{};
-      f[k] = near + far, f[m + k] = (near - far) * (w && k < length ? w[k] : unit_root<T>(k, 2 * m));
+      f[k] = near + far, f[m + k] = (near - far) * turns[k];
     }
     for (T* const half : {f, f + m}) transform(half, half, buffer, forward);
     if constexpr (!in_double)
@@ -149,7 +148,7 @@ private:
     const auto *const c = reinterpret_cast<const Multiplier*>(chirp), *const w = c + chirp_length() / together,
                       *const f = ShortTables ? w : w + chirp_length() / together;
     const auto turned = [&](int64_t k, V x) {
-      if constexpr (ShortTables) return factor<T>(circle.first_of(k)) * product(circle.rest_of(k), 0, x);
+      if constexpr (ShortTables) return factor<T>(roots.first_of(k)) * product(roots.rest_of(k), 0, x);
       else return product(w, k, x);
     };
     T *const even = buffer, *const odd = even + m + apart, *const rest = odd + m + apart;
@@ -177,7 +176,7 @@ private:
     if (n == plan.length) return plan.run(x, x, buffer, way);
     const int64_t h = n / 2;
     for (int64_t k = 0; k < h; ++k) {
-      const T a = x[k], b = x[h + k], w = circle[k * (length / n)];
+      const T a = x[k], b = x[h + k], w = roots[k * (length / n)];
       x[k] = a + b, x[h + k] = (way == backward ? conj(w) : w) * (a - b);
     }
     for (T* const half : {x, x + h}) run_by_halves(h, half, buffer, way);
@@ -214,7 +213,7 @@ private:
   bool spread;  // the multipliers of a short chirp lie as registers need them
   grid_kernel<T> grid;
   complex_plan<T> plan;
-  short_circle<T> circle;
+  short_circle<T> roots;
   const T* chirp;
 };
 

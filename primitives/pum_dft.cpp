@@ -33,16 +33,14 @@ template<class T> struct spec : pum_dft_spec {
   any_length<T> transform;
   bool halved;  // real data, and the transform is of half their length
   bool own_copy;  // of the data, for each call: the work buffer has no room
-  const turn<T>* turns;
+  const register_of<T>* turns;
   real_of<T> scale;
 };
 
 constexpr int64_t whole_lines(int64_t bytes) { return (bytes + 63) & -64; }
 
-// Whether one codelet is the whole transform. In single precision 32 reals are a sixth quicker by halves.
-template<class T> constexpr bool whole_codelet(layout l, int64_t n) {
-  return has_codelet(n) && !(l == real_layout && n == 32 && single_bit<T>);
-}
+// Whether one codelet is the whole transform. For 32 reals a grid is twice as quick.
+constexpr bool whole_codelet(layout l, int64_t n) { return has_codelet(n) && !(l == real_layout && n == 32); }
 
 struct sizes {
   int64_t block, work;
@@ -57,13 +55,15 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   if ((n & (n - 1)) == 0) {
     if (n > int64_t(1) << (27 + single_bit<T> + (l == real_layout))) return pum_too_long;
   } else if (n >= int64_t(1) << (26 + single_bit<T>)) return pum_bad_size;
-  s.grid = l == real_layout ? find_real_grid<T>(n) : real_grid<T>{};
-  const bool whole = whole_codelet<T>(l, n) || s.grid.inverse;
+  // Short transforms are scaled inside, and callers rely on the rounding.
+  const bool by_grid = l == real_layout && (!whole_codelet(l, n) || scaling == pum_unscaled);
+  s.grid = by_grid ? find_real_grid<T>(n) : real_grid<T>{};
+  const bool whole = whole_codelet(l, n) || s.grid.inverse;
   s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
   constexpr int64_t room = INT32_MAX - 128;  // in a block of memory, with what rounding takes
-  const int64_t turns = s.halved ? turns_length<T>(n) * int64_t(sizeof(turn<T>)) : 0;
+  const int64_t turns = s.halved ? turns_length<T>(n) * int64_t(sizeof *s.turns) : 0;
   if (const int32_t status = s.transform.choose(s.halved ? n / 2
                                                 : whole  ? 1
                                                          : n,
@@ -94,7 +94,7 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   s.transform.fill_tables(tables, static_cast<T*>(buffer));
   qor_dft_pumFree(buffer);
   if (s.halved) {
-    turn<T>* const turns = reinterpret_cast<turn<T>*>(tables + whole_lines(s.transform.table_bytes()));
+    const auto turns = reinterpret_cast<register_of<T>*>(tables + whole_lines(s.transform.table_bytes()));
     s.turns = turns;
     fill_turns<T>(turns, n);
   }
@@ -198,7 +198,7 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
     const spec<T>& s, const R* in, R* out, void* buffer, int32_t format) {
   const packed_spectrum X(out, s.length, format);
   const int64_t n = s.length;
-  if (whole_codelet<T>(real_layout, n)) {
+  if (whole_codelet(real_layout, n)) {
     run_codelet(s, codelet_real, in, out, forward);
     return copy_spectrum(packed_spectrum(out, n, dft_perm), X), pum_ok;
   }
@@ -224,7 +224,7 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
     const spec<T>& s, const R* in, R* out, void* buffer, int32_t format) {
   const packed_spectrum X(in, s.length, format);
   const int64_t n = s.length;
-  if (whole_codelet<T>(real_layout, n)) {
+  if (whole_codelet(real_layout, n)) {
     if (X.zeros) copy_spectrum(X, packed_spectrum(out, n, dft_perm));
     return run_codelet(s, codelet_real, X.zeros ? out : in, out, backward), pum_ok;
   }

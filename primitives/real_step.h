@@ -9,11 +9,9 @@ namespace qor::primitives {
 
 using namespace dft;
 
-// The step's multipliers of bins 1 .. n/4 + 1: -(1 + i w)/2, with w = exp(-2 pi i k/n). Where two bins share a
-// register, theirs stand ready to be multiplied.
-template<class T> using turn = std::conditional_t<lanes_per_register<T> == 1, T, factor<T>>;
+// The step's multipliers of bins 1 .. n/4 + 1, register by register: -(1 + i w)/2, with w = exp(-2 pi i k/n).
 template<class T> constexpr int64_t turns_length(int64_t n) { return n / 4 / lanes_per_register<T> + 1; }
-template<class T> void fill_turns(turn<T>* turns, int64_t n) {
+template<class T> void fill_turns(register_of<T>* turns, int64_t n) {
   constexpr int W = lanes_per_register<T>;
   for (int64_t i = 0; i < turns_length<T>(n); ++i) {
     T w[W];
@@ -22,8 +20,7 @@ template<class T> void fill_turns(turn<T>* turns, int64_t n) {
       qor_serv_libm_sincospi(2 * double(W * i + lane + 1) / double(n), &sine, &cosine);
       w[lane] = {real_of<T>(-0.5 - 0.5 * sine), real_of<T>(-0.5 * cosine)};
     }
-    if constexpr (W == 1) turns[i] = w[0];
-    else turns[i].re = real_twice(load<f32x4>(w)), turns[i].im = imag_twice(load<f32x4>(w));
+    turns[i] = load<register_of<T>>(w);
   }
 }
 
@@ -34,8 +31,8 @@ template<class T> void fill_turns(turn<T>* turns, int64_t n) {
 // Threads take the turns from `first` to `end` each; whoever has the last one does the bins in the middle too.
 template<class T> constexpr int64_t turns_between_halves(int64_t h) { return (h - 1) / (2 * lanes_per_register<T>); }
 template<direction Way, class T, bool ThenInverse = false>
-void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, real_of<T> scale = 1, int64_t first = 0,
-    int64_t end = INT64_MAX) {
+void step_between_halves(const T* in, T* out, int64_t h, const register_of<T>* turns, real_of<T> scale = 1,
+    int64_t first = 0, int64_t end = INT64_MAX) {
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
   const auto exchanged = [](V v) {
@@ -49,7 +46,7 @@ void step_between_halves(const T* in, T* out, int64_t h, const turn<T>* turns, r
   V ahead = exchanged(load<V>(in + h - k - W + 1));
   const auto step = [&](V low, auto put) {
     const V a = Way == forward ? low : ahead, b = Way == forward ? ahead : low,
-            product = factor<T>(*turns++) * subtract_add(a, b);
+            product = multiply<T>(*turns++, subtract_add(a, b));
     const V x = a + product, y = subtract_add(b, product);
     if constexpr (Way == forward) put(x, exchanged(y));
     else if constexpr (ThenInverse) put(twice * y, exchanged(twice * x));

@@ -1,5 +1,4 @@
-// What all back ends share: the protocol by which a commit offers them a descriptor, and descriptors of their own that
-// do one-dimensional work for them.
+// What all back ends share: the protocol by which a commit offers them a descriptor.
 #pragma once
 #include <new>
 #include <type_traits>
@@ -87,27 +86,6 @@ template<class B> int32_t backend<B>::release(dft_backend*, dft_descriptor* desc
   desc->compute_forward = desc->compute_backward = nullptr, desc->commit_state = dft_uncommitted;
   drop(desc);
   return dft_ok;
-}
-
-// ---- descriptors of a back end's own
-
-// One vector that lies by itself, committed through the lists of its kind.
-struct inner {
-  int64_t length;
-  bool real = false;
-  double forward_scale = 1, backward_scale = 1;
-  int32_t threads = 1, placement = dft_out_of_place, half = dft_as_complex, packed = dft_ccs;
-  const char* name = "";
-};
-template<class Real> int32_t make_inner(dft_descriptor** out, const inner& settings);
-
-// As a node's kernel; `in` and `out` may be one array.
-template<direction Way> int32_t inner_kernel(void* in, void* out, dft_descriptor* desc, void*) {
-  return (Way == forward ? desc->compute_forward : desc->compute_backward)(desc, in, out, nullptr, nullptr, nullptr);
-}
-
-inline void release_inner(dft_descriptor* desc) {
-  if (desc) desc->release(desc);
 }
 
 }  // namespace qor::dft

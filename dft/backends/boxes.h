@@ -3,6 +3,7 @@
 #pragma once
 #include "backend.h"
 #include "dft/axes.h"
+#include "dft/inner.h"
 #include "threads.h"
 
 namespace qor::dft {
@@ -38,27 +39,6 @@ inline axes axes_with_batch(const dft_descriptor* desc) {
   for (int k = 0; k < a.rank - 1; ++k) a.at[k] = axis_of(desc->internal_dims.items[k]);
   a.at[a.rank - 1] = axis_of(desc->internal_batch.items[0]);
   return a;
-}
-
-// Where index `i` of the axes first .. rank-1 but `skip` lies on both sides, the lowest axis fastest.
-struct place_of {
-  int64_t in = 0, out = 0;
-  place_of(const axes& a, int first, int64_t i, int skip = -1) {
-    for (int k = first; k < a.rank; ++k) {
-      if (k == skip) continue;
-      in += i % a.at[k].length * a.at[k].in, out += i % a.at[k].length * a.at[k].out;
-      i /= a.at[k].length;
-    }
-  }
-};
-
-// Items first .. end-1 of many sets of `each`: at(set, first item, count).
-template<class At> int32_t for_each_set(int64_t first, int64_t end, int64_t each, const At& at) {
-  for (int64_t now; first < end; first += now) {
-    now = std::min(each - first % each, end - first);
-    if (const int32_t status = at(first / each, first % each, now)) return status;
-  }
-  return dft_ok;
 }
 
 // One thread of those that share a piece of work. Each of them comes to every step; after a failure it only waits.

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "dft/fft/roots.h"
+#include "dft/inner.h"
 #include "dft/packed_spectrum.h"
 #include "lists.h"
 #include "numeric/complex.h"
@@ -73,7 +74,8 @@ private:
     T* const work = area.get<T>();
     const int64_t n = desc->internal_dims.items[0].length, half = bins_of(n);
     const T* const filter = c + n;
-    const auto chirp_at = [&](int64_t k) { return conj_if < Way == backward > (c[k]); };
+    constexpr bool back = Way == backward;
+    const auto chirp_at = [&](int64_t k) { return conj_if<back>(c[k]); };
     const R scale = R(Way == forward ? desc->user_forward_scale : desc->user_backward_scale);
     for (int64_t t = 0; t < batch.length; ++t, in += batch.input_stride, out += batch.output_stride) {
       // Of a half spectrum the other half is its mirror.
@@ -83,9 +85,7 @@ private:
       };
       int32_t status = in_shares(desc, length, [&](int64_t k) { work[k] = k < n ? value(k) * chirp_at(k) : T{}; });
       if (!status) status = inner_kernel<forward>(work, work, transform, nullptr);
-      if (!status)
-        status =
-            in_shares(desc, length, [&](int64_t k) { work[k] = work[k] * conj_if < Way == backward > (filter[k]); });
+      if (!status) status = in_shares(desc, length, [&](int64_t k) { work[k] = work[k] * conj_if<back>(filter[k]); });
       if (!status) status = inner_kernel<backward>(work, work, transform, nullptr);
       if (!status)
         status = in_shares(desc, is_complex<In> ? n : half, [&](int64_t k) {

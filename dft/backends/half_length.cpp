@@ -1,5 +1,6 @@
 // A long real vector of even length as a complex one of half the length, which has threads of its own. One step before
 // or after takes the two interleaved spectra apart, or joins them.
+#include "dft/inner.h"
 #include "lists.h"
 #include "primitives/real_step.h"
 #include "threads.h"
@@ -11,12 +12,11 @@ using namespace primitives;
 template<class R> struct half_length {
   using T = complex_value<R>;
   static constexpr uint64_t longest_elsewhere = std::is_same_v<R, double> ? 4096 : 8192;
-  dft_descriptor *there = nullptr, *back = nullptr;  // one and the same in place
-  turn<T>* turns = nullptr;
+  dft_descriptor* half = nullptr;  // both ways; backwards always in place
+  register_of<T>* turns = nullptr;
 
   ~half_length() {
-    if (back != there) release_inner(back);
-    release_inner(there);
+    release_inner(half);
     if (turns) dft_memory.free(turns);
   }
 
@@ -29,23 +29,17 @@ template<class R> struct half_length {
 
   int32_t build(dft_descriptor* desc) {
     const int64_t n = desc->internal_dims.items[0].length;
-    inner half{.length = n / 2,
-        .forward_scale = desc->user_forward_scale,
-        .backward_scale = desc->user_backward_scale,
-        .threads = desc->thread_count,
-        .placement = desc->placement,
-        .name = "R2C_1D_E|f"};
-    if (const int32_t status = make_inner<R>(&there, half)) return status;
-    back = there;
-    if (!in_place(desc)) {
-      half.forward_scale = 1, half.placement = dft_in_place, half.name = "R2C_1D_E|b";
-      back = nullptr;
-      if (const int32_t status = make_inner<R>(&back, half)) return status;
-    }
-    turns = static_cast<turn<T>*>(dft_memory.malloc(turns_length<T>(n) * sizeof(turn<T>), 64, nullptr));
+    if (const int32_t status = make_inner<R>(&half, {.length = n / 2,
+                                                        .forward_scale = desc->user_forward_scale,
+                                                        .backward_scale = desc->user_backward_scale,
+                                                        .threads = desc->thread_count,
+                                                        .placement = desc->placement,
+                                                        .name = "R2C_1D_E|f"}))
+      return status;
+    turns = static_cast<register_of<T>*>(dft_memory.malloc(turns_length<T>(n) * sizeof *turns, 64, nullptr));
     if (!turns) return dft_no_memory;
     fill_turns<T>(turns, n);
-    desc->thread_count = there->thread_count;
+    desc->thread_count = half->thread_count;
     return dft_ok;
   }
 
@@ -58,7 +52,7 @@ template<class R> struct half_length {
     T *const in = reinterpret_cast<T*>(from), *const out = reinterpret_cast<T*>(to);
     const int64_t h = desc->internal_dims.items[0].length / 2;
     if constexpr (Way == forward) {
-      if (const int32_t status = inner_kernel<forward>(in, out, there, nullptr)) return status;
+      if (const int32_t status = inner_kernel<forward>(in, out, half, nullptr)) return status;
       const T first = out[0];
       const int32_t status = step<Way>(desc, out, out, h);
       out[0] = {first.re + first.im, 0}, out[h] = {first.re - first.im, 0};
@@ -67,7 +61,7 @@ template<class R> struct half_length {
       const R first = in[0].re, last = in[h].re;
       if (const int32_t status = step<Way>(desc, in, out, h)) return status;
       out[0] = {first + last, first - last};
-      return inner_kernel<backward>(out, out, back, nullptr);
+      return inner_kernel<backward>(out, out, half, nullptr);
     }
   }
 

@@ -118,8 +118,8 @@ private:
     return [=](int64_t first, int64_t end, void*) {
       int32_t status = dft_ok;
       for (; first < end && !status; ++first) {
-        const int64_t p = first / a.at[1].length, i = first % a.at[1].length;
-        status = row(first, p * a.at[2].in + i * a.at[1].in, p * a.at[2].out + i * a.at[1].out);
+        const place_of at(a, 1, first);
+        status = row(first, at.in, at.out);
       }
       return status;
     };

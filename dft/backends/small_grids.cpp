@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "dft/packed_spectrum.h"
+#include "dft/small/real_grid.h"
 #include "dft/small/strided.h"
 #include "lists.h"
 #include "numeric/axes.h"
@@ -13,10 +14,6 @@ namespace qor::dft {
 
 using namespace primitives;
 namespace {
-
-template<class R> auto codelet_for(int64_t n, int layout, direction way) {
-  return codelet_of<R>(n, layout + (way == forward ? codelet_forward : codelet_inverse)).plain;
-}
 
 // Elements a power of two apart push each other out of the cache before their neighbours are used: where columns are
 // that long, they move through a buffer, four cache lines of each row at a time.
@@ -37,72 +34,83 @@ void long_columns(T* data, int64_t n, int64_t stride, int64_t count, const colum
   }
 }
 
-// Rows go from input to output, everything else happens there.
+// Planes are boxes whose second axis has length 1. Rows go from input to output, everything else happens there.
 template<int Rank, class T> void transform_grid(const T* in, T* out, const axis* a, direction way) {
   using R = real_of<T>;
-  const int64_t n = a[0].length;
-  const auto transform_row = codelet_for<R>(n, codelet_complex, way);
+  const int64_t n = a[0].length, rows = a[1].length;
+  const auto transform_row =
+      codelet_of<R>(n, codelet_complex + (way == forward ? codelet_forward : codelet_inverse)).plain;
   const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
-  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
-    const T* const from = in + (Rank == 3 ? k * a[2].in : 0);
-    T* const to = out + (Rank == 3 ? k * a[2].out : 0);
-    for (int64_t i = 0; i < n; ++i)
+  for (int64_t k = 0; k < n; ++k) {
+    const T* const from = in + k * a[2].in;
+    T* const to = out + k * a[2].out;
+    for (int64_t i = 0; i < rows; ++i)
       transform_row(reinterpret_cast<const R*>(from + i * a[1].in), reinterpret_cast<R*>(to + i * a[1].out));
-    transform(to, a[1].out, to, a[1].out, n);
+    if (rows > 1) transform(to, a[1].out, to, a[1].out, n);
   }
-  if constexpr (Rank == 3) {
-    const bool dense = a[1].out == n;
-    for (int64_t i = 0; i < (dense ? 1 : n); ++i) {
-      T* const at = out + i * a[1].out;
-      const int64_t count = dense ? n * n : n;
-      if (n < 16) transform(at, a[2].out, at, a[2].out, count);
-      else long_columns(at, n, a[2].out, count, transform);
-    }
+  const bool dense = a[1].out == n;
+  for (int64_t i = 0; i < (dense ? 1 : rows); ++i) {
+    T* const at = out + i * a[1].out;
+    const int64_t count = dense ? n * rows : n;
+    if (n < 16 || rows == 1) transform(at, a[2].out, at, a[2].out, count);
+    else long_columns(at, n, a[2].out, count, transform);
   }
 }
 
-// A row of reals becomes n / 2 + 1 complex values. The codelet writes them in PERM order.
-template<class R> void spread_row(R* row, int64_t n) {
-  const int64_t last_real = n % 2 ? 0 : n;
-  row[last_real] = row[1], row[last_real + 1] = 0, row[1] = 0;
+// Half spectra of all rows.
+template<class T, int Rank> struct half_spectra {
+  alignas(64) T at[(Rank == 3 ? 32 : 1) * 32 * 17];
+};
+
+// Rows in PERM order. For 32 reals a grid is twice as quick as the codelet.
+template<class R, direction Way> void long_row(const R* in, R* out) {
+  using T = complex_value<R>;
+  static const real_grid<T> grid = find_real_grid<T>(32);
+  if constexpr (Way == forward) {
+    T* const bins = reinterpret_cast<T*>(out);
+    bins[0] = grid.forward(in, bins);
+  } else {
+    const T* const bins = reinterpret_cast<const T*>(in);
+    grid.inverse(bins[0], bins, out);
+  }
+}
+template<class R> auto real_row(int64_t n, direction way) {
+  return n == 32 ? (way == forward ? long_row<R, forward> : long_row<R, backward>)
+                 : codelet_of<R>(n, codelet_real + (way == forward ? codelet_forward : codelet_inverse)).plain;
 }
 
 template<int Rank, class R> void transform_grid(const R* in, complex_value<R>* out, const axis* a, direction way) {
   using T = complex_value<R>;
-  const int64_t n = a[0].length, half = bins_of(n);
-  const auto transform_row = codelet_for<R>(n, codelet_real, way);
+  const int64_t n = a[0].length, rows = a[1].length, half = bins_of(n), last_real = n % 2 ? 0 : n;
+  const auto transform_row = real_row<R>(n, way);
   const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
-  alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
-  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
-    T* const plane = area + k * n * half;
-    for (int64_t i = 0; i < n; ++i) {
+  half_spectra<T, Rank> area;
+  for (int64_t k = 0; k < n; ++k) {
+    T* const plane = area.at + k * rows * half;
+    for (int64_t i = 0; i < rows; ++i) {
       R* const row = &plane[i * half].re;
-      transform_row(in + (Rank == 3 ? k * a[2].in : 0) + i * a[1].in, row + n % 2);
-      spread_row(row, n);
+      transform_row(in + k * a[2].in + i * a[1].in, row + n % 2);
+      row[last_real] = row[1], row[last_real + 1] = 0, row[1] = 0;
     }
-    if constexpr (Rank == 3) transform(plane, half, plane, half, half);
+    if (rows > 1) transform(plane, half, plane, half, half);
   }
-  if constexpr (Rank == 2) transform(area, half, out, a[1].out, half);
-  else
-    for (int64_t i = 0; i < n; ++i) transform(area + i * half, n * half, out + i * a[1].out, a[2].out, half);
+  for (int64_t i = 0; i < rows; ++i) transform(area.at + i * half, rows * half, out + i * a[1].out, a[2].out, half);
 }
 
 template<int Rank, class R> void transform_grid(const complex_value<R>* in, R* out, const axis* a, direction way) {
   using T = complex_value<R>;
-  const int64_t n = a[0].length, half = bins_of(n);
-  const auto transform_row = codelet_for<R>(n, codelet_real, way);
+  const int64_t n = a[0].length, rows = a[1].length, half = bins_of(n), last_real = n % 2 ? 0 : n;
+  const auto transform_row = real_row<R>(n, way);
   const columns_codelet<T> transform = strided_codelets<T>::table[int(way)][n];
-  alignas(64) T area[(Rank == 3 ? 32 : 1) * 32 * 17];
-  if constexpr (Rank == 2) transform(in, a[1].in, area, half, half);
-  else
-    for (int64_t i = 0; i < n; ++i) transform(in + i * a[1].in, a[2].in, area + i * half, n * half, half);
-  for (int64_t k = 0; k < (Rank == 3 ? n : 1); ++k) {
-    T* const plane = area + k * n * half;
-    if constexpr (Rank == 3) transform(plane, half, plane, half, half);
-    for (int64_t i = 0; i < n; ++i) {
+  half_spectra<T, Rank> area;
+  for (int64_t i = 0; i < rows; ++i) transform(in + i * a[1].in, a[2].in, area.at + i * half, rows * half, half);
+  for (int64_t k = 0; k < n; ++k) {
+    T* const plane = area.at + k * rows * half;
+    if (rows > 1) transform(plane, half, plane, half, half);
+    for (int64_t i = 0; i < rows; ++i) {
       R* const row = &plane[i * half].re;
-      row[1] = row[n % 2 ? 0 : n];
-      transform_row(row + n % 2, out + (Rank == 3 ? k * a[2].out : 0) + i * a[1].out);
+      row[1] = row[last_real];
+      transform_row(row + n % 2, out + k * a[2].out + i * a[1].out);
     }
   }
 }
@@ -141,9 +149,10 @@ template<class E, int Rank> struct small_grid {
     Out* const out = here ? reinterpret_cast<Out*>(in) : static_cast<Out*>(a1) + desc->output_offset;
     const bool one_side = here && complex;
     const int64_t in_distance = batch.input_stride, out_distance = one_side ? in_distance : batch.output_stride;
-    axis a[Rank];
+    axis a[3] = {{}, {1, 0, 0}};
     for (int k = 0; k < Rank; ++k)
-      a[k] = {dims[k].length, dims[k].input_stride, one_side ? dims[k].input_stride : dims[k].output_stride};
+      a[k && Rank == 2 ? 2 : k] = {
+          dims[k].length, dims[k].input_stride, one_side ? dims[k].input_stride : dims[k].output_stride};
     if (batch.length == 1) return transform_grid<Rank>(in, out, a, Way), dft_ok;
 
     // In place, results must not run into what is still to be read: both sides of a transform begin together.

@@ -14,21 +14,20 @@ namespace qor::dft {
 struct split_storage {
   struct pass {
     axis along;
-    dft_dim_list others = {};  // where the vectors begin; the first entry holds neighbours
+    axes others;  // where the vectors begin; the first one holds neighbours
     int64_t vectors;
     double scale[2] = {1, 1};  // by direction: what the specification doesn't do
     owned_spec plan;
-
-    ~pass() { dft_dim_list_free(&others); }
   };
   int32_t rank = 0;
   pass passes[most_axes];
 
   static constexpr bool stays = true;
+  static constexpr int32_t most_sets = most_axes + 2;  // axes and rows of transforms
 
   static bool accepts(const dft_descriptor* desc) {
     const dft_dim_list& dims = desc->internal_dims;
-    return holds_complex(desc, dft_split) && is_free(desc) &&
+    return holds_complex(desc, dft_split) && is_free(desc) && dims.count + desc->internal_batch.count <= most_sets &&
            std::all_of(dims.items, dims.items + dims.count,
                [](const dft_dim& d) { return d.length > 0 && d.length <= INT32_MAX; });
   }
@@ -38,20 +37,23 @@ struct split_storage {
     rank = dims.count;
     for (int32_t k = 0; k < rank; ++k) {
       pass& p = passes[k];
-      if (const int32_t status = dft_dim_list_concat(&p.others, &dims, &batch, nullptr)) return status;
+      dft_dim items[most_sets];
+      dft_dim_list others{rank + batch.count, items};
+      std::copy_n(batch.items, batch.count, std::copy_n(dims.items, rank, items));
       const bool apart = k == 0 && !in_place(desc);
-      if (!apart)
-        for (int32_t i = 0; i < p.others.count; ++i) {
-          dft_dim& d = p.others.items[i];
-          if (rank == 1) d.output_stride = d.input_stride;
-          else d.input_stride = d.output_stride;
-        }
-      dft_dim& own = p.others.items[k];
-      p.along = {own.length, own.input_stride, own.output_stride};
-      own.length = 1;
-      dft_dim_list_drop_unit(&p.others), dft_dim_list_sort_by_stride(&p.others), dft_dim_list_merge(&p.others);
-      p.vectors = 1;
-      for (int32_t i = 0; i < p.others.count; ++i) p.vectors *= p.others.items[i].length;
+      for (int32_t i = 0; i < others.count && !apart; ++i) {
+        dft_dim& d = items[i];
+        if (rank == 1) d.output_stride = d.input_stride;
+        else d.input_stride = d.output_stride;
+      }
+      p.along = {items[k].length, items[k].input_stride, items[k].output_stride};
+      items[k].length = 1;
+      dft_dim_list_drop_unit(&others), dft_dim_list_sort_by_stride(&others), dft_dim_list_merge(&others);
+      p.others.rank = others.count, p.vectors = 1;
+      for (int32_t i = 0; i < others.count; ++i) {
+        p.others.at[i] = {items[i].length, items[i].input_stride, items[i].output_stride};
+        p.vectors *= items[i].length;
+      }
       if (const int32_t status = desc->precision == dft_double ? make_plan<double>(desc, k) : make_plan<float>(desc, k))
         return status;
     }
@@ -110,23 +112,13 @@ private:
         for (int part = 0; part < 2; ++part) dft_scale(n, scale, to[part], 1);
       return dft_status_from_pum(status);
     };
-    const dft_dim& neighbours = p.others.items[0];
-    while (begin < end) {
-      int64_t index = begin / neighbours.length, from = begin % neighbours.length;
-      const int64_t now = std::min(end - begin, neighbours.length - from);
-      int64_t to = from * neighbours.output_stride;
-      from *= neighbours.input_stride;
-      for (int32_t i = 1; i < p.others.count; ++i) {
-        const dft_dim& d = p.others.items[i];
-        from += index % d.length * d.input_stride, to += index % d.length * d.output_stride, index /= d.length;
-      }
-      if (const int32_t status =
-              run_split_lines<R>({{in[0] + from, in[1] + from}, n, p.along.in, neighbours.input_stride},
-                  {{out[0] + to, out[1] + to}, n, p.along.out, neighbours.output_stride}, now, area.get(), kernel))
-        return status;
-      begin += now;
-    }
-    return dft_ok;
+    const axis& neighbours = p.others.at[0];
+    return for_each_set(begin, end, neighbours.length, [&](int64_t set, int64_t first, int64_t count) {
+      const place_of start(p.others, 1, set);
+      const int64_t from = start.in + first * neighbours.in, to = start.out + first * neighbours.out;
+      return run_split_lines<R>({{in[0] + from, in[1] + from}, n, p.along.in, neighbours.in},
+          {{out[0] + to, out[1] + to}, n, p.along.out, neighbours.out}, count, area.get(), kernel);
+    });
   }
 };
 

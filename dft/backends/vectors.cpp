@@ -60,9 +60,10 @@ template<class E> struct vectors {
     else return Way == forward ? pum<R>::fwd_ccs : pum<R>::inv_ccs;
   }();
 
-  template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void* workspace) const {
+  template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void* context) const {
     const bool here = !a1 || a1 == a0;
-    void* const result = here ? a0 : a1;
+    void *const result = here ? a0 : a1,
+                *const workspace = desc->create_config ? context : nullptr;  // of callers that bring their own memory
     if (desc->internal_batch.items[0].length != 1) return run_many<Way>(desc, a0, result, here, workspace);
     return plan.work_bytes
                ? run_one<Way>(a0, result, workspace)

@@ -146,7 +146,7 @@ template<class T> void dispatch(int r, const pass<T>& p) {
 
 // The cheapest radices with kernels for what is left of the length, in rising order.
 template<class T> struct cheapest {
-  int64_t length;
+  int64_t length, stride;
   int cost = INT32_MAX, count = 0;
   int16_t radix[complex_plan<T>::most_passes], tried[complex_plan<T>::most_passes];
 
@@ -156,7 +156,7 @@ template<class T> struct cheapest {
     for (int i = from; i < int(std::size(kernels)); ++i) {
       const auto [r, price] = kernels[i];
       // Rows that lie a multiple of 4 KB apart meet in one set of the cache, which has no room for more than eight.
-      const bool crowded = r * std::gcd(length / r * int64_t(sizeof(T)), int64_t(4096)) > 8 * 4096;
+      const bool crowded = r * std::gcd(length / r * stride * int64_t(sizeof(T)), int64_t(4096)) > 8 * 4096;
       if (left % r == 0)
         tried[depth] = int16_t(r), search(left / r, i, spent + (crowded ? 2 * price : price), depth + 1);
     }
@@ -165,7 +165,7 @@ template<class T> struct cheapest {
 
 }  // namespace
 
-template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
+template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime, int64_t stride) {
   length = int32_t(n), passes = 0;
   int64_t left = n;
   for (const int p : {2, 3, 5, 7, 11, 13, 17, 19})
@@ -174,7 +174,7 @@ template<class T> bool complex_plan<T>::factor(int64_t n, int largest_prime) {
   for (int p = 23; p <= largest_prime; p += 2)
     for (; left % p == 0; left /= p) radix[passes++] = int16_t(p);
   if (left > 1) return false;
-  cheapest<T> best{n};
+  cheapest<T> best{n, stride};
   best.search(served, 0, 0, 0);
   std::copy(best.radix, best.radix + best.count, radix + passes), passes += best.count;
   std::sort(radix, radix + passes);

@@ -17,8 +17,8 @@ template<class T> struct complex_plan {
   const T* twiddles;              // for each pass but the last: (radix - 1) for each of its groups
   const double* factors;          // cosines and sines for the radices that have no kernel of their own
 
-  // Chooses the radices. False when the length has a prime factor above `largest_prime`.
-  bool factor(int64_t n, int largest_prime);
+  // Chooses the radices for elements so far apart. False when the length has a prime factor above `largest_prime`.
+  bool factor(int64_t n, int largest_prime, int64_t stride = 1);
   int64_t table_bytes() const;    // to be filled before the first transform
   void fill_tables(void* at, T* buffer, bool for_adjacent = false);  // the buffer is only used meanwhile
 

@@ -1,5 +1,6 @@
-// Short real transforms as grids of compile-time size. Their columns are real: neighbours share a register, and only
-// half of their bins, the rows of the second step, are transformed further. Twice as fast as complex grids.
+// Short real transforms: 2, 4, 8 and 16 are straight sequences that round as the codelets do, longer ones grids of
+// compile-time size. Their columns are real: neighbours share a register, and only half of their bins, the rows of the
+// second step, are transformed further. Twice as fast as complex grids.
 #pragma once
 #include "numeric/complex.h"
 
@@ -13,5 +14,8 @@ template<class T> struct real_grid {
   void (*inverse)(T ends, const T* bins, R* out);  // unnormalised; may be null on its own
 };
 template<class T> real_grid<T> find_real_grid(int64_t n);
+
+// Grids of these lengths alone, from a file of their own.
+template<class T, int Shortest, int Longest> real_grid<T> find_real_grid_between(int64_t n);
 
 }  // namespace qor::dft

@@ -1,4 +1,4 @@
-// Bodies of the real grids; each precision instantiates them in a file of its own.
+// Bodies of the short real transforms. Grids take minutes to compile: files of their own share them by length.
 #pragma once
 #include "dft/fft/small_dft.h"
 #include "groups.h"
@@ -6,6 +6,27 @@
 
 namespace qor::dft {
 namespace {
+
+// The shortest powers of two: one straight sequence.
+template<class T, int N> struct line {
+  using R = real_of<T>;
+
+  static FLATTEN T forwards(const R* in, T* bins) {
+    R x[N];
+    half_spectrum<N, R> X;
+    each<N>([&](auto k) { x[k] = in[k]; });
+    real_dft<N>(x, X);
+    each<N / 2 - 1>([&](auto k) { bins[k + 1] = {X.c[k + 1], -X.s[k + 1]}; });
+    return {X.c[0], X.c[N / 2]};
+  }
+  static FLATTEN void backwards(T ends, const T* bins, R* out) {
+    R x[N], re[N / 2 + 1], im[N / 2 + 1]{};
+    re[0] = ends.re, re[N / 2] = ends.im;
+    each<N / 2 - 1>([&](auto k) { re[k + 1] = bins[k + 1].re, im[k + 1] = bins[k + 1].im; });
+    real_inverse_dft<N>(re, im, x);
+    each<N>([&](auto k) { out[k] = x[k]; });
+  }
+};
 
 // Input B a + b is row a, column b. Of the A bins of each column half are enough: the rest are mirrored. Row i of them,
 // turned and transformed, has the bins i + A k, and so, mirrored, A k - i.
@@ -131,27 +152,53 @@ template<class T, int A, int B> struct grid {
 
 }  // namespace
 
-// Long columns win, as long as there are enough of them to fill a register. Two more numbers are another grid for the
-// way back, or zeros where that is quicker by a complex transform of half the length.
+// Lengths up to 16 round as codelets do. Beyond, long columns win, as long as there are enough of them to fill a
+// register. Two more numbers are another grid for the way back, or zeros where that is quicker by a complex transform
+// of half the length.
 // clang-format off
-#define FOR_REAL_GRIDS(X)                                                                                                                  \
-  X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) X(23, 2) X(12, 4)          \
-  X(5, 10) X(13, 4) X(9, 6) X(14, 4) X(15, 4) X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) X(24, 4) X(7, 14) X(25, 4) X(13, 8)    \
-  X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(11, 12) X(35, 4) X(12, 12) X(15, 10) X(11, 14) X(13, 12) X(20, 8) X(21, 8) X(44, 4)       \
-  X(15, 12) X(13, 14) X(24, 8) X(25, 8) X(15, 14) X(11, 20) X(28, 8) X(20, 12) X(11, 22) X(25, 10) X(21, 12) X(32, 8) X(13, 20) X(33, 8)   \
-  X(13, 22) X(24, 12) X(25, 12) X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12)          \
-  X(27, 18) X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20)
+#define FOR_REAL_GRIDS_OF_BOTH(X) \
+  X(2, 1) X(4, 1) X(8, 1) X(16, 1) X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(8, 4) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) \
+  X(23, 2) X(12, 4) X(5, 10) X(13, 4) X(9, 6) X(14, 4) X(15, 4) X(16, 4) X(7, 10) X(18, 4) X(20, 4) X(21, 4) X(15, 6) \
+  X(24, 4) X(7, 14) X(25, 4) X(13, 8) X(27, 4) X(28, 4) X(30, 4) X(21, 6) X(16, 8) X(11, 12) X(35, 4) X(12, 12) \
+  X(15, 10) X(11, 14) X(13, 12) X(20, 8) X(21, 8) X(44, 4) X(15, 12) X(13, 14) X(24, 8) X(25, 8) X(15, 14) X(11, 20) \
+  X(28, 8) X(20, 12) X(11, 22) X(25, 10) X(21, 12) X(32, 8) X(13, 20) X(33, 8) X(13, 22) X(24, 12) X(25, 12) \
+  X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12) X(27, 18) \
+  X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20)
+// Small multiples of primes: the convolution is done once for two columns.
+#define FOR_REAL_GRIDS_IN_DOUBLE(X) \
+  X(23, 4) X(53, 2) X(29, 4) X(61, 2) X(31, 4) X(17, 8) X(37, 4) X(19, 8) X(43, 4) X(23, 8) X(14, 14) X(17, 12) \
+  X(53, 4) X(37, 6) X(19, 12) X(29, 8) X(17, 14) X(61, 4) X(41, 6, 0, 0) X(31, 8) X(43, 6) X(19, 14) X(37, 8) \
+  X(41, 8, 0, 0) X(43, 8) X(61, 6)
+// More of them than in double precision: where a length has none, a complex transform of its half serves, and that is
+// less quick here if the half is odd or has larger factors than 5.
+#define FOR_REAL_GRIDS_IN_SINGLE(X) \
+  X(11, 6) X(17, 4) X(37, 2, 0, 0) X(19, 4) X(13, 6) X(41, 2, 0, 0) X(22, 4) X(23, 4) X(17, 6) X(11, 10) X(19, 6) \
+  X(29, 4) X(31, 4) X(13, 10) X(17, 8) X(23, 6) X(37, 4) X(19, 8) X(27, 6) X(41, 4) X(17, 10) X(43, 4) X(29, 6) \
+  X(23, 8) X(31, 6) X(19, 10) X(7, 28, 14, 14) X(33, 6) X(17, 12) X(26, 8) X(19, 12) X(23, 10) X(29, 8) X(39, 6) \
+  X(17, 14) X(61, 4) X(31, 8) X(19, 14) X(15, 18) X(29, 10) X(21, 14) X(17, 18) X(31, 10) X(26, 12) X(23, 14) \
+  X(19, 18) X(35, 10) X(14, 26) X(17, 22) X(21, 18) X(33, 12) X(29, 14) X(23, 18) X(26, 16) X(19, 22) X(31, 14) \
+  X(17, 26) X(33, 14) X(26, 18) X(22, 22) X(35, 14) X(19, 26) X(25, 22) X(22, 26) X(27, 22) X(33, 20) X(28, 24) \
+  X(25, 30) X(35, 22) X(39, 20) X(21, 38) X(36, 24) X(35, 30) X(42, 26) X(25, 50) X(45, 28) X(45, 30) X(35, 50)
+// clang-format on
 
-template<class T, int A, int B, int C = A, int D = B> constexpr real_grid<T> both_ways = [] {
+template<class T, int A, int B, int C = A, int D = B>
+constexpr real_grid<T> both_ways = [] {
   real_grid<T> ways{grid<T, A, B>::forwards, nullptr};
   if constexpr (C > 0) ways.inverse = grid<T, C, D>::backwards;
   return ways;
 }();
+template<class T, int N> constexpr real_grid<T> both_ways<T, N, 1> = {line<T, N>::forwards, line<T, N>::backwards};
 
-template<class T> real_grid<T> find_real_grid(int64_t n) {
-#define GRID(a, b, ...) if (n == a * b) return both_ways<T, a, b __VA_OPT__(,) __VA_ARGS__>;
-  FOR_REAL_GRIDS(GRID) FOR_MORE_REAL_GRIDS(GRID)
-// clang-format on
+template<class T, int Shortest, int Longest> real_grid<T> find_real_grid_between(int64_t n) {
+#define GRID(a, b, ...)                                \
+  if constexpr (a * b >= Shortest && a * b <= Longest) \
+    if (n == a * b) return both_ways<T, a, b __VA_OPT__(, ) __VA_ARGS__>;
+  FOR_REAL_GRIDS_OF_BOTH(GRID)
+  if constexpr (std::is_same_v<T, cdouble>) {
+    FOR_REAL_GRIDS_IN_DOUBLE(GRID)
+  } else {
+    FOR_REAL_GRIDS_IN_SINGLE(GRID)
+  }
 #undef GRID
   return {};
 }

@@ -4,6 +4,7 @@
 #include "backend_case.h"
 #include "dft/backends/threads.h"
 #include "dft/dim_list.h"
+#include "dft/inner.h"
 #include "primitives/pum_dft.h"
 
 namespace qor {
@@ -129,7 +130,8 @@ TEST(Vectors, AgreeWithDirectSums) {
       transform_case{.lengths = {4096}, .in_place = false, .backends = only<vectors<cdouble>>}, "the longest");
 }
 
-// A caller's workspace holds what the primitive layer asks for, and not a byte more.
+// Callers who bring their own memory bring a workspace, too: it holds what the primitive layer asks for, and not a byte
+// more. What others pass there is theirs.
 TEST(Vectors, KeepWithinTheCallersWorkspace) {
   test::descriptor d;
   const test::layout l = test::filled({}, {4096});
@@ -142,10 +144,14 @@ TEST(Vectors, KeepWithinTheCallersWorkspace) {
   const auto x = random.vector<cdouble>(8192);
   std::vector<cdouble> own = x, given = x;
   std::vector<char> workspace(bytes + 8192, 7);
+  const std::vector<char> untouched = workspace;
+  ASSERT_EQ(d->compute_forward(d.handle, own.data(), nullptr, nullptr, nullptr, workspace.data()), 0);
+  EXPECT_EQ(workspace, untouched);
+  dft_create_config brings_memory{};
+  d->create_config = &brings_memory;
   const int64_t requests = core::qor_test_allocations();
   ASSERT_EQ(d->compute_forward(d.handle, given.data(), nullptr, nullptr, nullptr, workspace.data()), 0);
   EXPECT_EQ(core::qor_test_allocations(), requests);
-  ASSERT_EQ(d->compute_forward(d.handle, own.data(), nullptr, nullptr, nullptr, nullptr), 0);
   EXPECT_TRUE(test::same(given, own));
   EXPECT_TRUE(std::all_of(workspace.begin() + bytes + 64, workspace.end(), [](char c) { return c == 7; }));
 }
@@ -205,7 +211,7 @@ struct taker {
   int32_t domain;
   transform_case c;
   const dft_backend* record;  // null: nobody, and the status is `threads`
-  int32_t threads;            // afterwards
+  int32_t threads;  // afterwards
   test::layout in = {}, out = {};
 };
 

@@ -62,6 +62,25 @@ TEST(Commit, MakesNothingOfFewerTransformsThanOne) {
   }
 }
 
+// A computation after it would take its arrays for something else.
+TEST(Commit, EndsWithAChangedSetting) {
+  const std::pair<int32_t, int32_t> changes[] = {{dfti_placement, dft_in_place},
+      {dfti_conjugate_even_storage, dft_as_complex}, {dfti_packed_format, dft_perm}, {dfti_user_threads, 2}};
+  for (const auto& [setting, value] : changes) {
+    test::descriptor d;
+    const test::layout l{{1}, 12};
+    ASSERT_EQ(test::make<double>(d, {.lengths = {10}, .in_place = false}, dft_real, l, l), 0);
+    std::vector<double> x(12, 1), y(12);
+    ASSERT_EQ(qor_dft_dftisetvalue(d.handle, dfti_placement, dft_out_of_place), 0);
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data()), 0) << "nothing has changed";
+    ASSERT_EQ(qor_dft_dftisetvalue(d.handle, setting, value), 0);
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data()), dft_invalid) << setting;
+    ASSERT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), y.data()), 0);
+    EXPECT_NEAR((setting == dfti_placement ? x : y)[0], 10, 1e-14) << setting;
+  }
+}
+
 TEST(Commit, TellsTooLongFromUnservable) {
   const auto status = [](int64_t n, int64_t stride, int32_t precision) {
     dft_descriptor* d;
@@ -76,6 +95,7 @@ TEST(Commit, TellsTooLongFromUnservable) {
   EXPECT_EQ(status((int64_t(1) << 24) + 2, 2, dft_double), dft_too_long);
   EXPECT_EQ(status((int64_t(1) << 27), 2, dft_double), dft_too_long);
   EXPECT_EQ(status((int64_t(1) << 28), 2, dft_single), dft_invalid);
+  EXPECT_EQ(status(INT64_MAX - 2, 1, dft_double), dft_invalid);  // at once
 }
 
 TEST(Commit, MakesASpecificationForEveryLengthInDouble) {

@@ -55,7 +55,7 @@ TEST(HalfLength, StepsOnThreads) {
 template<class E> void check_chirp() {  // each record takes both kinds of data
   using R = real_of<E>;
   using T = complex_value<R>;
-  for (const int64_t n : {3, 5, 6, 7, 9, 100, 127, 1000, 4099})
+  for (const int64_t n : {3, 5, 6, 7, 9, 100, 127, 1000, 4095})
     for (const bool in_place : {true, false}) {
       const int64_t howmany = n < 1000 ? 3 : 1;
       const test::layout l{{1}, n + 3, 1};

@@ -35,7 +35,8 @@ TEST(RealTransforms, AgreeWithDirectSums) {
       for (const int32_t packed : {dft_ccs, dft_pack, dft_perm})
         for (const int64_t n0 : {50, 51}) cases.push_back({{n0, 60}, dft_as_reals, packed, in_place, 1, 3, threads});
       cases.push_back({{30}, dft_as_reals, dft_ccs, in_place, 21, 1, threads, true});
-      cases.push_back({{30}, dft_as_complex, dft_ccs, in_place, 21, 1, threads, true});
+      for (const std::vector<int64_t>& lengths : std::vector<std::vector<int64_t>>{{30}, {10, 9}, {9, 10}, {6, 5, 4}})
+        cases.push_back({lengths, dft_as_complex, dft_ccs, in_place, 21, 1, threads, true});
     }
   for (const real_case& c : cases) {
     check<double>(c, name_of(c));

@@ -27,19 +27,31 @@ struct transform_case {
 
 using value = std::complex<long double>;
 
+// n elements that lie `stride` apart: by their parts of every p-th element, p being the smallest prime factor. `roots`
+// are those of unity whose order is a multiple of n.
+inline std::vector<value> transform_line(const value* x, int64_t n, int64_t stride, const std::vector<value>& roots) {
+  if (n == 1) return {*x};
+  int64_t p = 2;
+  while (n % p) ++p;
+  const int64_t rest = n / p, step = int64_t(roots.size()) / n;
+  std::vector<value> y(n);
+  for (int64_t r = 0; r < p; ++r) {
+    const std::vector<value> part = transform_line(x + r * stride, rest, p * stride, roots);
+    for (int64_t k = 0; k < n; ++k) y[k] += part[k % rest] * roots[r * k % n * step];
+  }
+  return y;
+}
+
 // A dense array transformed along every axis.
 inline std::vector<value> direct_transform(std::vector<value> x, const std::vector<int64_t>& lengths, int sign) {
   int64_t stride = 1;
   for (const int64_t n : lengths) {
-    std::vector<value> roots(n), line(n);
+    std::vector<value> roots(n);
     for (int64_t k = 0; k < n; ++k)
       roots[k] = std::polar(1.0L, sign * 2 * 3.14159265358979323846264338327950288L * k / n);
     for (int64_t start = 0; start < int64_t(x.size()); ++start) {
       if (start / stride % n) continue;
-      for (int64_t k = 0; k < n; ++k) {
-        line[k] = 0;
-        for (int64_t j = 0; j < n; ++j) line[k] += x[start + j * stride] * roots[j * k % n];
-      }
+      const std::vector<value> line = transform_line(&x[start], n, stride, roots);
       for (int64_t k = 0; k < n; ++k) x[start + k * stride] = line[k];
     }
     stride *= n;

@@ -11,22 +11,22 @@ namespace {
 
 using test::transform_case;
 
-// The largest request of computations while it lives.
+// The largest request of commits and computations while it lives.
 class largest_request {
 public:
-  largest_request() : own(dft_memory.allocate) {
-    bytes = 0, allocate = own;
-    dft_memory.allocate = [](uint64_t size, int32_t alignment, dft_arena* arena) {
-      bytes = std::max(bytes, size);
-      return allocate(size, alignment, arena);
-    };
+  largest_request() {
+    bytes = 0, own = dft_memory;
+    dft_memory.allocate = noted<&dft_memory_hooks::allocate>, dft_memory.malloc = noted<&dft_memory_hooks::malloc>;
   }
-  ~largest_request() { dft_memory.allocate = own; }
+  ~largest_request() { dft_memory = own; }
   static inline uint64_t bytes;
 
 private:
-  static inline decltype(dft_memory.allocate) allocate;
-  const decltype(dft_memory.allocate) own;
+  static inline dft_memory_hooks own;
+  template<auto Hook> static void* noted(uint64_t size, int32_t alignment, dft_arena* arena) {
+    bytes = std::max(bytes, size);
+    return (own.*Hook)(size, alignment, arena);
+  }
 };
 
 TEST(WorkAreas, HoldOnlyTheVectorsThatMove) {
@@ -63,6 +63,15 @@ TEST(WorkAreas, HoldOnlyTheVectorsThatMove) {
           << c.lengths[0] << " * " << c.howmany << " at " << in.strides[0];
     }
   }
+}
+
+// A factor that no transform takes is found before anything is made for the vector.
+TEST(WorkAreas, AreNotTakenForVectorsThatNobodyTakes) {
+  test::descriptor d;
+  const test::layout l{{1}, 32 * 16777259};
+  const largest_request request;
+  EXPECT_EQ(test::make<cdouble>(d, {.lengths = {l.distance}}, dft_complex, l, l), dft_invalid);
+  EXPECT_LT(request.bytes, 10000);
 }
 
 // Without workspace a long vector is transposed where it lies, be it a square or not, and memory only makes that quick.

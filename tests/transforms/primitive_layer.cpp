@@ -140,7 +140,7 @@ template<class T> void check_short_length(int32_t n, int32_t scaling) {
     });
     check(parts,
         [&](R* y) { return (forward ? call::split_fwd : call::split_inv)(x.data(), &x[n], y, y + n, split, nullptr); });
-    if (n == 32 && std::is_same_v<R, float>) continue;             // reals go by halves there
+    if (n == 32) continue;                                         // reals have a grid there
     scaled ? entry(codelet_real).scaled(x.data(), reals.data(), scale)
            : entry(codelet_real).plain(x.data(), reals.data());
     check(reals, [&](R* y) { return (forward ? call::perm : call::inv_perm)(x.data(), y, real, nullptr); });
@@ -180,6 +180,7 @@ TEST(PrimitiveLayer, ReportsWhatItCannotDo) {
       EXPECT_EQ(size(n, 8, 0, &a, &b, &c), 0) << n;
   for (const auto size : {pum_dft_d_get_size, pum_dft_c_get_size, pum_dft_c_split_get_size, pum_dft_s_get_size})
     EXPECT_EQ(size(1 << 28, 8, 0, &a, &b, &c), 0);
+  EXPECT_EQ(pum_dft_s_get_size(1 << 29, 8, 0, &a, &b, &c), 0);
   EXPECT_EQ(pum_dft_c_get_size(67000019, 8, 0, &a, &b, &c), 0);
   for (const int failing : {1, 2}) {
     core::qor_test_fail_allocation(failing);
