@@ -1,7 +1,9 @@
 // The catalog of messages, and the printing and file functions through which kernels use it.
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <cstring>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -51,30 +53,34 @@ std::string_view text_of(int32_t number) {
   return {};
 }
 
-thread_local std::string filled_text, asked, asked_read;
+std::atomic<bool> tests_ask = false;
+thread_local std::string asked, asked_read;              // for them alone
 
+// The text with its values, cut to its room; it stands until the next call of this thread.
 const char* filled(int32_t number, int32_t count, va_list values) {
-  if (!asked.empty()) asked += ' ';
-  asked += std::to_string(number);
-  filled_text.clear();
+  thread_local char filled_text[400];
+  char* to = filled_text;
+  const auto add = [&](std::string_view piece) {
+    to += piece.copy(to, std::min<std::size_t>(piece.size(), std::end(filled_text) - 1 - to));
+  };
+  std::string* const record = tests_ask ? &asked : nullptr;
+  if (record) *record += (record->empty() ? "" : " ") + std::to_string(number);
   int32_t used = 0;
-  const std::string_view text = text_of(number);
-  for (auto at = text.begin(); at != text.end(); ++at) {
-    if (*at != '%') {
-      filled_text += *at;
-      continue;
-    }
-    const bool is_text = *++at == 's';
+  std::string_view text = text_of(number);
+  for (std::size_t at; (at = text.find('%')) != text.npos; text.remove_prefix(at + 2)) {
+    add(text.substr(0, at));
     if (used == count) continue;
     char digits[32];
     const char* value = digits;
-    if (is_text) value = va_arg(values, const char*);
+    if (text[at + 1] == 's') value = va_arg(values, const char*);
     else std::snprintf(digits, sizeof digits, "%g", va_arg(values, double));
-    filled_text += value;
-    asked += used++ ? ',' : ':';
-    asked += value;
+    add(value);
+    if (record) *record += (used ? "," : ":") + std::string(value);
+    ++used;
   }
-  return filled_text.c_str();
+  add(text);
+  *to = 0;
+  return filled_text;
 }
 
 int32_t print(FILE* to, const char* format, va_list values) { return std::vfprintf(to, format, values); }
@@ -82,6 +88,7 @@ int32_t print(FILE* to, const char* format, va_list values) { return std::vfprin
 }  // namespace
 
 QOR_EXPORT const char* qor_test_messages() {
+  tests_ask = true;
   asked_read = std::exchange(asked, {});
   return asked_read.c_str();
 }

@@ -1,11 +1,10 @@
-// Warnings and errors: one line each on the error stream. Texts, the verbose
-// mode, and the letter test that callers share.
+// Warnings and errors: one line each on the error stream. Texts, the verbose mode, and the letter test that callers
+// share. They are told when memory is short, and while static objects come and go: nothing here needs any of that.
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
 #include <immintrin.h>
-#include <string>
-#include <utility>
 
 #include "numeric/options.h"
 #include "qor_core.h"
@@ -17,23 +16,33 @@ std::atomic<bool> tests_catch_warnings;  // nothing is printed then
 
 namespace {
 
-thread_local std::string last_warning, warning_read, last_line;
-int32_t verbose_mode;
+char last_warning[200], warning_read[200], last_line[512];
+int32_t warning_lock, verbose_mode;
 
-void report(const std::string& text) {
-  last_warning = text;
-  if (!tests_catch_warnings) std::fprintf(stderr, "qor: %s\n", text.c_str());
+void report(const char* format, ...) {
+  char text[sizeof last_warning];
+  va_list values;
+  va_start(values, format);
+  std::vsnprintf(text, sizeof text, format, values);
+  va_end(values);
+  if (!tests_catch_warnings) std::fprintf(stderr, "qor: %s\n", text);
+  qor_serv_lock(&warning_lock);
+  std::strcpy(last_warning, text);
+  qor_serv_unlock(&warning_lock);
 }
 
 }  // namespace
 
 QOR_EXPORT const char* qor_test_last_warning() {
   tests_catch_warnings = true;
-  warning_read = std::exchange(last_warning, {});
-  return warning_read.c_str();
+  qor_serv_lock(&warning_lock);
+  std::strcpy(warning_read, last_warning);
+  *last_warning = 0;
+  qor_serv_unlock(&warning_lock);
+  return warning_read;
 }
 QOR_EXPORT void qor_test_set_verbose(int32_t mode) { verbose_mode = mode; }
-QOR_EXPORT const char* qor_test_last_verbose_line() { return last_line.c_str(); }
+QOR_EXPORT const char* qor_test_last_verbose_line() { return last_line; }
 
 }  // namespace qor::core
 
@@ -41,25 +50,26 @@ using namespace qor;
 
 int32_t qor_serv_check_ptr_and_warn(const void* block, const char* routine) {
   if (block) return 0;
-  core::report(std::string(routine) + ": no memory for a work buffer; a slower way is taken");
+  core::report("%s: no memory for a work buffer; a slower way is taken", routine);
   return 1;
 }
 
 void qor_serv_xerbla(const char* routine, const int64_t* argument, int64_t length) {
-  core::report(std::string(routine, length) + ": argument " + std::to_string(*argument) + " has an illegal value");
+  core::report("%.*s: argument %lld has an illegal value", int(length), routine, static_cast<long long>(*argument));
 }
 
 int32_t* qor_serv_verbose_mode() { return &core::verbose_mode; }
 void qor_serv_print_verbose_info(int32_t, const char* line, double) {
-  core::last_line = line;
+  std::snprintf(core::last_line, sizeof core::last_line, "%s", line);
   std::printf("qor: %s\n", line);
 }
 
 int32_t qor_serv_vsnprintf_s(char* text, int64_t size, int64_t count, const char* format, va_list arguments) {
-  std::string native = format;
-  for (std::size_t at = 0; (at = native.find("%Ii", at)) != std::string::npos;) native.replace(at, 3, "%lld");
+  char native[1000];
+  if (std::strlen(format) >= sizeof native) return -1;
+  for (char* at = std::strcpy(native, format); (at = std::strstr(at, "%Ii"));) at[1] = 'l';
   const int64_t room = count + 1 < size ? count + 1 : size;
-  const int written = std::vsnprintf(text, room, native.c_str(), arguments);
+  const int written = std::vsnprintf(text, room, native, arguments);
   return written < room ? written : -1;
 }
 

@@ -17,9 +17,10 @@ QOR_EXPORT void qor_test_set_processor_family(int32_t code);  // what qor_serv_c
 QOR_EXPORT void qor_test_set_reproducibility(int32_t setting);
 QOR_EXPORT void qor_test_set_threads(int32_t threads);  // of the core's drivers: 1 unless set; 0: one a processor
 QOR_EXPORT void qor_test_set_verbose(int32_t mode);
-QOR_EXPORT const char* qor_test_last_verbose_line();  // of this thread
-QOR_EXPORT const char* qor_test_last_warning();  // of this thread; its text is cleared by reading it
+QOR_EXPORT const char* qor_test_last_verbose_line();
+QOR_EXPORT const char* qor_test_last_warning();  // its text is cleared by reading it
 // The messages asked for on this thread since the last call, as "206:0 207": numbers, and the values given to them.
+// The first call begins the record.
 QOR_EXPORT const char* qor_test_messages();
 
 }  // namespace qor::core

@@ -2,108 +2,100 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
+#include <cfenv>
 #include <immintrin.h>
-#include <memory>
-#include <mutex>
-#include <system_error>
+#include <new>
+#include <pthread.h>
 #include <thread>
-#include <unistd.h>
-#include <vector>
 
+#include "kernels.h"
+#include "qor_frame.h"
 #include "test_control.h"
 
 namespace qor::core {
 namespace {
 
 constexpr int32_t most_threads = 64;
-int32_t threads_set = 1;
+std::atomic<int32_t> threads_set = 1;
 
 // Operations often follow each other closely, and waking a thread takes 50 us: whoever waits looks out for some 200 us
 // before it sleeps, and leaves the processor to others in between.
-template<class Ready> bool comes_soon(const Ready& ready) {
+template<class Ready> void wait_for(const std::atomic<int32_t>& counter, const Ready& ready) {
   for (int i = 0; i < 10000; ++i) {
-    if (ready()) return true;
+    if (ready(counter)) return;
     if (i % 100 == 99) std::this_thread::yield();
     else _mm_pause();
   }
-  return false;
+  for (int32_t seen; !ready(seen = counter);) counter.wait(seen);
 }
 
+// Threads that are never dismissed: a program may end, or its static objects compute, while they work. So there is
+// nothing to construct or destroy.
 class crew {
 public:
   using part_body = void (*)(const void*, int32_t, int32_t);
 
   // False when another operation has the crew. With `together`, no more parts than there are threads.
   bool run(int32_t parts, part_body body, const void* work, bool together) {
-    if (busy_.test_and_set()) return false;
+    if (busy_.exchange(true)) return false;
     hire(std::min(parts, most_threads) - 1);
-    if (together) parts = std::min(parts, int32_t(helpers_.size()) + 1);
+    if (together) parts = std::min(parts, helpers_ + 1);
     body_ = body, work_ = work, parts_ = unfinished_ = parts;
+    std::fegetenv(&arithmetic_);
     open_ = parts;
-    if (sleepers_) wake(begin_);
-    while (run_one()) {}
-    const auto ended = [this] { return unfinished_ == 0; };
-    if (!comes_soon(ended)) {
-      std::unique_lock lock(mutex_);
-      end_.wait(lock, ended);
-    }
-    busy_.clear();
+    open_.notify_all();
+    for (int32_t part; take(&part);) finish(part);
+    wait_for(unfinished_, [](int32_t left) { return left == 0; });
+    busy_ = false;
     return true;
   }
 
-  ~crew() {
-    closing_ = true;
-    wake(begin_);
-    for (std::thread& helper : helpers_) helper.join();
-  }
-
 private:
-  void hire(int32_t helpers) {
+  // Without memory, fewer threads do the same work.
+  void hire(int32_t wanted) {
+    if (helpers_ >= wanted) return;
+    // Look-ups wait while a library is being loaded. Its static objects may be what the threads work for.
+    KERNEL(dll_cpu_version);
+    static bool forks_are_known = false;
+    if (!forks_are_known && pthread_atfork(nullptr, nullptr, start_anew)) return;
+    forks_are_known = true;
     try {
-      while (int32_t(helpers_.size()) < helpers) helpers_.emplace_back([this] { help(); });
-    } catch (const std::system_error&) {}            // fewer threads do the same work
+      for (; helpers_ < wanted; ++helpers_) std::thread([this] { help(); }).detach();
+    } catch (...) {}
   }
+  static void start_anew();                            // in a forked process, which has none of its parent's threads
 
-  void help() {
-    const auto called = [this] { return open_ > 0 || closing_; };
-    while (!closing_) {
-      if (!comes_soon(called)) {
-        std::unique_lock lock(mutex_);
-        ++sleepers_;
-        begin_.wait(lock, called);
-        --sleepers_;
-      }
-      while (run_one()) {}
+  // Helpers round, flush and trap as the caller does.
+  [[noreturn]] void help() {
+    for (int32_t part;;) {
+      wait_for(open_, [](int32_t left) { return left > 0; });
+      while (take(&part)) std::fesetenv(&arithmetic_), finish(part);
     }
   }
 
   // Whoever has taken a part keeps its operation from ending, so that body and work stay.
-  bool run_one() {
+  bool take(int32_t* part) {
     int32_t left = open_;
     while (left > 0 && !open_.compare_exchange_weak(left, left - 1)) {}
     if (left <= 0) return false;
-    body_(work_, parts_ - left, parts_);
-    if (--unfinished_ == 0) wake(end_);
+    *part = parts_ - left;
     return true;
   }
-
-  // Taking the lock makes sure that nobody stands between his last look and his sleep.
-  void wake(std::condition_variable& sleepers) {
-    { std::lock_guard lock(mutex_); }
-    sleepers.notify_all();
+  void finish(int32_t part) {
+    body_(work_, part, parts_);
+    if (--unfinished_ == 0) unfinished_.notify_all();
   }
 
-  std::atomic_flag busy_;
-  std::mutex mutex_;
-  std::condition_variable begin_, end_;
-  std::vector<std::thread> helpers_;
+  std::atomic<bool> busy_ = false;
+  std::atomic<int32_t> open_ = 0, unfinished_ = 0;
+  int32_t helpers_ = 0, parts_ = 0;
   part_body body_ = nullptr;
   const void* work_ = nullptr;
-  int32_t parts_ = 0;
-  std::atomic<int32_t> open_{0}, unfinished_{0}, sleepers_{0};
-  std::atomic<bool> closing_{false};
+  std::fenv_t arithmetic_{};
 };
+constinit crew the_crew;
+
+void crew::start_anew() { new (&the_crew) crew; }
 
 }  // namespace
 
@@ -114,28 +106,13 @@ QOR_EXPORT void qor_test_set_threads(int32_t threads) {
 
 int32_t thread_count() { return threads_set; }
 
-namespace {
-
-// Null in a forked process, which has none of its parent's threads.
-crew* the_crew() {
-  static const pid_t hired_by = getpid();
-  constexpr auto dismiss = [](crew* threads) {
-    if (getpid() == hired_by) delete threads;
-  };
-  static const std::unique_ptr<crew, decltype(dismiss)> threads(new crew);
-  return getpid() == hired_by ? threads.get() : nullptr;
-}
-
-}  // namespace
-
 void qor_core_run_parts(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
-  if (crew* const threads = parts > 1 ? the_crew() : nullptr; threads && threads->run(parts, body, work, false)) return;
+  if (parts > 1 && the_crew.run(parts, body, work, false)) return;
   for (int32_t part = 0; part < parts; ++part) body(work, part, parts);
 }
 
 void qor_core_run_together(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
-  if (crew* const threads = parts > 1 ? the_crew() : nullptr; threads && threads->run(parts, body, work, true)) return;
-  body(work, 0, 1);
+  if (parts < 2 || !the_crew.run(parts, body, work, true)) body(work, 0, 1);
 }
 
 }  // namespace qor::core

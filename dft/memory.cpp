@@ -1,9 +1,8 @@
 #include "memory.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <mutex>
-#include <set>
 
 #include "qor_core.h"
 
@@ -24,22 +23,37 @@ void* take(dft_arena* arena, uint64_t size) {
   return block;
 }
 
-// Some requests name no arena. The core serves them, and these blocks alone are released again.
-std::mutex strays_lock;
-std::set<void*> strays;
+// Some requests name no arena. The core serves them, and these blocks alone are released again: a link before each
+// leads to the one that came before it.
+struct stray {
+  stray* next;
+  void* given;
+};
+stray* strays;
+int32_t strays_lock;
 
-void* stray(void* block) {
-  const std::lock_guard hold(strays_lock);
-  if (block) strays.insert(block);
-  return block;
+template<void* (*Serve)(int64_t, int32_t)> void* stray_block(uint64_t size, int32_t alignment) {
+  const int32_t edge = std::max(alignment, 64);
+  int64_t bytes;
+  if (__builtin_add_overflow(size, edge, &bytes)) return nullptr;
+  char* const given = static_cast<char*>(Serve(bytes, edge));
+  if (!given) return nullptr;
+  stray* const link = reinterpret_cast<stray*>(given + edge) - 1;
+  qor_serv_lock(&strays_lock);
+  *link = {strays, given};
+  strays = link;
+  qor_serv_unlock(&strays_lock);
+  return given + edge;
 }
 
 template<void (*Release)(void*)> void release_stray(void* block) {
-  {
-    const std::lock_guard hold(strays_lock);
-    if (!strays.erase(block)) return;
-  }
-  Release(block);
+  qor_serv_lock(&strays_lock);
+  stray** at = &strays;
+  while (*at && *at + 1 != block) at = &(*at)->next;
+  stray* const found = *at;
+  if (found) *at = found->next;
+  qor_serv_unlock(&strays_lock);
+  if (found) Release(found->given);
 }
 
 constexpr dft_memory_hooks core_hooks = {qor_serv_free,
@@ -56,19 +70,20 @@ constexpr dft_memory_hooks arena_hooks = {release_stray<qor_serv_free>, dft_aren
 }  // namespace
 
 void* dft_arena_malloc(uint64_t size, int32_t alignment, dft_arena* arena) {
-  if (!arena) return stray(qor_serv_malloc(size, alignment));
+  if (!arena) return stray_block<qor_serv_malloc>(size, alignment);
   void* block = take(arena, size);
   return arena->live ? block : nullptr;
 }
 
 void* dft_arena_calloc(uint64_t count, uint64_t size, int32_t alignment, dft_arena* arena) {
-  if (!arena) return stray(qor_serv_calloc(count, size, alignment));
-  void* block = take(arena, count * size);
-  return arena->live ? std::memset(block, 0, count * size) : nullptr;
+  uint64_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* const block = dft_arena_malloc(bytes, alignment, arena);
+  return block ? std::memset(block, 0, bytes) : nullptr;
 }
 
 void* dft_arena_allocate(uint64_t size, int32_t alignment, dft_arena* arena) {
-  return arena ? take(arena, size) : stray(qor_serv_allocate(size, alignment));
+  return arena ? take(arena, size) : stray_block<qor_serv_allocate>(size, alignment);
 }
 
 void dft_memory_hooks_init(const dft_create_config* config) {

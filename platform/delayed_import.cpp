@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <dlfcn.h>
 
 #include "mapped_file.h"
@@ -12,23 +13,30 @@ struct import_cell {
   void* target;
   delayed_load wanted;
 };
+extern import_cell first_import[] asm("__start_qor_imports"), end_of_imports[] asm("__stop_qor_imports");
 
-// Two threads may both come here at a first call: they find and store the same address.
+// Threads may come here at the same time: they find and store the same addresses. What is left for later calls is bound
+// at the first: a thread that helps while a library is being loaded can't look it up.
 extern "C" __attribute__((visibility("hidden"), used)) void* qor_bind_import(import_cell* cell) {
+  const auto [name, function] = cell->wanted;
   void* library = notify_hook ? notify_hook(library_is_about_to_load, &cell->wanted) : nullptr;
-  if (!library) library = dlopen(cell->wanted.library, RTLD_LAZY | RTLD_LOCAL);
-  void* target = library ? dlsym(library, cell->wanted.function) : nullptr;
+  if (!library) library = dlopen(name, RTLD_LAZY | RTLD_LOCAL);
+  void* target = library ? dlsym(library, function) : nullptr;
   if (!target) {
-    const auto [name, function] = cell->wanted;
     if (library) std::fprintf(stderr, "qor: %s has no function %s\n", name, function);
     else
       std::fprintf(stderr, "qor: %s could not be loaded from %s or the system's library folders; %s needs it\n", name,
           folder_of(reinterpret_cast<void*>(&qor_bind_import)).c_str(), function);
     std::abort();
   }
-  __atomic_store_n(&cell->target, target, __ATOMIC_RELEASE);
+  for (import_cell* each = first_import; each < end_of_imports; ++each)
+    if (void* found = std::strcmp(each->wanted.library, name) ? nullptr : dlsym(library, each->wanted.function))
+      __atomic_store_n(&each->target, found, __ATOMIC_RELEASE);
   return target;
 }
+
+// Exported for the core, whose threads must find everything in place.
+extern "C" __attribute__((visibility("default"))) void qor_bind_imports() { qor_bind_import(first_import); }
 
 }  // namespace qor::platform
 

@@ -1,4 +1,4 @@
-// Functions of other libraries that are looked up at their first call. The import is a function of the
+// Functions of other libraries that are looked up at the first call of one. The import is a function of the
 // same name: one indirect jump, which at first leads to the look-up. It works for every signature,
 // because arguments stay where they are.
 #pragma once
@@ -33,5 +33,5 @@ extern const load_notify_hook notify_hook;                     // the frame defi
       "\"\n"                                                                            \
       "2: .string \"" #function                                                         \
       "\"\n.popsection\n"                                                               \
-      ".pushsection .data.rel.local,\"aw\",@progbits\n.p2align 3\n"                     \
+      ".pushsection qor_imports,\"aw\",@progbits\n.p2align 3\n"                         \
       "qor_import_" #function ": .quad 0b, 1b, 2b\n.popsection\n");

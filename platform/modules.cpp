@@ -1,7 +1,5 @@
 #include "modules.h"
 
-#include <climits>
-#include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
 #include <link.h>
@@ -67,12 +65,9 @@ module module_at(const void* address) {
 }
 
 int module_file_name(module of, char16_t* name, int capacity) {
-  const auto* map = static_cast<const link_map*>(of);
-  const std::string file =
-      *map->l_name == '/' ? map->l_name : file_mapped_at(map->l_ld);   // the program itself has no name
-  char path[PATH_MAX];
-  if (!realpath(file.c_str(), path)) return 0;
-  if (!widen(path, name, capacity)) return capacity;
+  const std::string file = file_mapped_at(static_cast<const link_map*>(of)->l_ld);
+  if (file.empty()) return 0;
+  if (!widen(file.c_str(), name, capacity)) return capacity;
   int length = 0;
   for (; name[length]; ++length)
     if (name[length] == u'/') name[length] = u'\\';

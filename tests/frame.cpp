@@ -84,6 +84,13 @@ TEST(Frame, FindsSiblingsBesideItselfAndRunTimesInTheirFolders) {
   EXPECT_EQ(find.handle("libzomp5md.dll"), loaded);
 }
 
+void expect_dot_product(void* core) {
+  ASSERT_NE(core, nullptr);
+  const int64_t n = 2, step = 1;
+  const double x[] = {1, 2};
+  EXPECT_EQ(reinterpret_cast<decltype(&qor_blas_ddot)>(dlsym(core, "qor_blas_ddot"))(&n, x, &step, x, &step), 5);
+}
+
 TEST(Frame, LibrariesFindEachOtherWhenTheProgramHasGoneElsewhere) {
   const installation in;
   in.place("bin/qor_a"), in.place("bin/qor_core.1.so", "qor_core.1.so"), in.place("bin/qor_ry4.1.so", "qor_ry4.1.so");
@@ -93,11 +100,33 @@ TEST(Frame, LibrariesFindEachOtherWhenTheProgramHasGoneElsewhere) {
   void* const core = dlopen("bin/qor_core.1.so", RTLD_NOW);
   fs::current_path(before);
   EXPECT_EQ(find("qor_a"), "bin/qor_a");
-  ASSERT_NE(core, nullptr);
-  const int64_t n = 2, step = 1;
-  const double x[] = {1, 2};
-  EXPECT_EQ(reinterpret_cast<decltype(&qor_blas_ddot)>(dlsym(core, "qor_blas_ddot"))(&n, x, &step, x, &step), 5);
+  expect_dot_product(core);
 }
+
+TEST(Frame, ALinkToTheCoreLeadsToItsKernels) {
+  const installation in;
+  in.place("bin/qor_core.1.so", "qor_core.1.so"), in.place("bin/qor_ry4.1.so", "qor_ry4.1.so");
+  fs::create_symlink("bin/qor_core.1.so", in.root / "qor_core.1.so");
+  expect_dot_product(dlopen((in.root / "qor_core.1.so").c_str(), RTLD_NOW));
+}
+
+// Threads could look up nothing while a library is being loaded, and would wait; nor may they be gone too early.
+TEST(Frame, StaticObjectsComputeOnThreadsAndProgramsEndMeanwhile) {
+  const std::string program = build / "load_and_end", library = build / "computes_all_along.so";
+  const auto run = [&] { alarm(60), execl(program.c_str(), program.c_str(), library.c_str(), nullptr); };
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
+}
+
+#ifndef __SANITIZE_ADDRESS__                          // which adds its own
+TEST(Frame, NothingRunsWhenTheKernelsAreLoaded) {
+  link_map* map;
+  ASSERT_EQ(dlinfo(dlopen((build / "qor_ry4.1.so").c_str(), RTLD_NOW), RTLD_DI_LINKMAP, &map), 0);
+  for (const ElfW(Dyn)* d = map->l_ld; d->d_tag; ++d)
+    if (d->d_tag == DT_INIT_ARRAYSZ || d->d_tag == DT_FINI_ARRAYSZ) {
+      EXPECT_EQ(d->d_un.d_val, sizeof(void*));         // one that every library has
+    }
+}
+#endif
 
 TEST(Frame, FindsSiblingsInFoldersOfAnyScript) {
   const installation in;

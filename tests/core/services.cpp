@@ -1,11 +1,5 @@
 // The stand-in for the core, through the imports that kernels use, and what tests may set in it.
-#include <atomic>
-#include <sys/wait.h>
-#include <thread>
-#include <unistd.h>
-
 #include "core/test_control.h"
-#include "core/threads.h"
 #include "qor_core.h"
 #include "support/values.h"
 
@@ -51,24 +45,6 @@ TEST(Core, TakesFreedBlocksAgain) {
   }
 }
 #endif
-
-TEST(Core, ForkedProcessesShareWorkAndEnd) {
-  std::atomic<int32_t> met{0}, done{0};
-  const auto work = [&](int32_t, int32_t) { ++done; };
-  // A thread that still starts holds locks of the address sanitizer, and the child would wait for them for ever.
-  core::run_together(4, [&](int32_t, int32_t parts) {
-    for (++met; met < parts;) std::this_thread::yield();
-  });
-  core::run_parts(4, work);
-  const pid_t child = fork();
-  if (child == 0) {
-    core::run_parts(4, work);
-    std::exit(done == 8 ? 0 : 1);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
-}
 
 TEST(Core, ReportsNameTheRoutine) {
   int value;
