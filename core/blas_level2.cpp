@@ -2,10 +2,10 @@
 // another would start. Operations on triangles are cut into ranges of columns or results with equally much work.
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "kernels.h"
 #include "numeric/options.h"
+#include "numeric/work_array.h"
 #include "qor_blas_level2.h"
 #include "qor_core_blas.h"
 #include "threads.h"
@@ -37,30 +37,26 @@ template<class T> T* section(T* x, int64_t n, int64_t inc, range r) {
   return x + (inc > 0 ? r.first * inc : (r.last - n) * inc);
 }
 
-template<class T> std::vector<T> contiguous(const T* x, int64_t n, int64_t inc) {
-  std::vector<T> copy(n);
-  for (int64_t i = 0; i < n; ++i) copy[i] = *section(x, n, inc, {i, i + 1});
+// Room for `lines` vectors, the first of which is x; without memory there is none.
+template<class T> scratch_array<T> copied(const T* x, int64_t n, int64_t inc, int64_t lines = 1) {
+  auto copy = take_scratch<T>(n * lines);
+  for (int64_t i = 0; i < n && copy; ++i) copy[i] = *section(x, n, inc, {i, i + 1});
   return copy;
 }
 
-// Every thread adds up a vector of its own.
+// Every thread adds up a vector of its own. False without memory for them: nothing is done then.
 template<class T, class Piece>
-void share_symv(
-    const Piece& piece, char uplo, int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
-  if (alpha == 0) {
-    for (int64_t i = 0; i < n; ++i) {
-      T& to = *section(y, n, incy, {i, i + 1});
-      to = beta == 0 ? 0 : beta * to;
-    }
-    return;
-  }
-  const std::vector<T> from = contiguous(x, n, incx);
+bool share_symv(const Piece& piece, char uplo, int64_t n, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
   const int32_t parts = parts_for(n);
-  std::vector<T> sums(parts * n);
+  const auto from = copied(x, n, incx, 1 + parts);
+  if (!from) return false;
+  T* const sums = from.get() + n;
   run_parts(parts, [&](int32_t part, int32_t parts) {
     const range columns = triangle_share(n, same_letter(uplo, 'U'), part, parts);
-    const int64_t first = columns.first + 1, clear = 1;
-    piece(&first, &columns.last, from.data(), &clear, &sums[part * n]);
+    const int64_t first = columns.first + 1, clear = 0;
+    T* const own = sums + part * n;
+    std::fill_n(own, n, T{});
+    piece(&first, &columns.last, from.get(), &clear, own);
   });
   for (int64_t i = 0; i < n; ++i) {
     T sum = sums[i];
@@ -68,6 +64,7 @@ void share_symv(
     T& to = *section(y, n, incy, {i, i + 1});
     to = beta == 0 ? sum : beta * to + sum;
   }
+  return true;
 }
 
 // piece(columns, what they lie behind, their place in A, the elements of the vectors that they need)
@@ -81,17 +78,19 @@ template<class Piece> void share_update(const Piece& piece, char uplo, int64_t n
 }
 
 template<class T, class Piece>
-void share_trmv(const Piece& piece, const char* uplo, const char* trans, const char* diag, int64_t n, const T* a,
+bool share_trmv(const Piece& piece, const char* uplo, const char* trans, const char* diag, int64_t n, const T* a,
     const int64_t* lda, T* x, const int64_t* incx) {
   const bool upper = same_letter(*uplo, 'U'), plain = same_letter(*trans, 'N'), growing = upper != plain;
-  const std::vector<T> from = contiguous(x, n, *incx);
+  const auto from = copied(x, n, *incx);
+  if (!from) return false;
   run_parts(parts_for(n), [&](int32_t part, int32_t parts) {
     const range r = triangle_share(n, growing, part, parts);
     const int64_t order = growing ? r.last : n - r.first, results = r.size(), start = growing ? 0 : r.first;
     const int64_t row = plain ? r.first : start, column = plain ? start : r.first;
     piece(uplo, trans, diag, &order, a + row + column * *lda, lda, section(x, n, *incx, r), incx, &results,
-        from.data() + start);
+        from.get() + start);
   });
+  return true;
 }
 
 }  // namespace
@@ -106,20 +105,21 @@ FOR_ALL(GEMV)
 #define TRMV(p, T)                                                                                             \
   void qor_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, \
       const int64_t* lda, T* x, const int64_t* incx) {                                                         \
-    if (parts_for(*n) == 1) KERNEL(qor_blas_ry4_x##p##trmv)(uplo, trans, diag, n, a, lda, x, incx);            \
-    else share_trmv(KERNEL(qor_blas_ry4_x##p##trmv_in_thread), uplo, trans, diag, *n, a, lda, x, incx);        \
+    if (parts_for(*n) == 1 ||                                                                                  \
+        !share_trmv(KERNEL(qor_blas_ry4_x##p##trmv_in_thread), uplo, trans, diag, *n, a, lda, x, incx))        \
+      KERNEL(qor_blas_ry4_x##p##trmv)(uplo, trans, diag, n, a, lda, x, incx);                                  \
   }
 FOR_ALL(TRMV)
 
 #define SYMMETRIC(p, T)                                                                                                \
   void qor_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,          \
       const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy) {                                     \
-    if (parts_for(*n) == 1) return KERNEL(qor_blas_ry4_x##p##symv)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);    \
     const auto kernel = KERNEL(qor_blas_ry4_x##p##symv_kernel);                                                        \
     const auto piece = [=](const int64_t* first, const int64_t* last, const T* x, const int64_t* clear, T* y) {        \
       kernel(uplo, n, first, last, alpha, a, lda, x, clear, y);                                                        \
     };                                                                                                                 \
-    share_symv(piece, *uplo, *n, *alpha, x, *incx, *beta, y, *incy);                                                   \
+    if (parts_for(*n) == 1 || *alpha == 0 || !share_symv(piece, *uplo, *n, x, *incx, *beta, y, *incy))                 \
+      KERNEL(qor_blas_ry4_x##p##symv)(uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                 \
   }                                                                                                                    \
   void qor_blas_##p##syr(                                                                                              \
       const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda) { \

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <cstdarg>
 #include <thread>
-#include <vector>
 
 #include "kernels.h"
+#include "numeric/work_array.h"
 #include "qor_dft.h"
 #include "qor_dfti.h"
 #include "threads.h"
@@ -67,20 +67,21 @@ int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* dat
 
 }  // namespace
 
-#define CREATE(p, kind)                                                                                               \
-  int32_t qor_dft_dfticreatedescriptor_##p##_1d(dft_descriptor** handle, int32_t domain, int64_t length) {            \
-    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##r1d)(handle, length, nullptr)         \
-                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##c1d)(handle, length, nullptr),        \
-        handle);                                                                                                      \
-  }                                                                                                                   \
-  int32_t qor_dft_dfticreatedescriptor_##p##_md(                                                                      \
-      dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {                                \
-    const std::vector<int64_t> innermost_first(                                                                       \
-        std::make_reverse_iterator(lengths + rank), std::make_reverse_iterator(lengths));                             \
-    return finished(domain == dft_real                                                                                \
-                        ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.data(), nullptr)  \
-                        : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.data(), nullptr), \
-        handle);                                                                                                      \
+#define CREATE(p, kind)                                                                                              \
+  int32_t qor_dft_dfticreatedescriptor_##p##_1d(dft_descriptor** handle, int32_t domain, int64_t length) {           \
+    return finished(domain == dft_real ? KERNEL(qor_dft_ry4_dfti_create_##kind##r1d)(handle, length, nullptr)        \
+                                       : KERNEL(qor_dft_ry4_dfti_create_##kind##c1d)(handle, length, nullptr),       \
+        handle);                                                                                                     \
+  }                                                                                                                  \
+  int32_t qor_dft_dfticreatedescriptor_##p##_md(                                                                     \
+      dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {                               \
+    const auto innermost_first = take_scratch<int64_t>(rank);                                                        \
+    if (!innermost_first) return dft_no_memory;                                                                      \
+    std::reverse_copy(lengths, lengths + std::max(rank, 0), innermost_first.get());                                  \
+    return finished(domain == dft_real                                                                               \
+                        ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.get(), nullptr)  \
+                        : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.get(), nullptr), \
+        handle);                                                                                                     \
   }
 // clang-format off
 CREATE(d, d) CREATE(s, s)

@@ -21,8 +21,10 @@ template<class Shared, class Whole, class Check>
 void compare(const Shared& shared, const Whole& whole, const Check& check) {
   for (const int32_t threads : {1, 2, 5, 8}) {
     core::qor_test_set_threads(threads);
+    core::qor_test_fail_allocation(threads == 5);      // one of them works without memory
     const auto got = shared();
     core::qor_test_set_threads(1);
+    core::qor_test_fail_allocation(0);
     EXPECT_TRUE(check(got, whole())) << threads << " threads";
   }
 }
