@@ -94,7 +94,7 @@ int32_t compute_complex(
   const auto out_stride = [&](const dft_descriptor* node) { return out ? node->output_stride : node->input_stride; };
   const int64_t size = run.size, howmany = root->number_of_transforms;
   if (howmany > 1)
-    return in_shares(root, howmany, alone, [&](int64_t begin, int64_t count, void* own) {
+    return in_shares(root, howmany, side_by_side(root), [&](int64_t begin, int64_t count, void* own) {
       char* from = in + begin * root->input_distance * size;
       return out ? run.all_out[back](root, from, out + begin * root->output_distance * size, count, own)
                  : run.all[back](root, from, count, own);

@@ -98,7 +98,7 @@ int32_t compute_packed(
     return out ? run.packed_out[back](root, from, out + begin * root->output_distance * run.size, count, own)
                : run.packed[back](root, from, count, own);
   };
-  if (root->number_of_transforms > 1) return in_shares(root, root->number_of_transforms, alone, some);
+  if (root->number_of_transforms > 1) return in_shares(root, root->number_of_transforms, side_by_side(root), some);
   const bool plane = root->internal_rank == 2 && root->next_node->length > 1,
              over_input = in == out;   // that one thread keeps in order
   return plane && !over_input ? packed_plane(run, root, in, out ? out : in, work, back) : some(0, 1, work);
@@ -217,7 +217,7 @@ int32_t compute_real(
         root, in + begin * root->input_distance * in_size, out + begin * root->output_distance * out_size, count, own);
   };
   if (in_place && !coincide) return some(0, howmany, work);
-  if (howmany > 1) return in_shares(root, howmany, alone, some);
+  if (howmany > 1) return in_shares(root, howmany, side_by_side(root), some);
   if (root->internal_rank == 1 || root->next_node->length == 1) return some(0, 1, work);
   if (!back) return forward_real(run, root, in, out);
   return root->internal_rank == 2 ? backward_plane(run, root, in, out, work) : backward_real(run, root, in, out);

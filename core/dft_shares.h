@@ -12,6 +12,7 @@ namespace qor {
 // Runs body(begin, count, work) for shares of n items; the first status that is not 0 counts. Threads come back for
 // more, since some may be held up. Neighbours that a piece moves together are better not cut.
 inline constexpr int64_t alone = 1, neighbours = 32;
+inline int64_t side_by_side(const dft_descriptor* root) { return root->input_distance == 1 ? neighbours : alone; }
 template<class Body> int32_t in_shares(const dft_descriptor* root, int64_t n, int64_t together, const Body& body) {
   const int64_t threads = std::clamp<int64_t>(n, 1, root->thread_count), most = (n + threads - 1) / threads;
   const int64_t share = std::min(most, std::max((most + 3) / 4, together));
