@@ -18,20 +18,23 @@ template<class T, class Int> constexpr block_rule product_rule(int size, bool by
   return {real && size != 5 ? in_pairs : one_by_one, alpha_at::x, false};
 }
 
-// Which blocks of a row count, by their columns.
+// Which blocks of a row count: all, those on some sides of the diagonal, or these with a triangle of the diagonal
+// block.
+struct all_blocks {};
 struct kept_blocks {
   bool left = true, diagonal = true, right = true;
-  bool unit = false; // x joins a row that had no diagonal block
+  bool unit = false;  // x joins a row that had no diagonal block
   bool operator()(int64_t column, int64_t row) const { return column < row ? left : column > row ? right : diagonal; }
 };
+struct kept_triangle : kept_blocks {};
 struct whole_blocks {};
 
 // Block rows times x, with a rule for each size. A triangle, if there is one, adds what counts of a diagonal block:
 // triangle.add(sums of W rows, block, the first of them, x).
-template<block_rule R, int Size, bool ByColumns, bool General, class T, class Int, class Triangle = whole_blocks>
+template<block_rule R, int Size, bool ByColumns, class T, class Int, class Kept, class Triangle>
 void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, const T& given_alpha, const T& given_beta,
-    const T* x, T* y, const kept_blocks& kept, const Triangle& triangle = {}) {
-  constexpr bool cut = !std::is_same_v<Triangle, whole_blocks>;
+    const T* x, T* y, const Kept& kept, const Triangle& triangle) {
+  constexpr bool all_count = std::is_same_v<Kept, all_blocks>, cut = !std::is_same_v<Triangle, whole_blocks>;
   const int64_t n = Size > 0 ? Size : a.size;
   const T alpha = given_alpha, beta = given_beta;
   const bool clears = is_zero(beta);
@@ -47,7 +50,7 @@ void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, con
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
       const T *const block = a.values + p * n * n, *const from = x + column * n;
-      if constexpr (!General)
+      if constexpr (!all_count)
         if (!kept(column, i)) continue;
       if constexpr (cut)
         if (column == i) {
@@ -56,13 +59,14 @@ void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, con
           all = joined::made_of(sum), met = true;
           continue;
         }
-      if (r == 0 && (W < n || n * n * sizeof(T) >= 1024)) // let all of the next block come, for other rows too
+      if (r == 0 && (W < n || n * n * sizeof(T) >= 1024))  // let all of the next block come, for other rows too
         for (int64_t k = 0; k < n * n; k += per_cache_line<T>) __builtin_prefetch(block + n * n + k);
       all = joined::add(all, block + (ByColumns ? r : r * n), n, from, alpha);
     }
     joined::store_to(sum, all);
-    if (!General && kept.unit && !met)
-      for (int q = 0; q < W; ++q) sum[q] = sum[q] + x[i * n + r + q];
+    if constexpr (!all_count)
+      if (kept.unit && !met)
+        for (int q = 0; q < W; ++q) sum[q] = sum[q] + x[i * n + r + q];
     if constexpr (R.alpha == alpha_at::row_sum)
       for (int q = 0; q < W; ++q) out[q] = clears ? alpha * sum[q] : beta * out[q] + alpha * sum[q];
     else std::copy_n(sum, W, out);
@@ -93,15 +97,16 @@ template<block_rule R, int Size, bool ByColumns, class T> struct triangle_of_blo
   }
 };
 
-template<bool ByColumns, bool General, bool Cut, class T, class Int>
+template<bool ByColumns, class T, class Int, class Kept>
 void multiply_kept_blocks(int64_t start, int64_t end, const block_rows<T, Int>& a, const T& beta, const T& alpha, T* y,
-    const T* x, const kept_blocks& kept) {
+    const T* x, const Kept& kept) {
   by_size<1, 2, 3, 4, 5, 6, 7>(a.size, [&](auto size) {
-    constexpr block_rule rule = product_rule<T, Int>(size, ByColumns, General);
+    constexpr block_rule rule = product_rule<T, Int>(size, ByColumns, std::is_same_v<Kept, all_blocks>);
     const auto multiply = [&](const auto& triangle) {
-      sum_block_rows<rule, size, ByColumns, General>(start, end, a, alpha, beta, x, y, kept, triangle);
+      sum_block_rows<rule, size, ByColumns>(start, end, a, alpha, beta, x, y, kept, triangle);
     };
-    if constexpr (Cut) multiply(triangle_of_block<rule, size, ByColumns, T>{a.size, kept.left, alpha});
+    if constexpr (std::is_same_v<Kept, kept_triangle>)
+      multiply(triangle_of_block<rule, size, ByColumns, T>{a.size, kept.left, alpha});
     else multiply(whole_blocks());
   });
 }
@@ -109,8 +114,8 @@ void multiply_kept_blocks(int64_t start, int64_t end, const block_rows<T, Int>& 
 template<bool ByColumns, class T, class Int>
 void multiply_blocks(int64_t start, int64_t end, int64_t size, int64_t base, const T& beta, const T& alpha, T* y,
     const T* x, const T* values, const Int* rows_ptr, const Int* col_indx) {
-  multiply_kept_blocks<ByColumns, true, false, T, Int>(
-      start, end, {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x, {});
+  const block_rows<T, Int> a{values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns};
+  multiply_kept_blocks<ByColumns>(start, end, a, beta, alpha, y, x, all_blocks());
 }
 
 template<bool ByColumns, class T, class Int>
@@ -118,8 +123,8 @@ void multiply_triangle(int64_t start, int64_t end, int64_t size, int64_t base, c
     const T* x, const T* values, const Int* rows_ptr, const Int* col_indx, const sparse_matrix_descr* descr) {
   if (start >= end || descr->type != sparse_triangular) return;
   const bool lower = descr->mode == sparse_lower;
-  multiply_kept_blocks<ByColumns, false, true, T, Int>(start, end,
-      {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x, {lower, true, !lower});
+  const block_rows<T, Int> a{values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns};
+  multiply_kept_blocks<ByColumns>(start, end, a, beta, alpha, y, x, kept_triangle{{lower, true, !lower}});
 }
 
 template<bool ByColumns, class T, class Int>
@@ -127,9 +132,9 @@ void multiply_triangle_of_blocks(int64_t start, int64_t end, int64_t size, int64
     T* y, const T* x, const T* values, const Int* rows_ptr, const Int* col_indx, const sparse_matrix_descr* descr) {
   if (start >= end || (descr->type != sparse_block_triangular && descr->type != sparse_block_diagonal)) return;
   const bool triangle = descr->type == sparse_block_triangular, lower = descr->mode == sparse_lower;
-  multiply_kept_blocks<ByColumns, false, false, T, Int>(start, end,
-      {values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns}, beta, alpha, y, x,
-      {triangle && lower, true, triangle && !lower});
+  const block_rows<T, Int> a{values, col_indx, rows_ptr, rows_ptr + 1, size, base, ByColumns};
+  multiply_kept_blocks<ByColumns>(
+      start, end, a, beta, alpha, y, x, kept_blocks{triangle && lower, true, triangle && !lower});
 }
 
 template<class... Given> int64_t multiply_all_blocks(int64_t layout, const Given&... given) {
@@ -148,7 +153,7 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
   constexpr block_rule one_by_one{{}, alpha_at::x, false};
   by_size<2, 3, 4, 5>(size, [&](auto known) {
     const int64_t n = known > 0 ? int64_t(known) : size;
-    const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5; // the last row
+    const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;  // the last row
     for (int64_t i = start; i < end; ++i) {
       const T *const block = diag + i * n * n, *const own = x + i * n, *const from = b + i * n;
       T* const to = z + i * n;
@@ -156,7 +161,7 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
         to[r] = ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, from[r]) + to[r];
       };
       if constexpr (!is_complex<T> && known == 0)
-        if (n - 8 >= lead_of(own)) { // there is a whole round
+        if (n - 8 >= lead_of(own)) {  // there is a whole round
           residual_orders<T>::each(n, row);
           continue;
         }

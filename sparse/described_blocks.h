@@ -168,16 +168,17 @@ template<class T, class Int> struct described_blocks {
   // y := beta y + alpha A x
   template<bool ByColumns> void gather(const kept_blocks& kept, bool cut) const {
     const auto multiply = [&](auto size) {
-      const auto with = [&]<bool General>(const auto& triangle) {
-        constexpr block_rule rule = described_rule<T, Int>(size, ByColumns, General);
-        sum_block_rows<rule, size, ByColumns, General>(start, end, a, alpha, beta, x, y, kept, triangle);
+      const auto with = [&](const auto& counted, const auto& triangle) {
+        constexpr bool all = std::is_same_v<std::decay_t<decltype(counted)>, all_blocks>;
+        constexpr block_rule rule = described_rule<T, Int>(size, ByColumns, all);
+        sum_block_rows<rule, size, ByColumns>(start, end, a, alpha, beta, x, y, counted, triangle);
       };
       using lower = triangle_in_block<triangle_rule{true, false}, size, ByColumns, T, Int>;
       using upper = triangle_in_block<triangle_rule{false, true}, size, !ByColumns, T, Int>;
-      if (cut && kept.left) with.template operator()<false>(lower{a.size, kept.unit});
-      else if (cut) with.template operator()<false>(upper{a.size, kept.unit});
-      else if (kept.left && kept.diagonal && kept.right) with.template operator()<true>(whole_blocks());
-      else with.template operator()<false>(whole_blocks());
+      if (cut && kept.left) with(kept, lower{a.size, kept.unit});
+      else if (cut) with(kept, upper{a.size, kept.unit});
+      else if (kept.left && kept.diagonal && kept.right) with(all_blocks(), whole_blocks());
+      else with(kept, whole_blocks());
     };
     by_size<1, 2, 3, 4, 5, 6, 7>(a.size, multiply);
   }

@@ -57,7 +57,7 @@ void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_
   const auto width_of = [&](int64_t s) {
     return std::max<int64_t>((int64_t(slice_end[s]) - slice_start[s] + height - 1) / height, 0);
   };
-  const int64_t full = end_slice - first_slice - (last_rows != 0);
+  const int64_t full = std::max<int64_t>(end_slice - first_slice - (last_rows != 0), 0);
   const bool more = last_rows > 0 && last_rows <= height;
   for (int64_t s = 0; s < full + more; ++s) {
     const int64_t width = width_of(s), rows = s < full ? height : last_rows;
