@@ -1,6 +1,4 @@
 // Groups of small matrices beside plain loops over the same matrices stored one by one.
-#include <cstdio>
-
 #include "bench.h"
 #include "qor_lapack_compact.h"
 
@@ -64,12 +62,9 @@ template<class T> void measure(int64_t n) {
       [&] { r::lu(&layout, &n, &n, compact_a.data(), &n, &info, &format, &nm); });
   const char* names[] = {"compact product ", "compact solve ", "compact LU "};
   const double operations[] = {2. * size * n, 1. * size * n, 2. / 3 * size * n};
-  for (int i = 0; i < 3; ++i) {
-    char remark[40];
-    std::snprintf(remark, sizeof remark, "%.2f times plain loops", times[2 * i] / times[2 * i + 1]);
-    bench::row(names[i] + std::string(1, r::letter), "n = " + std::to_string(n), times[2 * i + 1], operations[i],
-        bench::unit::flops, bench::peak<T>(), remark);
-  }
+  for (int i = 0; i < 3; ++i)
+    bench::row(names[i] + std::string(1, r::letter), "n = " + std::to_string(n), {times[2 * i + 1], times[2 * i]},
+        operations[i], bench::unit::flops, bench::peak<T>());
 }
 
 }  // namespace

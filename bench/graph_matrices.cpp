@@ -1,5 +1,4 @@
 // Products of two graphs, on the pattern of a mask and row by row, beside the loops that one would write first.
-#include <cstdio>
 #include <numeric>
 
 #include "bench.h"
@@ -12,12 +11,6 @@ using namespace bench;
 namespace {
 
 using sample = csr_sample<fp32, i32>;
-
-std::string times(double theirs, double ours, const char* what) {
-  char text[80];
-  std::snprintf(text, sizeof text, "%5.2f times %s", theirs / ours, what);
-  return text;
-}
 
 // Row r of A times row j of B for each entry of A.
 template<bool Values> __attribute__((noinline)) void plain_masked(const sample& a, const sample& b, i32* c) {
@@ -36,7 +29,7 @@ template<bool Values> __attribute__((noinline)) void plain_masked(const sample& 
 void compare_masked(const sample& a, const sample& b, const std::string& size) {
   std::vector<i32> c(a.entries()), columns = a.columns;
   const auto compare = [&](const char* what, auto kernel, auto plain) {
-    const auto [ours, theirs] = side_by_side(
+    const auto times = side_by_side(
         [&] {
           kernel(0, a.rows, a.begin.data(), a.columns.data(), a.values.data(), b.begin.data(), b.columns.data(),
               b.values.data(), columns.data(), c.data(), 0);
@@ -46,7 +39,7 @@ void compare_masked(const sample& a, const sample& b, const std::string& size) {
     for (i64 r = 0; r < a.rows; ++r)
       for (i64 e = a.begin[r]; e < a.begin[r + 1]; ++e)
         entries += a.begin[r + 1] - a.begin[r] + b.begin[a.columns[e] + 1] - b.begin[a.columns[e]];
-    row(what, size, ours, entries, unit::flops, machine().additions_single, times(theirs, ours, "two pointers"));
+    row(what, size, times, entries, unit::flops, machine().additions_single);
   };
   compare("mxm_dot_aliased", qor_graph_mxm_dot_aliased_phase2_plus_times_i32_def_i32_i32_fp32_ry4, plain_masked<true>);
   compare("mxm_dot_aliased_nomatval", qor_graph_mxm_dot_aliased_phase2_plus_times_i32_nomatval_def_i32_i32_fp32_ry4,
@@ -93,7 +86,7 @@ BENCH(graph_row_by_row) {
     std::vector<fp32> values(positions.back()), sums(a.rows);
     std::vector<char> met(a.rows);
     i64 base = a.rows + 1;
-    const auto [ours, theirs] = side_by_side(
+    const auto times = side_by_side(
         [&] {
           qor_graph_mxm_gus_phase2_plus_times_fp32_def_i32_i32_fp32_ry4(0, a.rows, at, named, a.values.data(), at,
               named, a.values.data(), positions.data(), columns.data(), values.data(), marker.data(), base);
@@ -102,7 +95,7 @@ BENCH(graph_row_by_row) {
         [&] { plain_product(a, positions.data(), columns.data(), values.data(), sums, met); });
     double products = 0;
     for (const i32 k : a.columns) products += at[k + 1] - at[k];
-    row("mxm_gus_phase2_plus_times_fp32", std::to_string(a.entries()) + " " + a.name, ours, 2 * products, unit::flops,
-        machine().flops_single, times(theirs, ours, "dense sums"));
+    row("mxm_gus_phase2_plus_times_fp32", std::to_string(a.entries()) + " " + a.name, times, 2 * products, unit::flops,
+        machine().flops_single);
   }
 }

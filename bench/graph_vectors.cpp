@@ -1,6 +1,4 @@
 // Graph products with a vector, and merging, beside the loops that one would write first.
-#include <cstdio>
-
 #include "bench.h"
 #include "qor_graph.h"
 #include "sparse_matrices.h"
@@ -9,12 +7,6 @@ using namespace qor;
 using namespace bench;
 
 namespace {
-
-std::string times(double theirs, double ours, const char* what) {
-  char text[80];
-  std::snprintf(text, sizeof text, "%5.2f times %s", theirs / ours, what);
-  return text;
-}
 
 template<bool Values>
 __attribute__((noinline)) void plain_rows(const csr_sample<fp32, i32>& a, const fp32* x, fp32* y) {
@@ -32,12 +24,11 @@ __attribute__((noinline)) void plain_columns(const csr_sample<fp32, i32>& a, con
 
 void compare(const csr_sample<fp32, i32>& a, const char* what, auto kernel, auto plain, bool values) {
   std::vector<fp32> x(a.rows, 0.5f), y(a.rows);
-  const auto [ours, theirs] =
+  const auto times =
       side_by_side([&] { kernel(0, a.rows, y.data(), x.data(), a.values.data(), a.begin.data(), a.columns.data()); },
           [&] { plain(a, x.data(), y.data()); });
   const double bytes = double(a.entries()) * (values ? 8 : 4);
-  row(what, std::to_string(a.entries()) + " " + a.name, ours, bytes, unit::bytes, machine().read,
-      times(theirs, ours, "a plain loop"));
+  row(what, std::to_string(a.entries()) + " " + a.name, times, bytes, unit::bytes, machine().read);
 }
 
 template<class V, class Join>
@@ -67,10 +58,10 @@ BENCH(graph_merges) {
       if (n * count > 40'000'000) continue;
       std::vector<fp32> partials(n * count, 0.5f), y(n);
       const auto compare = [&](const char* what, auto kernel, auto join) {
-        const auto [ours, theirs] = side_by_side([&] { kernel(0, n, n, count, partials.data(), y.data()); },
+        const auto times = side_by_side([&] { kernel(0, n, n, count, partials.data(), y.data()); },
             [&] { plain_merge(n, count, partials.data(), y.data(), join); });
-        row(what, std::to_string(count) + " of " + std::to_string(n), ours, 4. * double(n) * (count + 1), unit::bytes,
-            machine().read, times(theirs, ours, "one after the other"));
+        row(what, std::to_string(count) + " of " + std::to_string(n), times, 4. * double(n) * (count + 1), unit::bytes,
+            machine().read);
       };
       compare("merge_plus", qor_graph_merge_plus_def_i32_i32_fp32_ry4, [](fp32 a, fp32 b) { return a + b; });
       compare("merge_min", qor_graph_merge_min_def_i32_i32_fp32_ry4, [](fp32 a, fp32 b) { return a < b ? a : b; });

@@ -3,7 +3,6 @@
 #include "bench.h"
 
 #include <cmath>
-#include <cstdio>
 
 #include "qor_lapack_cholesky.h"
 
@@ -40,11 +39,9 @@ BENCH(lapack_cholesky) {
       for (int64_t i = 0; i < n; ++i) given[i * (n + 1)] = double(n);
       const auto fresh = [&] { return std::copy(given.begin(), given.end(), a.begin()), a.data(); };
       int64_t info;
-      const auto [ours, plain] = bench::side_by_side(
+      const auto times = bench::side_by_side(
           [&] { k.kernel(k.uplo, &n, fresh(), &n, &info); }, [&] { info = plain_potrf(n, fresh(), n); });
-      char remark[60];
-      std::snprintf(remark, sizeof remark, "%.2f of the plain lower loops' time", ours / plain);
-      bench::row(k.name, "n = " + std::to_string(n), ours, 1. / 3 * n * n * n, bench::unit::flops,
-          bench::peak<double>(), remark);
+      bench::row(
+          k.name, "n = " + std::to_string(n), times, 1. / 3 * n * n * n, bench::unit::flops, bench::peak<double>());
     }
 }

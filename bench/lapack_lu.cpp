@@ -2,7 +2,6 @@
 #include "bench.h"
 
 #include <cmath>
-#include <cstdio>
 
 #include "qor_lapack_lu.h"
 
@@ -68,10 +67,8 @@ struct matrices {
   }
 };
 
-void against_plain(const char* name, int64_t n, double flops, double ours, double plain) {
-  char remark[40];
-  std::snprintf(remark, sizeof remark, "%.2f of the plain loops' time", ours / plain);
-  bench::row(name, "n = " + std::to_string(n), ours, flops, bench::unit::flops, bench::peak<double>(), remark);
+void against_plain(const char* name, int64_t n, double flops, const std::array<double, 2>& times) {
+  bench::row(name, "n = " + std::to_string(n), times, flops, bench::unit::flops, bench::peak<double>());
 }
 
 }  // namespace
@@ -80,18 +77,18 @@ BENCH(lapack_lu) {
   int64_t info;
   for (const int64_t n : {2, 3, 4, 5, 6, 8, 10, 16, 32, 64, 100, 200}) {
     matrices m(n);
-    const auto [ours, plain] =
+    const auto times =
         bench::side_by_side([&] { qor_lapack_ps_ry4_dgetrf_small(&n, &n, m.fresh(), &n, m.pivots.data(), &info); },
             [&] { plain_getrf(n, m.fresh(), n, m.pivots.data()); });
-    against_plain("getrf d", n, 2. / 3 * n * n * n, ours, plain);
+    against_plain("getrf d", n, 2. / 3 * n * n * n, times);
   }
   const int64_t run = 0;
   for (const int64_t n : {2, 3, 4, 5, 6, 16, 64}) {
     matrices m(n);
     std::fill(m.pivots.begin(), m.pivots.end(), n);
-    const auto [ours, plain] = bench::side_by_side(
+    const auto times = bench::side_by_side(
         [&] { qor_lapack_ps_ry4_dgetri_small(&n, m.fresh(), &n, m.pivots.data(), m.work.data(), &run, &info); },
         [&] { plain_getri(n, m.fresh(), n, m.pivots.data(), m.work.data()); });
-    against_plain("getri d", n, 4. / 3 * n * n * n, ours, plain);
+    against_plain("getri d", n, 4. / 3 * n * n * n, times);
   }
 }

@@ -20,10 +20,9 @@ template<class T, class Routine> void sequence(const char* name, const Routine& 
   const int64_t n = 256;
   const std::vector<R> c(n, R(0.8)), s(n, R(0.6));
   std::vector<T> a(n * n, T{1});
-  const auto [ours, plain] = side_by_side([&] { routine(&n, &n, c.data(), s.data(), a.data(), &n); },
+  const auto times = side_by_side([&] { routine(&n, &n, c.data(), s.data(), a.data(), &n); },
       [&] { by_columns(n, n, c.data(), s.data(), a.data(), n); });
-  row(name, "256 x 256", ours, (is_complex<T> ? 12. : 6.) * n * (n - 1), unit::flops, peak<T>(),
-      "plain loop: " + std::to_string(int(100 * plain / ours)) + " % of the time");
+  row(name, "256 x 256", times, (is_complex<T> ? 12. : 6.) * n * (n - 1), unit::flops, peak<T>());
 }
 BENCH(lapack_rotations) {
   sequence<float>("lasr_lvf s", qor_lapack_ps_ry4_slasr_lvf);

@@ -2,14 +2,15 @@
 #pragma once
 #include <bit>
 
+#include "numeric/caches.h"
 #include "numeric/registers.h"
 #include "values.h"
 
 namespace qor::graph {
 
 // Rows are as unlike as this where searches beat a walk through the longer one.
-constexpr i64 unlike = 32;
-constexpr i64 short_rows = 40;  // of two rows: here nothing beats a plain walk
+constexpr i64 unlike = border(32, 4);
+constexpr i64 short_rows = border(40, 8);  // of two rows: here nothing beats a plain walk
 
 namespace detail {
 using four_columns = i32 __attribute__((vector_size(16)));

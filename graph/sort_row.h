@@ -1,5 +1,6 @@
 // Keys and their companions, and the finished rows of a product, sorted by column.
 #pragma once
+#include "numeric/caches.h"
 #include "numeric/partition_sort.h"
 #include "values.h"
 
@@ -12,7 +13,7 @@ struct rule_of_pairs : partition_rule {
 
 // Columns by their digits in two buffers on the stack, each together with its value or, where that is wide, its place.
 // From some 60 columns on this takes a third to a tenth of the time of comparisons.
-constexpr int most_by_digits = 1024;
+constexpr int most_by_digits = border(1024, 100);
 template<class I, class V>
 __attribute__((noinline)) void sort_by_digits(i64 n, I first, uint64_t range, I* columns, V* values) {
   constexpr bool carried = sizeof(V) <= 4;
@@ -39,7 +40,7 @@ __attribute__((noinline)) void sort_by_digits(i64 n, I first, uint64_t range, I*
 
 // Distinct columns in any order. Each pass halves their range, so that no order of theirs makes it slow.
 template<class I, class V> void sort_distinct(i64 n, I* columns, V* values) {
-  while (n > 32) {
+  while (n > border(32, 4)) {
     const auto [least, most] = std::minmax_element(columns, columns + n);
     const I first = *least;
     const uint64_t range = uint64_t(*most) - uint64_t(first);

@@ -278,7 +278,7 @@ template<class T> void getc2(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_
     R most = 0;
     int64_t row = i, column = i;  // unless all are NaN, the last of the largest
     for (int64_t j = i; j < n; ++j) {
-      if (n - i >= 12 && largest(n - i, &at(i, j)) < most) continue;  // as in most columns
+      if (n - i >= border(12, 4) && largest(n - i, &at(i, j)) < most) continue;  // as in most columns
       for (int64_t k = i; k < n; ++k)
         if (const R size = abs1(at(k, j)); size >= most) most = size, row = k, column = j;
     }

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "blas/level1/level1.h"
+#include "numeric/caches.h"
 
 namespace qor::lapack {
 
@@ -112,7 +113,7 @@ template<class R> struct scaled_squares {
 
 // The position, from 0, of the largest |re| + |im|: the first of equals, never a NaN, 0 when all are zero or NaN.
 template<class T> int64_t first_largest(int64_t n, const T* x) {
-  if (n >= 24) {  // measured
+  if (n >= border(24, 4)) {
     const int64_t found = iamax(n, x, 1) - 1;
     if (const auto size = abs1(x[found]); size == size) return found;
   }
