@@ -38,12 +38,13 @@ __attribute__((noinline)) void sort_by_digits(i64 n, I first, uint64_t range, I*
   }
 }
 
-// Distinct columns in any order. Each pass halves their range, so that no order of theirs makes it slow.
+// Columns in any order, equal ones with equal values. Each pass halves their range: no order of theirs makes it slow.
 template<class I, class V> void sort_distinct(i64 n, I* columns, V* values) {
   while (n > border(32, 4)) {
     const auto [least, most] = std::minmax_element(columns, columns + n);
     const I first = *least;
     const uint64_t range = uint64_t(*most) - uint64_t(first);
+    if (range == 0) return;
     if (n <= most_by_digits && !(range >> 32)) return sort_by_digits(n, first, range, columns, values);
     const I middle = I(uint64_t(first) + range / 2);
     i64 lower = 0;
@@ -60,7 +61,8 @@ template<class I, class V> void sort_distinct(i64 n, I* columns, V* values) {
   insertion_sort(n, columns, values);
 }
 
-// Any sort gives the same row while its columns are distinct. Else values stand as sort2 leaves them.
+// Any sort gives the same row while its columns are distinct, or its values equal. Else they stand as sort2 leaves
+// them.
 template<class I, class V> void sort_row(i64 n, I* columns, V* values, bool distinct) {
   if (!distinct) partition_sort<rule_of_pairs>(n, columns, as_bits(values));
   else if (!std::is_sorted(columns, columns + n)) sort_distinct(n, columns, as_bits(values));

@@ -132,14 +132,11 @@ template<class T, class R> void multiply(QOR_GEMM_COMPACT(T, R)) {
 }  // namespace
 }  // namespace qor::blas::compact
 
-namespace qor::blas {}  // namespace qor::blas
-
 namespace qor {
-using namespace blas;
 
-#define DEFINE(p, T, R)                                                                                        \
-  void qor_blas_ry4_x##p##gemm_compact(QOR_GEMM_COMPACT(T, R)) {                                               \
-    compact::multiply<T, R>(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, nm); \
+#define DEFINE(p, T, R)                                                                                              \
+  void qor_blas_ry4_x##p##gemm_compact(QOR_GEMM_COMPACT(T, R)) {                                                     \
+    blas::compact::multiply<T, R>(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, nm); \
   }
 FOR_ALL_COMPACT(DEFINE)
 

@@ -48,16 +48,16 @@ void move(
 }  // namespace qor::blas::compact
 
 namespace qor {
-using namespace blas;
 
-#define DEFINE(p, T, R)                                                                                               \
-  void qor_blas_ry4_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a, int64_t lda, R* ap, \
-      int64_t ldap, int32_t format, int64_t nm) {                                                                     \
-    compact::move<compact::direction::pack>(layout, m, n, const_cast<T* const*>(a), lda, ap, ldap, format, nm);       \
-  }                                                                                                                   \
-  void qor_blas_ry4_x##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a, int64_t lda,            \
-      const R* ap, int64_t ldap, int32_t format, int64_t nm) {                                                        \
-    compact::move<compact::direction::unpack>(layout, m, n, a, lda, const_cast<R*>(ap), ldap, format, nm);            \
+#define DEFINE(p, T, R)                                                                                                \
+  void qor_blas_ry4_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a, int64_t lda, R* ap,  \
+      int64_t ldap, int32_t format, int64_t nm) {                                                                      \
+    blas::compact::move<blas::compact::direction::pack>(                                                               \
+        layout, m, n, const_cast<T* const*>(a), lda, ap, ldap, format, nm);                                            \
+  }                                                                                                                    \
+  void qor_blas_ry4_x##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a, int64_t lda,             \
+      const R* ap, int64_t ldap, int32_t format, int64_t nm) {                                                         \
+    blas::compact::move<blas::compact::direction::unpack>(layout, m, n, a, lda, const_cast<R*>(ap), ldap, format, nm); \
   }
 FOR_ALL_COMPACT(DEFINE)
 

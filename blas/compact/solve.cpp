@@ -87,14 +87,11 @@ template<class T, class R> void solve(QOR_TRSM_COMPACT(T, R)) {
 }  // namespace
 }  // namespace qor::blas::compact
 
-namespace qor::blas {}  // namespace qor::blas
-
 namespace qor {
-using namespace blas;
 
-#define DEFINE(p, T, R)                                                                              \
-  void qor_blas_ry4_x##p##trsm_compact(QOR_TRSM_COMPACT(T, R)) {                                     \
-    compact::solve<T, R>(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, nm); \
+#define DEFINE(p, T, R)                                                                                    \
+  void qor_blas_ry4_x##p##trsm_compact(QOR_TRSM_COMPACT(T, R)) {                                           \
+    blas::compact::solve<T, R>(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, nm); \
   }
 FOR_ALL_COMPACT(DEFINE)
 

@@ -309,6 +309,19 @@ TEST(GraphRowByRow, ColumnsTwiceInTheFirstRow) {
   EXPECT_EQ((std::vector<fp32>(vc, vc + 6)), (std::vector<fp32>{1, 1, 11, 1, 1, 1}));
 }
 
+// Without values nobody sees which of them is which, however many there are.
+TEST(GraphRowByRow, TwoColumnsAThousandTimes) {
+  const i32 pa[] = {0, 1}, ca[] = {0}, p[] = {0, 2000};
+  std::vector<i32> cb(2000, 5), cc(2000);
+  for (int k = 0; k < 1000; ++k) cb[2 * k] = 7;
+  std::vector<bl> vc(2000);
+  i64 marker[8] = {};
+  qor_graph_mxm_gus_phase2_any_pair_bl_def_i32_i32_bl_ry4(
+      0, 1, pa, ca, nullptr, p, cb.data(), nullptr, p, cc.data(), vc.data(), marker, 1);
+  std::sort(cb.begin(), cb.end());
+  EXPECT_EQ(cc, cb);
+}
+
 // Positions that were made for other matrices: nothing is written past a row, and what is there keeps growing.
 TEST(GraphRowByRow, RowsWithoutRoom) {
   const i32 pa[] = {0, 2}, ca[] = {0, 1}, pb[] = {0, 3, 6}, cb[] = {1, 2, 3, 4, 2, 1}, pc[] = {0, 2};
