@@ -98,7 +98,7 @@ template<class T> struct square_svd {
   }
 
   // Returns whether what lies off the diagonal is small. With equal singular values rotations may go on for ever over
-  // remainders that no longer matter.
+  // remainders that no longer matter, as they do over those that `diagonalize` takes for nothing.
   bool iterate() {
     for (int64_t i = 0; i < order; ++i) see(i);
     if (order == 2) return step(0, 1), true;
@@ -108,7 +108,7 @@ template<class T> struct square_svd {
         for (int64_t q = 0; q < p; ++q) rotated |= step(p, q);
       if (!rotated) return true;
     }
-    const R bound = std::max(tiny, order * relative_precision<R> * largest);
+    const R bound = std::max(4 * tiny, order * relative_precision<R> * largest);
     for (int64_t p = 1; p < order; ++p)
       for (int64_t q = 0; q < p; ++q)
         if (is_off_diagonal(p, q, bound)) return false;

@@ -216,6 +216,22 @@ TYPED_TEST(SquareSvd, TheInputComesBack) {
   EXPECT_EQ(s, 3);
 }
 
+TYPED_TEST(SquareSvd, TinyMatricesAreFinished) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  inputs in(3);
+  for (int turn = 0; turn < 100; ++turn) {
+    const int64_t n = 12;
+    matrix<T> a(in, n, n), u(n, n), vt(n, n);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < n; ++i) a(i, j) = a(i, j) * (500 * std::numeric_limits<R>::min());
+    std::vector<R> s(n);
+    int64_t info = 9;
+    svd("Y", "Y", n, n, a, s.data(), u, vt, &info);
+    ASSERT_EQ(info, 0) << turn;
+  }
+}
+
 // Rotations don't finish this matrix: that isn't passed over.
 TEST(SquareSvdLimit, IsReported) {
   const double rows[4][4] = {{0, 0, -1, 1}, {0, 0, -1, -2}, {1, 1, 0, 0}, {-1, 2, 0, 0}};
