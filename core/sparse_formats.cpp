@@ -2,6 +2,7 @@
 #include "kernels.h"
 #include "qor_core_sparse.h"
 #include "qor_sparse.h"
+#include "sparse/handle.h"
 #include "sparse_rows.h"
 
 namespace qor {
@@ -31,7 +32,7 @@ template<class T, class Int, class Use> void each_value(const sparse_matrix_hand
 template<class T, class Int>
 int32_t export_rows(const sparse_matrix_handle<Int>* matrix, int32_t operation, Int* rows, Int* cols, Int** starts,
     Int** columns, T** values, Int* borrowed) {
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   const bool coo = matrix->format == sparse_coo, turned = operation != sparse_plain;
   const int64_t size = coo ? 1 : matrix->lines()->block_size,
                 m = size * (coo ? matrix->entries()->rows : matrix->lines()->rows),
@@ -94,7 +95,7 @@ int32_t transpose(const sparse_csr_data<Int>& a, int32_t format, own_rows<T, Int
 }
 
 template<class T, class Int> int32_t add_transpose(sparse_matrix_handle<Int>* matrix, int32_t operation) {
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   if (matrix->format == sparse_coo) return sparse_not_supported;
   const auto& a = *matrix->lines();
   auto*& derived = matrix->derived[0];
@@ -125,7 +126,7 @@ template<class T, class Int> int32_t add_transpose(sparse_matrix_handle<Int>* ma
 template<class T, class Int, class Create>
 int32_t transpose_blocks(const Create& create, const sparse_matrix_handle<Int>* matrix, int32_t layout,
     int32_t operation, sparse_matrix_handle<Int>** result) {
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   const auto& a = *matrix->lines();
   own_rows<T, Int> lines;
   int32_t status = operation == sparse_conjugated ? transpose<T, Int, true>(a, sparse_bsr, lines)
@@ -137,9 +138,10 @@ int32_t transpose_blocks(const Create& create, const sparse_matrix_handle<Int>* 
   return status;
 }
 
-// A record whose rows have gaps gets arrays of its own: the caller's aren't written to.
+// A record whose rows have gaps gets arrays of its own: the application's aren't written to. It keeps in mind where
+// they have their values, by which the application will go when it updates them.
 template<class T, class Int> int32_t close_gaps(sparse_matrix_handle<Int>* matrix) {
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   if (matrix->format == sparse_coo || matrix->lines()->three_array) return sparse_ok;
   auto& a = *matrix->lines();
   const int64_t elements = int64_t(a.block_size) * a.block_size, n = a.lines(matrix->format);
@@ -150,10 +152,15 @@ template<class T, class Int> int32_t close_gaps(sparse_matrix_handle<Int>* matri
     });
   });
   if (status != sparse_ok) return status;
-  if (a.owns_arrays)
-    for (void* array :
-        {static_cast<void*>(a.row_begin), static_cast<void*>(a.row_end), static_cast<void*>(a.col_index), a.values})
-      qor_serv_free(array);
+  if (!a.opt_data) a.opt_data = sparse::take_record<sparse_optimized_data<Int>>();
+  auto places = take_scratch<Int>(n + 1);
+  if (!a.opt_data || !places) return sparse_no_memory;
+  std::transform(a.row_begin, a.row_begin + n, places.get(), [&](Int begin) { return begin - a.index_base; });
+  places[n] = a.nnz;
+  sparse::release_computed(*matrix, sparse::change::places);
+  sparse::release_array(a.opt_data->slot5);
+  a.opt_data->slot5 = places.release();
+  sparse::release_arrays(a);
   lines.move_to(a, n);
   return sparse_ok;
 }

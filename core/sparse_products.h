@@ -72,19 +72,17 @@ int32_t product_in_stages(
     });
   };
 
-  scratch_array<Int> new_starts;
-  if (!is_begun(stage)) {
-    if (!(new_starts = take_filled<Int>(rows + 1, 0))) return sparse_no_memory;
-    pass([&](auto& own, int64_t first, int64_t last) { kernels.count(own, first, last, new_starts.get()); });
-    int64_t next = shape.base;
-    for (int64_t r = 0; r <= rows; ++r) {
-      next += new_starts[r];
-      if (next > std::numeric_limits<Int>::max()) return sparse_invalid;
-      new_starts[r] = Int(next);
-    }
+  auto starts = take_filled<Int>(rows + 1, 0);
+  if (!starts) return sparse_no_memory;
+  pass([&](auto& own, int64_t first, int64_t last) { kernels.count(own, first, last, starts.get()); });
+  int64_t next = shape.base;
+  for (int64_t r = 0; r <= rows; ++r) {
+    next += starts[r];
+    if (next > std::numeric_limits<Int>::max()) return sparse_invalid;
+    starts[r] = Int(next);
   }
-  Int* const starts = new_starts ? new_starts.get() : c.starts;
-  if (starts[0] != shape.base) return sparse_invalid;  // begun with other operands
+  // What was begun with other operands has arrays of another size.
+  if (is_begun(stage) && !std::equal(c.starts, c.starts + rows + 1, starts.get())) return sparse_invalid;
   if (stage != 91) {
     const int64_t total = int64_t(starts[rows]) - shape.base;
     scratch_array<Int> new_columns;
@@ -95,12 +93,12 @@ int32_t product_in_stages(
     Int* const columns = c.columns ? c.columns : new_columns.get();
     T* const values = new_values ? new_values.get() : c.values;
     pass([&](auto& own, int64_t first, int64_t last) {
-      kernels.fill(own, first, last, forms_values(stage), starts, columns, values);
+      kernels.fill(own, first, last, forms_values(stage), starts.get(), columns, values);
     });
     if (new_columns) c.columns = new_columns.release();
     if (new_values) c.values = new_values.release();
   }
-  if (new_starts) c.starts = new_starts.release();
+  if (!is_begun(stage)) c.starts = starts.release();
   return sparse_ok;
 }
 

@@ -127,7 +127,9 @@ template<class Int> struct sparse_optimized_data {
   sparse_opt_slot2_data<Int>* slot2;
   sparse_jit_solve_data<Int>* slot3;
   sparse_opt_slot4_data<Int>* slot4;
-  void *slot5, *slot6, *slot7;  // plain arrays
+  // Plain arrays. Slot 5: where the application keeps the values of each line, and how many in all, for a matrix whose
+  // gaps were closed (Int).
+  void *slot5, *slot6, *slot7;
   sparse_opt_slot8_data<Int>*slot8, *slot9;
 };
 
@@ -175,7 +177,7 @@ template<class Int> struct sparse_hint {
   Int dense_width;
   sparse_optimizer<Int> optimizer;
   void *result, *core_word;
-  int32_t done;               // the optimizer was asked
+  int32_t done;               // 1: the optimizer was asked
   sparse_hint* next;          // of the handle's hints
   sparse_hint* next_optimized;  // of those that its operation can use
   sparse_hint** list_head;      // where the latter begin
@@ -199,6 +201,8 @@ template<class Int> struct sparse_matrix_handle {
   sparse_hint<Int>*sv_hints, *sm_hints, *mv_hints, *dotmv_hints, *mm_hints, *symgs_hints, *lu_smoother_hints;
   sparse_qr_data<Int>* qr;
 
+  // False where the creation failed, and for a product whose rows are only counted.
+  bool has_entries() const { return data && (format == sparse_coo || lines()->col_index); }
   sparse_csr_data<Int>* lines() const { return static_cast<sparse_csr_data<Int>*>(data); }     // CSR, CSC, BSR
   sparse_coo_data<Int>* entries() const { return static_cast<sparse_coo_data<Int>*>(data); }  // COO
 };

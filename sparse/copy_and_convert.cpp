@@ -65,6 +65,7 @@ int32_t copy(
   if (!is_valid(*descr)) return sparse_invalid;
   if (!is_one_of(source->value_type, 0, 3)) return sparse_internal;
   if (!source->data) return sparse_not_initialized;
+  if (!source->has_entries()) return sparse_internal;
   const int64_t value_size = element_size(source->value_type);
   const int32_t status =
       source->format == sparse_coo ? copy_coo(*source, value_size, out) : copy_lines(*source, value_size, out);
@@ -173,7 +174,7 @@ int32_t convert_bsr(sparse_matrix_handle<Int>* source, Int block_size, int32_t l
   if (!source || !out) return sparse_not_initialized;
   if (block_size < 1 || !is_layout(layout) || !is_operation(operation)) return sparse_invalid;
   return with_value_type(source->value_type, [&]<class T>(T zero) -> int32_t {
-    if (!source->data) return sparse_internal;
+    if (!source->has_entries()) return sparse_internal;
     int64_t unit = 1;                                      // rows and columns of an entry
     if (source->format == sparse_bsr) {
       if ((layout == sparse_by_columns) != (source->lines()->block_layout != 0)) return sparse_not_supported;

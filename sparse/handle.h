@@ -79,13 +79,15 @@ template<class Int> void release(sparse_optimized_data<Int>*& data) {
   release_array(data);
 }
 
+template<class Int> void release_arrays(sparse_csr_data<Int>& record) {
+  if (!record.owns_arrays) return;
+  if (record.row_end == record.row_begin + 1) record.row_end = nullptr;  // inside the other one's block
+  release_array(record.row_end), release_array(record.row_begin);
+  release_array(record.col_index), release_array(record.values);
+}
 template<class Int> void release(sparse_csr_data<Int>*& record) {
   if (!record) return;
-  if (record->owns_arrays) {
-    if (record->row_end == record->row_begin + 1) record->row_end = nullptr;   // inside the other one's block
-    release_array(record->row_end), release_array(record->row_begin);
-    release_array(record->col_index), release_array(record->values);
-  }
+  release_arrays(*record);
   release_array(record->extra);
   release(record->index_data);
   release(record->opt_data);
@@ -101,6 +103,8 @@ template<class Int> void release(sparse_coo_data<Int>*& record) {
 template<class Int> void release_derived(sparse_matrix_handle<Int>& matrix) {
   for (int i : {1, 2, 0}) release(matrix.derived[i]);
 }
+// States of a hint. Setters find those that an optimization has seen; new ones may repeat.
+enum hint_state : int32_t { is_new, was_asked, to_be_asked_again };
 // Hints stand on up to two lists, of which the first one holds them all.
 template<class Int> void forget_served_hints(sparse_matrix_handle<Int>& matrix) {
   matrix.sv_hints = matrix.sm_hints = matrix.mv_hints = matrix.dotmv_hints = nullptr;
@@ -114,14 +118,21 @@ template<class Int> void release_hints(sparse_matrix_handle<Int>& matrix) {
   }
 }
 
-// All that was computed from values which have changed. Solve data only learns that it's old, and hints wait for the
-// next optimization.
-template<class Int> void release_computed(sparse_matrix_handle<Int>& matrix, bool keeps_diagonal = false) {
-  release_derived(matrix);
+enum class change {
+  values,
+  diagonal_value,  // one that its copies have too
+  places,          // of the same values, in other arrays
+  none             // new values didn't fit: callers count on transposes and index data being gone all the same
+};
+// What was computed from a matrix goes when the matrix changes, and here it is decided what. Solve data only learns
+// that it's old; hints wait for the next optimization.
+template<class Int> void release_computed(sparse_matrix_handle<Int>& matrix, change what) {
+  const bool keeps_diagonal = what == change::diagonal_value;
   auto& record = *matrix.lines();
-  release_array(record.extra);
+  if (what != change::places) release_derived(matrix);
   if (!keeps_diagonal) release(record.index_data);
-  if (auto* slots = record.opt_data) {
+  if (what != change::none) release_array(record.extra);
+  if (auto* slots = record.opt_data; slots && what != change::none) {
     release_slot(slots->slot0), release_slot(slots->slot1);
     if (!keeps_diagonal) release(slots->slot2);
     release_slot(slots->slot8), release_slot(slots->slot9);
@@ -130,7 +141,7 @@ template<class Int> void release_computed(sparse_matrix_handle<Int>& matrix, boo
   }
   forget_served_hints(matrix);
   for (auto* hint = matrix.hints; hint; hint = hint->next)
-    hint->done = 0, hint->result = nullptr, hint->next_optimized = nullptr;
+    if (hint->done) hint->done = to_be_asked_again, hint->result = nullptr, hint->next_optimized = nullptr;
 }
 
 template<class Int> int32_t destroy(sparse_matrix_handle<Int>* matrix) {

@@ -70,12 +70,18 @@ int32_t set_hint(hinted what, sparse_matrix_handle<Int>* matrix, int32_t operati
   if (rules.smooths && (operation != sparse_plain || descr->type != sparse_general)) return sparse_not_supported;
 
   auto*& served = matrix->*rules.served;
-  for (const auto* hint = served; hint; hint = hint->next_optimized)
-    if (hint->operation == operation && serves(hint->descr, *descr)) return sparse_ok;
+  sparse_hint<Int>** earlier = nullptr;            // to one that an optimization has seen, but which isn't served
+  for (auto** at = &matrix->hints; *at; at = &(*at)->next)
+    if ((*at)->list_head == &served && (*at)->done != is_new && (*at)->operation == operation &&
+        serves((*at)->descr, *descr)) {
+      if ((*at)->result) return sparse_ok;
+      earlier = at;
+    }
   const auto optimizer = matrix->format == sparse_csr ? rules.csr : matrix->format == sparse_bsr ? rules.bsr : nullptr;
   if (!optimizer) return sparse_not_supported;
-  auto* const hint = take_record<sparse_hint<Int>>();
+  auto* const hint = earlier ? *earlier : take_record<sparse_hint<Int>>();
   if (!hint) return sparse_no_memory;
+  if (earlier) *earlier = hint->next, hint->done = to_be_asked_again;
   hint->operation = operation, hint->descr = *descr, hint->expected_calls = expected_calls;
   hint->dense_layout = dense_layout, hint->dense_width = dense_width;
   hint->optimizer = optimizer, hint->list_head = &served;
@@ -114,7 +120,7 @@ template<class Int> void make_copies(sparse_matrix_handle<Int>& matrix) {
 
 template<class Int> int32_t optimize(sparse_matrix_handle<Int>* matrix) {
   if (!matrix) return sparse_not_initialized;
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   auto* context = take_record<sparse_optimize_context<Int>>();
   if (!context) return sparse_no_memory;
   if ((context->scratch = take_array<void*>(3))) std::fill_n(context->scratch, 3, nullptr);
@@ -123,11 +129,11 @@ template<class Int> int32_t optimize(sparse_matrix_handle<Int>* matrix) {
   if (ready) {
     if (matrix->memory_hint == sparse_use_memory) make_copies(*matrix);
     for (auto* hint = matrix->hints; hint; hint = hint->next) {
-      if (!hint->done && hint->optimizer(matrix, hint, context) == sparse_ok && hint->result) {
+      if (hint->done != was_asked && hint->optimizer(matrix, hint, context) == sparse_ok && hint->result) {
         hint->next_optimized = *hint->list_head;
         *hint->list_head = hint;
       }
-      hint->done = 1;
+      hint->done = was_asked;
     }
   }
   if (context->scratch)

@@ -51,8 +51,9 @@ public:
   T* values = nullptr;                             // what the driver gets and returns
   Int *columns = nullptr, *starts = nullptr;
 
-  product_result(sparse_matrix_handle<Int>** out, const sparse_matrix_handle<Int>& a, Int rows, Int cols)
-      : out_(out), a_(a), rows_(rows), cols_(cols) {}
+  product_result(
+      sparse_matrix_handle<Int>** out, const sparse_matrix_handle<Int>& a, Int rows, Int cols, Int block_size)
+      : out_(out), a_(a), rows_(rows), cols_(cols), block_size_(block_size) {}
   ~product_result() {
     if (fresh_) destroy(fresh_);
   }
@@ -69,7 +70,7 @@ public:
     if (c.format == sparse_coo) return sparse_invalid;
     if (!record.row_begin) return sparse_internal;
     if (c.value_type != sparse_value_type<T> || c.format != a_.format || c.rows != rows_ || c.cols != cols_ ||
-        !record.owns_arrays || !record.three_array)
+        record.block_size != block_size_ || !record.owns_arrays || !record.three_array)
       return sparse_invalid;
     starts = record.row_begin;
     if (all_arrays) columns = record.col_index, values = static_cast<T*>(record.values);
@@ -78,19 +79,19 @@ public:
   }
 
   // What the driver has answered, and the form of what it made.
-  int32_t end(int32_t status, Int index_base, Int block_size, Int block_layout) {
+  int32_t end(int32_t status, Int index_base, Int block_layout) {
     if (status != sparse_ok) return status;
     auto* const c = fresh_ ? fresh_ : *out_;
     auto& record = *c->lines();
     if (!fresh_) {
-      release_computed(*c);
+      release_computed(*c, change::values);
       if (!gave_all_ && record.col_index != columns) release_array(record.col_index);
       if (!gave_all_ && record.values != values) release_array(record.values);
     }
     c->value_type = sparse_value_type<T>, c->format = a_.format;
     c->memory_hint = a_.memory_hint, c->reserved = a_.reserved, c->rows = rows_, c->cols = cols_;
     record.reserved = 0, record.rows = rows_, record.cols = cols_;
-    record.index_base = index_base, record.block_size = block_size, record.block_layout = block_layout;
+    record.index_base = index_base, record.block_size = block_size_, record.block_layout = block_layout;
     record.owns_arrays = record.three_array = 1;
     record.row_begin = starts, record.row_end = starts ? starts + 1 : nullptr;
     record.col_index = columns, record.values = values;
@@ -102,7 +103,7 @@ public:
 private:
   sparse_matrix_handle<Int>** out_;
   const sparse_matrix_handle<Int>& a_;
-  Int rows_, cols_;
+  Int rows_, cols_, block_size_;
   sparse_matrix_handle<Int>* fresh_ = nullptr;
   bool gave_all_ = false;
 };
@@ -116,6 +117,7 @@ template<class T, class Int>
 int32_t multiply_values(int32_t a_operation, sparse_matrix_handle<Int>* a, int32_t b_operation,
     sparse_matrix_handle<Int>* b, int32_t stage, sparse_matrix_handle<Int>** c) {
   if (!is_one_of(a->format, sparse_csr, sparse_bsr)) return sparse_not_supported;
+  if (!a->has_entries() || !b->has_entries()) return sparse_internal;
   const operand<Int> left = as_given<T>(a, a_operation);
   if (!left.record) return sparse_internal;
   const bool mixed = a->format != b->format, turned = mixed && b_operation != sparse_plain;
@@ -132,12 +134,16 @@ int32_t multiply_values(int32_t a_operation, sparse_matrix_handle<Int>* a, int32
   if (blocks && left.record->block_size != right.record->block_size) return sparse_not_supported;
   if (!mixed && left.record->cols != right.record->rows) return sparse_invalid;
 
-  const Int rows = left.record->rows, cols = !mixed ? right.record->cols : turned ? b->rows : b->cols;
-  product_result<T, Int> result(c, *a, rows, cols);
+  const Int rows = left.record->rows,
+            cols = !mixed   ? right.record->cols
+                   : turned ? b->rows
+                            : b->cols,
+            size = left.record->block_size;
+  product_result<T, Int> result(c, *a, rows, cols, size);
   const int32_t begun = completes(stage) ? result.continue_with(stage == complete) : result.begin();
   if (begun != sparse_ok) return begun;
   const Int base = left.record->index_base & right.record->index_base,
-            layout = left.record->block_layout & right.record->block_layout, size = left.record->block_size;
+            layout = left.record->block_layout & right.record->block_layout;
   const auto call = [&](const auto& driver, Int m, Int n, const auto& x, const auto& y, auto... more) {
     return driver(
         m, n, ROWS_OF(T, x), ROWS_OF(T, y), base, &result.values, &result.columns, &result.starts, stage, more...);
@@ -147,7 +153,7 @@ int32_t multiply_values(int32_t a_operation, sparse_matrix_handle<Int>* a, int32
                              ? call(core<T, Int>::block_spmm, rows, cols, left, right, left.record->block_layout,
                                    right.record->block_layout, size)
                              : call(core<T, Int>::spmm, rows, cols, left, right);
-  return result.end(status, base, size, layout);
+  return result.end(status, base, layout);
 }
 
 // Blocks and entries don't mix, and coordinates only meet their like, to be refused later.
@@ -185,6 +191,7 @@ int32_t multiply_into_dense(
   if (!is_operation(operation) || !is_layout(layout) || ldc < 0) return sparse_invalid;
   if (!formats_fit(*a, *b) || !is_one_of(a->format, sparse_csr, sparse_bsr)) return sparse_not_supported;
   if (a->value_type != sparse_value_type<T> || b->value_type != sparse_value_type<T>) return sparse_invalid;
+  if (!a->has_entries() || !b->has_entries()) return sparse_internal;
   const operand<Int> left = as_given<T>(a, operation);
   if (!left.record || !left.complete()) return sparse_internal;
   const bool mixed = a->format != b->format, blocks = a->format == sparse_bsr;
@@ -234,7 +241,7 @@ int32_t rank_k_values(
     int32_t operation, sparse_matrix_handle<Int>* matrix, sparse_matrix_handle<Int>** c, int32_t stage) {
   symmetric_operands<T, Int> x;
   if (const int32_t status = x.take(operation, matrix); status != sparse_ok) return status;
-  product_result<T, Int> result(c, *matrix, x.order, x.order);
+  product_result<T, Int> result(c, *matrix, x.order, x.order, x.a.record->block_size);
   const int32_t begun = stage == complete ? result.continue_with(false) : result.begin();
   if (begun != sparse_ok) return begun;
   const auto& record = *x.a.record;
@@ -245,7 +252,7 @@ int32_t rank_k_values(
   const int32_t status = matrix->format == sparse_csr
                              ? call(core<T, Int>::syrk)
                              : call(core<T, Int>::block_syrk, record.block_layout, record.block_size);
-  return result.end(status, record.index_base, record.block_size, record.block_layout);
+  return result.end(status, record.index_base, record.block_layout);
 }
 
 template<class T, class Int>
@@ -253,12 +260,12 @@ int32_t triple_product_values(int32_t operation, sparse_matrix_handle<Int>* matr
     const sparse_matrix_descr& b_descr, sparse_matrix_handle<Int>** c, int32_t stage) {
   symmetric_operands<T, Int> x;
   if (const int32_t status = x.take(operation, matrix); status != sparse_ok) return status;
-  if (!b->data) return sparse_internal;
+  if (!b->has_entries()) return sparse_internal;
   const auto &record = *x.a.record, &middle = *b->lines();
   if (matrix->format == sparse_bsr && record.block_size != middle.block_size) return sparse_not_supported;
   if (!middle.three_array)
     if (const int32_t status = core<T, Int>::close_gaps(b, as_scalar<T>(T{})); status != sparse_ok) return status;
-  product_result<T, Int> result(c, *matrix, x.order, x.order);
+  product_result<T, Int> result(c, *matrix, x.order, x.order, middle.block_size);
   const int32_t begun = completes(stage) ? result.continue_with(stage == complete) : result.begin();
   if (begun != sparse_ok) return begun;
   const auto call = [&](const auto& driver, auto... more) {
@@ -268,7 +275,7 @@ int32_t triple_product_values(int32_t operation, sparse_matrix_handle<Int>* matr
   const int32_t status = matrix->format == sparse_csr ? call(core<T, Int>::sypr)
                                                       : call(core<T, Int>::block_sypr, record.block_layout,
                                                             middle.block_layout, record.block_size);
-  return result.end(status, middle.index_base, middle.block_size, middle.block_layout);
+  return result.end(status, middle.index_base, middle.block_layout);
 }
 
 template<class Int>

@@ -35,14 +35,16 @@ enum class filling { all, columns, values };  // what a kernel writes; the other
 // Whoever writes columns alone gets no values.
 template<class T> T* place_in(T* values, int64_t place) { return values ? values + place : nullptr; }
 
-// A row while it grows. Marked are places in the row; `shift` is what stored columns have more than marked ones.
+// A row while it grows. Marked are places in the row; `shift` is what stored columns have more than marked ones. Where
+// its columns are known, or counted, it gets no more than `most` entries.
 template<filling What, class Entry, class T, class Int> struct growing_row {
   Entry entry;
   Int* marker;
   Int* columns;
   T* values;
-  int64_t shift;
+  int64_t shift, most;
   int64_t size = 0;
+  bool strayed = false;  // from the columns that it should have
 
   auto left(const T* a, int64_t i) const {
     if constexpr (What == filling::columns) return nullptr;
@@ -55,10 +57,13 @@ template<filling What, class Entry, class T, class Int> struct growing_row {
     else if constexpr (What != filling::columns) entry.add_product(values, place, a, b, j);
   }
   void append(int64_t column, const auto& a, const T* b, int64_t j) {  // without a look
+    if (What != filling::all && size == most) return;
     if constexpr (What != filling::values) columns[size] = Int(column + shift);
+    else strayed |= columns[size] != column + shift;
     if constexpr (What != filling::columns) entry.set_product(values, size, a, b, j);
     marker[column] = Int(size++);
   }
+  bool is_done() const { return What == filling::columns && size == most; }
   void forget(Int absent) {
     for (int64_t k = 0; k < size; ++k) marker[columns[k] - shift] = absent;
   }
@@ -74,17 +79,18 @@ void multiply_rows(int64_t start, int64_t end, Int* marker, const stored_rows<T,
     int64_t p = a.begins[r];
     if (p >= last) continue;
     growing_row<What, Entry, T, Int> row{
-        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_shift};
-    const int64_t most = What == filling::columns ? c_begins[r + 1] - first : INT64_MAX;
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_shift, c_begins[r + 1] - first};
     const auto each = [&](const auto& use) {
       const int64_t k = a.columns[p], end = b.ends[k];
       const auto left = row.left(a.values, p);
-      for (int64_t q = b.begins[k]; q < end && row.size < most; ++q) use(b.columns[q], left, q);
+      for (int64_t q = b.begins[k]; q < end && !row.is_done(); ++q) use(b.columns[q], left, q);
     };
     each([&](int64_t column, const auto& left, int64_t q) { row.append(column, left, b.values, q); });
-    for (++p; p < last && row.size < most; ++p)
+    for (++p; p < last && !row.is_done(); ++p)
       each([&](int64_t column, const auto& left, int64_t q) { row.add(column, left, b.values, q); });
     row.forget(-1);
+    if (row.strayed)
+      for (p = a.begins[r]; p < last; ++p) each([&](int64_t column, const auto&, int64_t) { marker[column] = -1; });
   }
 }
 

@@ -12,13 +12,12 @@ template<class T, class Int> struct row_cursor {
   Int* passed;                                     // entries of each row of T
 
   // use(position) for the entries of row k from column `from` on, as long as it answers true.
-  template<class Use> bool each_from(int64_t k, int64_t from, const Use& use) const {
+  template<class Use> void each_from(int64_t k, int64_t from, const Use& use) const {
     int64_t q = rows.begin(k) + passed[k];
     const int64_t end = rows.end(k);
     for (; q < end && rows.column(q) < from; ++q) ++passed[k];
     for (; q < end; ++q)
-      if (!use(q)) return false;
-    return true;
+      if (!use(q)) return;
   }
   // The same where each row visits k once for each of its entries: no column is looked at.
   template<class Use> void each_left(int64_t k, const Use& use) const {
@@ -37,7 +36,7 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
   const row_cursor<T, Int> cursor{t, passed};
   for (int64_t r = start; r < end; ++r) {
     if (a.begins[r] >= a.ends[r]) continue;
-    growing_row<first_half, FirstEntry, T, Int> between{first_entry, marker, between_columns, between_values, 0};
+    growing_row<first_half, FirstEntry, T, Int> between{first_entry, marker, between_columns, between_values, 0, -1};
     for (int64_t p = a.begin(r); p < a.end(r); ++p) {
       const int64_t k = a.column(p), end = b.end(k);
       const auto left = between.left(a.values, p);
@@ -45,17 +44,20 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
     }
     between.forget(-2);
 
-    const int64_t first = c_begins[r] - c_base;
-    const int64_t most = What == filling::columns ? int64_t(c_begins[r + 1]) - c_begins[r] : INT64_MAX;
+    const int64_t first = c_begins[r] - c_base, most = int64_t(c_begins[r + 1]) - c_begins[r];
     growing_row<What, Entry, T, Int> row{
-        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
-    bool room = most > 0;
-    for (int64_t i = 0; i < between.size && room; ++i)
-      room = cursor.each_from(between_columns[i], r, [&, left = row.left(between_values, i)](int64_t q) {
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base, most};
+    for (int64_t i = 0; i < between.size && !row.is_done(); ++i)
+      cursor.each_from(between_columns[i], r, [&, left = row.left(between_values, i)](int64_t q) {
         row.add(t.column(q), left, t.values, q);
-        return row.size < most;
+        return !row.is_done();
       });
     row.forget(-2);
+    for (int64_t i = 0; i < between.size && row.strayed; ++i)
+      cursor.each_from(between_columns[i], r, [&](int64_t q) {
+        marker[t.column(q)] = -2;
+        return true;
+      });
   }
 }
 
@@ -98,7 +100,7 @@ void rank_k_rows(int64_t start, int64_t end, Int* marker, Int* passed, const sto
   for (int64_t r = start; r < end; ++r) {
     const int64_t first = c_begins[r] - c_base;
     growing_row<filling::all, Entry, T, Int> row{
-        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base};
+        entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base, -1};
     for (int64_t p = a.begin(r); p < a.end(r); ++p)
       cursor.each_left(
           a.column(p), [&, left = row.left(a.values, p)](int64_t q) { row.add(t.column(q), left, t.values, q); });

@@ -45,7 +45,7 @@ template<class T, class Int> int32_t set_value(sparse_matrix_handle<Int>* matrix
   if (!matrix) return sparse_not_initialized;
   if (row < 0 || col < 0 || matrix->value_type != sparse_value_type<T>) return sparse_invalid;
   if (!is_one_of(matrix->format, sparse_coo, sparse_bsr)) return sparse_invalid;
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   if (matrix->format == sparse_coo) {
     const auto& record = *matrix->entries();
     for (int64_t k = 0; k < record.nnz; ++k)
@@ -71,7 +71,7 @@ template<class T, class Int> int32_t set_value(sparse_matrix_handle<Int>* matrix
   static_cast<T*>(record.values)[k] = value;
 
   const bool copied = matrix->format == sparse_csr && row == col && update_diagonal(record, line, value);
-  release_computed(*matrix, copied);
+  release_computed(*matrix, copied ? change::diagonal_value : change::values);
   return sparse_ok;
 }
 
@@ -84,19 +84,27 @@ int32_t update_values(
   if (matrix->format != sparse_csr && matrix->format != sparse_bsr) return sparse_not_supported;
   if (!values) return sparse_not_initialized;
   if (matrix->value_type != sparse_value_type<T>) return sparse_invalid;
-  release_derived(*matrix);
-  if (!matrix->data) return sparse_internal;
+  if (!matrix->has_entries()) return sparse_internal;
   auto& record = *matrix->lines();
-  release(record.index_data);
-  const int64_t n = int64_t(record.nnz) * record.block_size * record.block_size;
-  if (count != 0 && count != n) return sparse_invalid;
+  const int64_t elements = int64_t(record.block_size) * record.block_size, n = record.nnz * elements;
+  // Where gaps were closed, the application still goes by its own arrays.
+  const Int* const places = record.opt_data ? static_cast<const Int*>(record.opt_data->slot5) : nullptr;
+  const bool has_gaps = places && (count == 0 || count == places[record.rows] * elements);
+  const bool fits = has_gaps || count == 0 || count == n;
+  release_computed(*matrix, fits ? change::values : change::none);
+  if (!fits) return sparse_invalid;
   if (record.owns_arrays) {
     if (!record.values) record.values = take_array<T>(n);  // the structure of a product has none
     if (!record.values) return sparse_no_memory;
-    std::copy_n(values, n, static_cast<T*>(record.values));
+    T* const own = static_cast<T*>(record.values);
+    if (!has_gaps) std::copy_n(values, n, own);
+    else
+      for (int64_t r = 0; r < record.rows; ++r) {
+        const int64_t first = record.row_begin[r] - record.index_base, size = record.row_end[r] - record.row_begin[r];
+        std::copy_n(values + places[r] * elements, size * elements, own + first * elements);
+      }
   } else record.values = values;
   release_hints(*matrix);
-  release_computed(*matrix);
   return sparse_ok;
 }
 

@@ -238,6 +238,7 @@ TEST(BsrHandles, BuildAnewForNewValues) {
     EXPECT_EQ(build()[1], T{.25f});
     // Values that don't fit are refused, but what came from the old ones is gone.
     ASSERT_EQ(api::update_values(a.get(), 1, nullptr, nullptr, const_cast<T*>(a.values.data())), sparse_invalid);
+    EXPECT_FALSE(a.get()->sv_hints);
     ASSERT_EQ(api::sm_hint(a.get(), sparse_plain, &lower, sparse_by_rows, 3, 5), sparse_ok);
     EXPECT_EQ(build()[1], T{.25f});
     EXPECT_EQ(a.get()->sm_hints->result, a.get()->sv_hints->result);

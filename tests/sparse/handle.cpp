@@ -248,6 +248,80 @@ TEST(SparseHandle, ForgetsWhatOldValuesHaveGiven) {
   });
 }
 
+// A symmetric product closes the gaps of its middle operand. What was derived from the old places goes with them, and
+// new values still come as the application has them.
+TEST(SparseHandle, LosesItsGapsWithoutATrace) {
+  with_all_types([]<class T, class Int> {
+    using api = entries_of<T, Int>;
+    constexpr sparse_matrix_descr lower{sparse_triangular, sparse_lower, sparse_non_unit},
+        symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
+    for (const storage& how :
+        {storage{sparse_csr, 1, 1, sparse_by_rows, true}, storage{sparse_bsr, 0, 2, sparse_by_columns, true}}) {
+      inputs in(13);
+      sample<T, Int> a(in, how, 12, 12, true);
+      const sample<T, Int> columns(in, {sparse_csc}, 12, 12);
+      const auto multiply = [&](const char* when) {
+        dense<T> x(12, 1);
+        for (T& v : x.at) v = in.next<T>();
+        for (const int32_t operation : {sparse_plain, sparse_transposed, sparse_conjugated})
+          expect_near(product(a, operation, x), op(a.full, operation) * x, when);
+        if (how.format == sparse_bsr) return;
+        sparse_matrix_handle<Int>* c = nullptr;  // conjugates the values of A where they stand
+        ASSERT_EQ(
+            api::sp2m(sparse_plain, &whole, columns.get(), sparse_conjugated, &whole, a.get(), 90, &c), sparse_ok);
+        expect_near(contents<T>(c), columns.full * op(a.full, sparse_conjugated), when);
+        destroy_handle()(c);
+      };
+      for (const int32_t operation : {sparse_plain, sparse_transposed}) {
+        ASSERT_EQ(api::mv_hint(a.get(), operation, &whole, 5), sparse_ok);
+        ASSERT_EQ(api::sv_hint(a.get(), operation, &lower, 5), sparse_ok);
+      }
+      ASSERT_EQ(api::optimize(a.get()), sparse_ok);
+      multiply("with gaps");
+      sparse_matrix_handle<Int>* c = nullptr;
+      ASSERT_EQ(api::sypr(sparse_plain, a.get(), a.get(), &symmetric, &c, 90), sparse_ok);
+      destroy_handle()(c);
+      ASSERT_TRUE(a.get()->lines()->three_array);
+      EXPECT_FALSE(a.get()->sv_hints) << "the diagonal stands elsewhere";
+      multiply("without gaps");
+
+      const Int application_count = (a.end.back() - how.base) * how.block_size * how.block_size;
+      for (const Int count : {Int(0), application_count}) {
+        for (T& v : a.values) v = in.next<T>();
+        ASSERT_EQ(api::update_values(a.get(), count, nullptr, nullptr, a.values.data()), sparse_ok);
+        sparse_matrix_handle<Int>* as_given = nullptr;
+        ASSERT_EQ((how.format == sparse_csr ? api::create_csr(&as_given, how.base, 12, 12, a.begin.data(), a.end.data(),
+                                                  a.index.data(), a.values.data())
+                                            : api::create_bsr(&as_given, how.base, how.layout, 6, 6, 2, a.begin.data(),
+                                                  a.end.data(), a.index.data(), a.values.data())),
+            sparse_ok);
+        a.full = contents<T>(as_given);
+        destroy_handle()(as_given);
+        multiply("with new values");
+      }
+    }
+  });
+}
+
+// An application that changes a value and prepares its matrix again, for ever.
+TEST(SparseHandle, DoesntGrowWithItsHints) {
+  using api = entries_of<double, int32_t>;
+  inputs in(15);
+  for (const storage& how : {storage{sparse_csr}, storage{sparse_bsr, 0, 2}}) {
+    const sample<double, int32_t> a(in, how, 8, 8, true);
+    int64_t blocks = 0;
+    for (int round = 0; round < 4; ++round) {
+      ASSERT_EQ(api::set_value(a.get(), 2, 2, 3. + round), sparse_ok);
+      EXPECT_EQ(api::mv_hint(a.get(), sparse_plain, &whole, 5), sparse_ok);
+      EXPECT_EQ(api::mm_hint(a.get(), sparse_plain, &whole, sparse_by_rows, 4, 5), sparse_ok);
+      EXPECT_EQ(api::optimize(a.get()), sparse_ok);
+      if (round > 0) { EXPECT_EQ(core::qor_test_blocks_in_use(), blocks) << "round " << round; }
+      blocks = core::qor_test_blocks_in_use();
+      EXPECT_EQ(a.get()->mv_hints != nullptr, how.format == sparse_csr);
+    }
+  }
+}
+
 TEST(SparseHandle, SetsValuesInsideBlocks) {
   inputs in;
   for (const int32_t layout : {sparse_by_rows, sparse_by_columns}) {

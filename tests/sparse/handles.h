@@ -24,6 +24,7 @@ template<class T, class Int> struct entries_of;
     static constexpr auto convert_csr = qor_sparse_convert_csr_##w##_ry4;            \
     static constexpr auto convert_bsr = qor_sparse_convert_bsr_##w##_ry4;            \
     static constexpr auto mv_hint = qor_sparse_set_mv_hint_##w##_ry4;                \
+    static constexpr auto mm_hint = qor_sparse_set_mm_hint_##w##_ry4;                \
     static constexpr auto symgs_hint = qor_sparse_set_symgs_hint_##w##_ry4;          \
     static constexpr auto sv_hint = qor_sparse_set_sv_hint_##w##_ry4;                \
     static constexpr auto sm_hint = qor_sparse_set_sm_hint_##w##_ry4;                \

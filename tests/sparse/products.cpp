@@ -173,6 +173,67 @@ TEST(SparseProducts, RefuseWhatDoesntFit) {
   destroy_handle()(c);
 }
 
+// A result that another product has begun, with blocks of another size or as many entries in other rows, has no room
+// for this one.
+TEST(SparseProducts, OnlyCompleteWhatTheyHaveBegun) {
+  using api = entries_of<double, int32_t>;
+  inputs in(28);
+  const sparse_matrix_descr symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
+  for (const int32_t size : {1, 2}) {
+    const storage how{size == 1 ? sparse_csr : sparse_bsr, 0, size}, larger{sparse_bsr, 0, 3};
+    const sample<double, int32_t> begun_with(in, how, 8 * size, 8 * size, true),
+        larger_blocks(in, larger, 24, 24, true);
+    sample<double, int32_t> other(in, how, 8 * size, 8 * size, true);
+    for (int64_t i = 0; i < other.full.rows; ++i)
+      for (int64_t j = 0; j < other.full.cols; ++j)
+        if (i / size != j / size) other.full(i, j) = 0;
+    other.store();
+    for (const bool triple : {false, true})
+      for (const int32_t first : {90, 91, 93})
+        for (const int32_t second : {92, 94})
+          for (const auto* a : {&std::as_const(other), &larger_blocks}) {
+            const auto multiply = [&](const auto& x, int32_t stage, auto** c) {
+              return triple ? api::sypr(10, x.get(), x.get(), &symmetric, c, stage)
+                            : api::sp2m(10, &general, x.get(), 10, &general, x.get(), stage, c);
+            };
+            sparse_matrix_handle<int32_t>* c = nullptr;
+            ASSERT_EQ(multiply(begun_with, first, &c), sparse_ok);
+            const owned_handle<int32_t> result(c);
+            EXPECT_EQ(multiply(*a, second, &c), sparse_invalid) << first << ' ' << second << ' ' << size;
+            ASSERT_EQ(multiply(begun_with, 92, &c), sparse_ok);
+          }
+  }
+}
+
+// Of a result that is only begun nobody knows the columns.
+TEST(SparseProducts, AreNoOperandsBeforeTheyHaveColumns) {
+  using api = entries_of<cdouble, int32_t>;
+  inputs in(30);
+  const sparse_matrix_descr symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
+  for (const storage& how : {storage{sparse_csr}, storage{sparse_bsr, 0, 2}}) {
+    sample<cdouble, int32_t> a(in, how, 8, 8, true);
+    sparse_matrix_handle<int32_t>*begun = nullptr, *c = nullptr;
+    ASSERT_EQ(api::sp2m(10, &general, a.get(), 10, &general, a.get(), 91, &begun), sparse_ok);
+    const owned_handle<int32_t> result(begun);
+    std::vector<cdouble> values(256);
+    for (const int32_t operation : {sparse_plain, sparse_transposed, sparse_conjugated}) {
+      EXPECT_EQ(api::sp2m(operation, &general, begun, 10, &general, a.get(), 90, &c), sparse_internal);
+      EXPECT_EQ(api::sp2m(10, &general, a.get(), operation, &general, begun, 93, &c), sparse_internal);
+      EXPECT_EQ(api::into_dense(operation, begun, a.get(), sparse_by_rows, values.data(), 8), sparse_internal);
+      EXPECT_EQ(api::convert_csr(begun, operation, &c), sparse_internal);
+      EXPECT_EQ(api::convert_bsr(begun, 2, sparse_by_rows, operation, &c), sparse_internal);
+      EXPECT_EQ(api::mv_hint(begun, operation, &general, 3), sparse_ok);
+    }
+    EXPECT_EQ(api::syrk(sparse_plain, begun, &c), sparse_internal);
+    EXPECT_EQ(api::sypr(sparse_plain, a.get(), begun, &symmetric, &c, 90), sparse_internal);
+    EXPECT_EQ(api::copy(begun, &general, &c), sparse_internal);
+    EXPECT_EQ(api::optimize(begun), sparse_internal);
+    EXPECT_EQ(api::set_value(begun, 0, 0, {}), sparse_internal);
+    EXPECT_EQ(api::update_values(begun, 0, nullptr, nullptr, values.data()), sparse_internal);
+    EXPECT_EQ(c, nullptr);
+  }
+}
+
 TEST(SparseProducts, GiveAllMemoryBackWhenARequestFails) {
   using api = entries_of<cdouble, int32_t>;
   inputs in(29);
