@@ -43,14 +43,29 @@ template<class T, class Int> auto entries_of(const own_rows<T, Int>& rows) {
   };
 }
 
+// Whether slices of these rows are worth their padding. General products as they stand break even where it doubles the
+// number of entries, all others where it makes four of one.
+template<class T, class Int> bool fills_slices(const own_rows<T, Int>& rows, int64_t n, const sparse_hint<Int>& hint) {
+  int64_t places = 0;
+  for (int64_t r = 0; r < n; r += height) {
+    int64_t longest = 0;
+    const int64_t end = std::min(n, r + height);
+    for (int64_t i = r; i < end; ++i) longest = std::max<int64_t>(longest, rows.starts[i + 1] - rows.starts[i]);
+    places += longest * (end - r);
+  }
+  const bool as_it_stands = hint.descr.type == sparse_general && hint.operation == sparse_plain;
+  return places <= (as_it_stands ? 2 : 4) * int64_t(rows.starts[n]);
+}
+
 // Products: arrays are places, columns and values (sparse_slices.h).
 template<class T, class Int>
 int32_t slice_for_products(
     const sparse_csr_data<Int>& a, const sparse_hint<Int>& hint, sparse_opt_slot0_data<Int>& to) {
   own_rows<T, Int> rows;
   if (const int32_t status = write_out(a, hint.operation, hint.descr, rows)) return status;
-  own_slices<T, Int> slices;
   const int64_t n = hint.operation == sparse_plain ? a.rows : a.cols;
+  if (!fills_slices(rows, n, hint)) return sparse_ok;
+  own_slices<T, Int> slices;
   if (const int32_t status = slices.form(n, height, false, entries_of(rows))) return status;
   for (int64_t s = 0; s <= (n + height - 1) / height; ++s) slices.starts[s] *= height;
   to = {{slices.starts.release(), slices.columns.release(), slices.values.release()}, {Int(height), Int(n)}};

@@ -14,7 +14,7 @@ using namespace test;
 
 constexpr sparse_matrix_descr general{20, 40, 50}, symmetric{21, 40, 50}, unit_symmetric{21, 40, 51}, lower{23, 40, 50};
 
-// A matrix behind a handle, with a diagonal that outweighs its rows.
+// A matrix behind a handle, with a diagonal that outweighs its rows, which are of similar length.
 template<class T, class Int> struct handled {
   awkward_matrix<T, Int> a;
   sparse_matrix_handle<Int>* matrix = nullptr;
@@ -24,6 +24,8 @@ template<class T, class Int> struct handled {
     for (int64_t r = 0; r < n; ++r) {
       auto& row = a.row[r];
       std::erase_if(row, [&](const auto& e) { return e.column == r; });
+      row.resize(std::min<std::size_t>(row.size(), 5 + r % 3));
+      while (row.size() < 4) row.push_back({(r + n / 2) % n, in.next<T>()});
       for (auto& e : row) e.value = e.value * real_of<T>(.02);
       row.push_back({r, T{2} + in.next<T>()});
     }
@@ -86,6 +88,20 @@ TEST(SparseOptimizers, HintedProducts) {
 #define CHECK(p, T, w, Int) check_products<T, Int>(qor_sparse_set_mv_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4);
   FOR_SPARSE(CHECK)
 #undef CHECK
+}
+
+// Slices would be filled up to eight times the entries here.
+TEST(SparseOptimizers, LeaveUnevenRowsAlone) {
+  inputs in(4);
+  handled<double, int32_t> a(in, 64);
+  for (int64_t r = 0; r < 64; r += 8)
+    for (int64_t c = 0; c < 200; ++c) a.a.row[r].push_back({c % 64, 1});
+  a.a.store(), a.create();
+  const auto x = in.vector<double>(64), want = a.times(10, general, x);
+  EXPECT_EQ(0, qor_sparse_set_mv_hint_i4_ry4(a.matrix, 10, &general, 9));
+  EXPECT_EQ(0, qor_sparse_optimize_i4_ry4(a.matrix));
+  EXPECT_FALSE(a.matrix->mv_hints);
+  EXPECT_TRUE(same(a.times(10, general, x), want));
 }
 
 // The solution of a triangular system, multiplied again.
