@@ -1,106 +1,261 @@
-// Products of sparse matrices in compressed rows.
+// Products of sparse matrices. An entry is a single value, or a block.
 #include "sparse_products.h"
 
 #include "qor_core_sparse.h"
+#include "qor_sparse_bsr_dense.h"
+#include "qor_sparse_bsr_products.h"
 #include "qor_sparse_dense.h"
+#include "qor_sparse_products.h"
 
 namespace qor {
 namespace core {
 namespace {
 
-template<class T, class Int> struct row_kernels;
-#define ROW_KERNELS(p, T, w, Int)                                                                     \
-  template<> struct row_kernels<T, Int> {                                                             \
-    static auto fill() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4); }          \
-    static auto fill_triple() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_##w##_ry4); }   \
-    static auto fill_rank_k() { return KERNEL(qor_sparse_##p##_csr__g_n_syrk_notr_row_##w##_ry4); }   \
-    static auto add_to_row() { return KERNEL(qor_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w##_ry4); }  \
-    static auto add_to_line() { return KERNEL(qor_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w##_ry4); } \
-  };
-FOR_SPARSE(ROW_KERNELS)
+struct entry_form {
+  int64_t block_size = 0;                          // 0: single values
+  bool a_by_columns = false, b_by_columns = false;  // how blocks of the operands are stored
 
-template<class T, class Int> struct product_kernels : product_structure<T, Int> {
-  void fill(product_scratch<T, Int>& own, int64_t first, int64_t last, bool with_values, const Int* starts,
-      Int* columns, T* values) const {
-    const auto kernel = with_values ? row_kernels<T, Int>::fill() : structure_kernels<T, Int>::columns();
-    this->call(kernel, own.marker.get() - this->b.base, first, last, starts, columns, values);
+  int64_t elements() const { return block_size ? block_size * block_size : 1; }
+  // The kernel for operands by columns (c) and by rows (r).
+  template<class Kernel> Kernel one_of(Kernel cc, Kernel cr, Kernel rc, Kernel rr) const {
+    return a_by_columns ? (b_by_columns ? cc : cr) : (b_by_columns ? rc : rr);
   }
 };
-template<class T, class Int> struct triple_kernels : triple_structure<T, Int> {
+
+template<class T, class Int> struct entry_kernels;
+#define ENTRY_KERNELS(p, T, w, Int)                                                                            \
+  template<> struct entry_kernels<T, Int> {                                                                    \
+    /* what products learn from the columns alone */                                                           \
+    static auto count() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_##w##_ry4); }           \
+    static auto columns() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_pattern_##w##_ry4); }        \
+    static auto count_triple() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_struct_##w##_ry4); }    \
+    static auto triple_columns() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_pattern_##w##_ry4); } \
+    static auto count_rank_k() { return KERNEL(qor_sparse_##p##_csr__g_n_syrk_notr_struct_##w##_ry4); }        \
+                                                                                                               \
+    static auto rows() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4); }                   \
+    static auto triple_rows() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_##w##_ry4); }            \
+    static auto rank_k_rows() { return KERNEL(qor_sparse_##p##_csr__g_n_syrk_notr_row_##w##_ry4); }            \
+    static auto into_row() { return KERNEL(qor_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w##_ry4); }             \
+    static auto into_line() { return KERNEL(qor_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w##_ry4); }            \
+    static auto block_rows(const entry_form& is) {                                                             \
+      return is.one_of(KERNEL(qor_sparse_##p##_bsr__g_n_spmm_notr_row_ccc_##w##_ry4),                          \
+          KERNEL(qor_sparse_##p##_bsr__g_n_spmm_notr_row_crr_##w##_ry4),                                       \
+          KERNEL(qor_sparse_##p##_bsr__g_n_spmm_notr_row_rcr_##w##_ry4),                                       \
+          KERNEL(qor_sparse_##p##_bsr__g_n_spmm_notr_row_rrr_##w##_ry4));                                      \
+    }                                                                                                          \
+    static auto triple_block_rows(const entry_form& is) {                                                      \
+      return is.one_of(KERNEL(qor_sparse_##p##_bsr__g_n_sypr_notr_cc_##w##_ry4),                               \
+          KERNEL(qor_sparse_##p##_bsr__g_n_sypr_notr_cr_##w##_ry4),                                            \
+          KERNEL(qor_sparse_##p##_bsr__g_n_sypr_notr_rc_##w##_ry4),                                            \
+          KERNEL(qor_sparse_##p##_bsr__g_n_sypr_notr_rr_##w##_ry4));                                           \
+    }                                                                                                          \
+    static auto rank_k_block_rows(const entry_form& is) {                                                      \
+      return is.a_by_columns ? KERNEL(qor_sparse_##p##_bsr__g_n_syrk_notr_cc_##w##_ry4)                        \
+                             : KERNEL(qor_sparse_##p##_bsr__g_n_syrk_notr_rr_##w##_ry4);                       \
+    }                                                                                                          \
+    static auto into_block_rows() { return KERNEL(qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w##_ry4); }          \
+    static auto into_block_lines() { return KERNEL(qor_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_ry4); }         \
+  };
+FOR_SPARSE(ENTRY_KERNELS)
+
+// Kernels use stored numbers as they are: what those from 1 address begins one element, or block, earlier.
+template<class E> E* from_base(E* array, int64_t base, int64_t elements = 1) {
+  return array ? array - base * elements : nullptr;
+}
+#define ROWS(x) Int((x).base), (x).values, (x).columns, (x).begin, (x).end
+
+template<class T, class Int> struct product_kernels {
+  entry_form entry;
+  line_reader<T, Int> a, b;
+  int64_t c_base;
+
+  void skip(product_scratch<T, Int>&, int64_t, int64_t) const {}
+  void count(product_scratch<T, Int>& own, int64_t first, int64_t last, Int* counts) const {
+    entry_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values,
+        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, counts);
+  }
   void fill(product_scratch<T, Int>& own, int64_t first, int64_t last, bool with_values, const Int* starts,
       Int* columns, T* values) const {
-    if (!with_values) return this->fill_columns(own, first, last, starts, columns);
-    row_kernels<T, Int>::fill_triple()(own.marker.get(), own.between.get(), own.values.get(), own.cursor.get(),
-        Int(first), Int(last), 0, ROWS(this->a), ROWS(this->b), ROWS(this->t), Int(this->c_base), values, columns,
-        starts);
+    const auto run = [&](const auto& kernel, int64_t marked_from, auto... block_size) {
+      kernel(0, 0, Int(first), Int(last), own.marker.get() - marked_from, a.begin, a.end,
+          from_base(a.values, a.base, a.elements), a.columns - a.base, b.begin - a.base, b.end - a.base,
+          b.columns - b.base, from_base(b.values, b.base, b.elements), Int(b.base), Int(c_base), starts,
+          from_base(values, c_base, a.elements), columns - c_base, block_size...);
+    };
+    using kernels = entry_kernels<T, Int>;
+    if (with_values && entry.block_size) run(kernels::block_rows(entry), c_base, Int(entry.block_size));
+    else run(with_values ? kernels::rows() : kernels::columns(), b.base);
   }
 };
-template<class T, class Int> struct rank_k_kernels : rank_k_structure<T, Int> {
+
+// What a thread has for itself, and its rows.
+#define SHARE own.marker.get(), own.between.get(), own.values.get(), own.cursor.get(), Int(first), Int(last)
+template<class T, class Int> struct triple_kernels {
+  entry_form entry;
+  line_reader<T, Int> a, b, t;
+  int64_t c_base;
+  int64_t* products;
+
+  void skip(product_scratch<T, Int>&, int64_t, int64_t) const {}
+  void count(product_scratch<T, Int>& own, int64_t first, int64_t last, Int* counts) const {
+    entry_kernels<T, Int>::count_triple()(own.marker.get(), own.between.get(), own.cursor.get(), Int(first), Int(last),
+        ROWS(a), ROWS(b), ROWS(t), counts, products);
+  }
+  void fill(product_scratch<T, Int>& own, int64_t first, int64_t last, bool with_values, const Int* starts,
+      Int* columns, T* values) const {
+    using kernels = entry_kernels<T, Int>;
+    if (with_values && entry.block_size)
+      kernels::triple_block_rows(entry)(
+          SHARE, ROWS(a), ROWS(b), ROWS(t), Int(c_base), values, columns, starts, Int(entry.block_size));
+    else
+      (with_values ? kernels::triple_rows() : kernels::triple_columns())(
+          SHARE, 0, ROWS(a), ROWS(b), ROWS(t), Int(c_base), values, columns, starts);
+  }
+};
+
+template<class T, class Int> struct rank_k_kernels {
+  entry_form entry;
+  line_reader<T, Int> a, t;
+  int64_t c_base;
+  int64_t* products;
+
+  // A cursor counts a column's entries in all rows above.
+  void skip(product_scratch<T, Int>& own, int64_t first, int64_t last) const {
+    for (int64_t r = first; r < last; ++r)
+      for (int64_t p = a.begin[r] - a.base; p < a.end[r] - a.base; ++p) ++own.cursor[a.columns[p] - a.base];
+  }
+  void count(product_scratch<T, Int>& own, int64_t first, int64_t last, Int* counts) const {
+    entry_kernels<T, Int>::count_rank_k()(
+        own.marker.get(), own.cursor.get(), Int(first), Int(last), ROWS(a), ROWS(t), counts, products);
+  }
   void fill(product_scratch<T, Int>& own, int64_t first, int64_t last, bool, const Int* starts, Int* columns,
       T* values) const {
-    row_kernels<T, Int>::fill_rank_k()(own.marker.get(), own.cursor.get(), Int(first), Int(last), ROWS(this->a),
-        ROWS(this->t), Int(this->c_base), values, columns, starts);
+    const auto run = [&](const auto& kernel, auto... block_size) {
+      kernel(own.marker.get(), own.cursor.get(), Int(first), Int(last), ROWS(a), ROWS(t), Int(c_base), values, columns,
+          starts, block_size...);
+    };
+    if (entry.block_size) run(entry_kernels<T, Int>::rank_k_block_rows(entry), Int(entry.block_size));
+    else run(entry_kernels<T, Int>::rank_k_rows());
   }
 };
 
-template<class T, class Int> using csr = line_reader<T, Int>;
-
 template<class T, class Int>
-int32_t multiply(int64_t rows, int64_t cols, const csr<T, Int>& a, const csr<T, Int>& b, int64_t c_base, int32_t stage,
-    const product_arrays<T, Int>& c) {
+int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, line_reader<T, Int> a, line_reader<T, Int> b,
+    int64_t c_base, int32_t stage, const product_arrays<T, Int>& c) {
+  a.elements = b.elements = entry.elements();
   if (forms_values(stage) && (!a.values || !b.values)) return sparse_invalid;      // only structures were given
-  return product_in_stages(product_shape{rows, c_base, cols}, stage, c, product_kernels<T, Int>{{a, b, c_base}});
+  return product_in_stages(
+      product_shape{rows, c_base, cols, 0, a.elements}, stage, c, product_kernels<T, Int>{entry, a, b, c_base});
 }
 
 // Rows of A one after the other, each into its place.
 template<class T, class Int>
-int32_t multiply_into_dense(int64_t rows, int64_t cols, const csr<T, Int>& a, const csr<T, Int>& b, T* c,
-    int32_t layout, int64_t ldc, T alpha, T beta) {
+int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, line_reader<T, Int> a,
+    line_reader<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
+  a.elements = b.elements = entry.elements();
   if (!a.values || !b.values) return sparse_invalid;
+  using kernels = entry_kernels<T, Int>;
   const bool by_rows = layout == sparse_by_rows;
+  const int64_t size = std::max<int64_t>(entry.block_size, 1),
+                shift = b.base * size;  // B's columns are used as they are
   run_parts(int32_t(std::min<int64_t>(thread_count(), 1 + rows / 16)), [&](int32_t part, int32_t parts) {
     const auto first = int64_t(share_begin(rows, 1, part, parts)),
                last = int64_t(share_begin(rows, 1, part + 1, parts));
     if (!by_rows)
-      for (int64_t j = 0; j < cols; ++j)
-        for (T* x = c + j * ldc + first; x != c + j * ldc + last; ++x) *x = is_zero(beta) ? T{} : beta * *x;
+      for (int64_t j = 0; j < cols * size; ++j)
+        for (T* x = c + j * ldc + first * size; x != c + j * ldc + last * size; ++x)
+          *x = is_zero(beta) ? T{} : beta * *x;
     for (int64_t r = first; r < last; ++r) {
       const int64_t p = a.begin[r] - a.base;
-      const auto size = Int(a.end[r] - a.begin[r]);
-      const Int *const b_begin = b.begin - a.base, *const b_end = b.end - a.base, *const b_columns = b.columns - b.base;
-      const T* const b_values = b.values - b.base;
-      if (by_rows)
-        row_kernels<T, Int>::add_to_row()(size, a.columns + p, a.values + p, Int(cols), Int(b.base), b_values, b_begin,
-            b_end, b_columns, c + r * ldc - b.base, as_scalar<T>(beta), as_scalar<T>(alpha));
-      else
-        row_kernels<T, Int>::add_to_line()(size, a.columns + p, a.values + p, b_values, b_begin, b_end, b_columns,
-            c + r - b.base * ldc, Int(ldc), as_scalar<T>(alpha));
+      const auto into_rows = [&](const auto& kernel, auto... more) {
+        kernel(Int(a.end[r] - a.begin[r]), a.columns + p, a.values + p * a.elements, Int(cols * size), Int(b.base),
+            from_base(b.values, b.base, b.elements), b.begin - a.base, b.end - a.base, b.columns - b.base,
+            c + r * size * ldc - shift, more...);
+      };
+      const auto into_lines = [&](const auto& kernel, auto... more) {
+        kernel(Int(a.end[r] - a.begin[r]), a.columns + p, a.values + p * a.elements,
+            from_base(b.values, b.base, b.elements), b.begin - a.base, b.end - a.base, b.columns - b.base,
+            c + r * size - shift * ldc, Int(ldc), more...);
+      };
+      const Int by_columns[] = {entry.a_by_columns, entry.b_by_columns};
+      if (by_rows && entry.block_size)
+        into_rows(kernels::into_block_rows(), beta, alpha, by_columns[0], by_columns[1], Int(size), Int(ldc));
+      else if (by_rows) into_rows(kernels::into_row(), as_scalar<T>(beta), as_scalar<T>(alpha));
+      else if (entry.block_size)
+        into_lines(kernels::into_block_lines(), alpha, by_columns[0], by_columns[1], Int(size));
+      else into_lines(kernels::into_line(), as_scalar<T>(alpha));
     }
   });
   return sparse_ok;
 }
 
+template<class T, class Int>
+int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_operands<T, Int> x,
+    const sparse_matrix_descr& b_descr, const sparse_matrix_handle<Int>& b, int64_t c_base,
+    const product_arrays<T, Int>& c) {
+  x.left.elements = x.right.elements = entry.elements();
+  if (!b.has_entries()) return sparse_internal;
+  const auto& record = *b.lines();
+  if (record.rows != x.inner || record.cols != x.inner) return sparse_invalid;
+  if (forms_values(stage) && (!x.left.values || !record.values)) return sparse_invalid;
+  own_rows<T, Int> middle;
+  int32_t status = x.tidy(false);
+  if (status == sparse_ok) status = complete(record, b_descr, middle);
+  if (status != sparse_ok) return status;
+  const auto products = take_filled<int64_t>(x.order + 1, 0);
+  if (!products) return sparse_no_memory;
+  return product_in_stages(
+      x.shape(c_base), stage, c, triple_kernels<T, Int>{entry, x.left, middle.read(), x.right, c_base, products.get()});
+}
+
+template<class T, class Int>
+int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_operands<T, Int> x, int64_t c_base,
+    const product_arrays<T, Int>& c) {
+  x.left.elements = x.right.elements = entry.elements();
+  if (sparse::is_structure(stage)) return sparse_not_supported;  // its kernel always forms values
+  if (!x.left.values) return sparse_invalid;
+  if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
+  const auto products = take_filled<int64_t>(x.order + 1, 0);
+  if (!products) return sparse_no_memory;
+  return product_in_stages(
+      x.shape(c_base), stage, c, rank_k_kernels<T, Int>{entry, x.left, x.right, c_base, products.get()});
+}
+
 }  // namespace
 }  // namespace core
 
-#define GIVEN(T, Int, x) core::csr<T, Int>(x##_values, x##_columns, x##_begin, x##_end, x##_base)
-#define RESULT(T, Int) \
-  core::product_arrays<T, Int> { *c_values, *c_columns, *c_starts }
-#define DEFINE(p, T, w, Int)                                                                                       \
-  int32_t qor_sparse_##p##_csr__g_n_spmm_##w(QOR_SPARSE_SPMM(T, Int)) {                                            \
-    return core::multiply(rows, cols, GIVEN(T, Int, a), GIVEN(T, Int, b), c_base, stage, RESULT(T, Int));          \
-  }                                                                                                                \
-  int32_t qor_sparse_##p##_csr_ng_n_spmmd_##w(QOR_SPARSE_SPMMD(T, Int)) {                                          \
-    return core::multiply_into_dense(                                                                              \
-        rows, cols, GIVEN(T, Int, a), GIVEN(T, Int, b), c, layout, ldc, value_of<T>(alpha), value_of<T>(beta));    \
-  }                                                                                                                \
-  int32_t qor_sparse_##p##_csr__g_n_sypr_##w(QOR_SPARSE_SYPR(T, Int)) {                                            \
-    return core::triple_product<core::triple_kernels, T, Int>(                                                     \
-        stage, {operation, rows, cols, GIVEN(T, Int, a), GIVEN(T, Int, t)}, *b_descr, *b, c_base, RESULT(T, Int)); \
-  }                                                                                                                \
-  int32_t qor_sparse_##p##_csr__g_n_syrk_##w(QOR_SPARSE_SYRK(T, Int)) {                                            \
-    return core::rank_k_product<core::rank_k_kernels, T, Int>(                                                     \
-        stage, {operation, rows, cols, GIVEN(T, Int, a), GIVEN(T, Int, t)}, c_base, RESULT(T, Int));               \
+#define GIVEN(x) {x##_values, x##_columns, x##_begin, x##_end, x##_base}
+#define RESULT {*c_values, *c_columns, *c_starts}
+#define DEFINE(p, T, w, Int)                                                                                          \
+  int32_t qor_sparse_##p##_csr__g_n_spmm_##w(QOR_SPARSE_SPMM(T, Int)) {                                               \
+    return core::multiply<T, Int>({}, rows, cols, GIVEN(a), GIVEN(b), c_base, stage, RESULT);                         \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_csr_ng_n_spmmd_##w(QOR_SPARSE_SPMMD(T, Int)) {                                             \
+    return core::multiply_into_dense<T, Int>(                                                                         \
+        {}, rows, cols, GIVEN(a), GIVEN(b), c, layout, ldc, value_of<T>(alpha), value_of<T>(beta));                   \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_csr__g_n_sypr_##w(QOR_SPARSE_SYPR(T, Int)) {                                               \
+    return core::triple_product<T, Int>(                                                                              \
+        {}, stage, {operation, rows, cols, GIVEN(a), GIVEN(t)}, *b_descr, *b, c_base, RESULT);                        \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_csr__g_n_syrk_##w(QOR_SPARSE_SYRK(T, Int)) {                                               \
+    return core::rank_k_product<T, Int>({}, stage, {operation, rows, cols, GIVEN(a), GIVEN(t)}, c_base, RESULT);      \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_bsr__g_n_spmm_##w(QOR_SPARSE_SPMM(T, Int), Int a_layout, Int b_layout, Int block_size) {   \
+    return core::multiply<T, Int>(                                                                                    \
+        {block_size, a_layout != 0, b_layout != 0}, rows, cols, GIVEN(a), GIVEN(b), c_base, stage, RESULT);           \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_bsr_ng_n_spmmd_##w(QOR_SPARSE_SPMMD(T, Int), Int a_layout, Int b_layout, Int block_size) { \
+    return core::multiply_into_dense<T, Int>({block_size, a_layout != 0, b_layout != 0}, rows, cols, GIVEN(a),        \
+        GIVEN(b), c, layout, ldc, value_of<T>(alpha), value_of<T>(beta));                                             \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_bsr__g_n_sypr_##w(QOR_SPARSE_SYPR(T, Int), Int a_layout, Int b_layout, Int block_size) {   \
+    return core::triple_product<T, Int>({block_size, a_layout != 0, b_layout != 0}, stage,                            \
+        {operation, rows, cols, GIVEN(a), GIVEN(t)}, *b_descr, *b, c_base, RESULT);                                   \
+  }                                                                                                                   \
+  int32_t qor_sparse_##p##_bsr__g_n_syrk_##w(QOR_SPARSE_SYRK(T, Int), Int a_layout, Int block_size) {                 \
+    return core::rank_k_product<T, Int>(                                                                              \
+        {block_size, a_layout != 0}, stage, {operation, rows, cols, GIVEN(a), GIVEN(t)}, c_base, RESULT);             \
   }
 FOR_SPARSE(DEFINE)
 

@@ -4,15 +4,13 @@
 #include <array>
 
 #include "kernels.h"
-#include "qor_sparse_products.h"
+#include "sparse/handle.h"
 #include "sparse_rows.h"
 #include "threads.h"
 
 namespace qor::core {
 
-// Stages: 90 all, 91 row starts, 92 the rest of a begun result, 93 structure, 94 structure of a begun result.
-constexpr bool forms_values(int32_t stage) { return stage == 90 || stage == 92; }
-constexpr bool is_begun(int32_t stage) { return stage == 92 || stage == 94; }
+constexpr bool forms_values(int32_t stage) { return stage == sparse_all || stage == sparse_rest; }
 
 struct product_shape {
   int64_t rows, base;  // of the result
@@ -42,7 +40,8 @@ template<class Int> scratch_array<Int> take_filled(int64_t n, Int value) {
 template<class T, class Int, class Kernels>
 int32_t product_in_stages(
     const product_shape& shape, int32_t stage, const product_arrays<T, Int>& c, const Kernels& kernels) {
-  if (stage < 90 || stage > 94) return sparse_invalid;
+  if (!sparse::is_one_of(stage, sparse_all, sparse_rest_of_structure)) return sparse_invalid;
+  const bool begun = sparse::completes(stage), with_values = forms_values(stage);
   const int64_t rows = shape.rows;
   const auto parts = int32_t(std::min<int64_t>(thread_count(), 1 + rows / 16));
   std::array<product_scratch<T, Int>, 64> scratch;
@@ -82,100 +81,24 @@ int32_t product_in_stages(
     starts[r] = Int(next);
   }
   // What was begun with other operands has arrays of another size.
-  if (is_begun(stage) && !std::equal(c.starts, c.starts + rows + 1, starts.get())) return sparse_invalid;
-  if (stage != 91) {
+  if (begun && !std::equal(c.starts, c.starts + rows + 1, starts.get())) return sparse_invalid;
+  if (stage != sparse_row_starts) {
     const int64_t total = int64_t(starts[rows]) - shape.base;
     scratch_array<Int> new_columns;
     scratch_array<T> new_values;
     if (!c.columns && !(new_columns = take_scratch<Int>(total))) return sparse_no_memory;
-    if (forms_values(stage) && !c.values && !(new_values = take_scratch<T>(total * shape.elements)))
-      return sparse_no_memory;
+    if (with_values && !c.values && !(new_values = take_scratch<T>(total * shape.elements))) return sparse_no_memory;
     Int* const columns = c.columns ? c.columns : new_columns.get();
     T* const values = new_values ? new_values.get() : c.values;
     pass([&](auto& own, int64_t first, int64_t last) {
-      kernels.fill(own, first, last, forms_values(stage), starts.get(), columns, values);
+      kernels.fill(own, first, last, with_values, starts.get(), columns, values);
     });
     if (new_columns) c.columns = new_columns.release();
     if (new_values) c.values = new_values.release();
   }
-  if (!is_begun(stage)) c.starts = starts.release();
+  if (!begun) c.starts = starts.release();
   return sparse_ok;
 }
-
-// What products learn from the columns alone, for single values and for blocks.
-template<class T, class Int> struct structure_kernels;
-#define STRUCTURE_KERNELS(p, T, w, Int)                                                                        \
-  template<> struct structure_kernels<T, Int> {                                                                \
-    static auto count() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_##w##_ry4); }           \
-    static auto columns() { return KERNEL(qor_sparse_##p##_csr__g_n_spmm_notr_row_pattern_##w##_ry4); }        \
-    static auto count_triple() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_struct_##w##_ry4); }    \
-    static auto triple_columns() { return KERNEL(qor_sparse_##p##_csr__g_n_sypr_notr_row_pattern_##w##_ry4); } \
-    static auto count_rank_k() { return KERNEL(qor_sparse_##p##_csr__g_n_syrk_notr_struct_##w##_ry4); }        \
-  };
-FOR_SPARSE(STRUCTURE_KERNELS)
-#undef STRUCTURE_KERNELS
-
-// Kernels use stored numbers as they are: what those from 1 address begins one element, or block, earlier.
-template<class E> E* from_base(E* array, int64_t base, int64_t elements = 1) {
-  return array ? array - base * elements : nullptr;
-}
-
-// What the kernels for values derive from: they add fill().
-template<class T, class Int> struct product_structure {
-  using scratch = product_scratch<T, Int>;
-  line_reader<T, Int> a, b;
-  int64_t c_base;
-
-  void skip(scratch&, int64_t, int64_t) const {}
-  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
-    structure_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values,
-        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, counts);
-  }
-  // The arguments of all kernels that fill rows. Markers go by columns of B, or by those of C.
-  void call(const auto& kernel, Int* marker, int64_t first, int64_t last, const Int* starts, Int* columns, T* values,
-      auto... more) const {
-    kernel(0, 0, Int(first), Int(last), marker, a.begin, a.end, from_base(a.values, a.base, a.elements),
-        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base,
-        from_base(b.values, b.base, b.elements), Int(b.base), Int(c_base), starts,
-        from_base(values, c_base, a.elements), columns - c_base, more...);
-  }
-};
-
-#define ROWS(x) Int((x).base), (x).values, (x).columns, (x).begin, (x).end
-
-template<class T, class Int> struct triple_structure {
-  using scratch = product_scratch<T, Int>;
-  line_reader<T, Int> a, b, t;
-  int64_t c_base;
-  int64_t* products;
-
-  void skip(scratch&, int64_t, int64_t) const {}
-  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
-    structure_kernels<T, Int>::count_triple()(own.marker.get(), own.between.get(), own.cursor.get(), Int(first),
-        Int(last), ROWS(a), ROWS(b), ROWS(t), counts, products);
-  }
-  void fill_columns(scratch& own, int64_t first, int64_t last, const Int* starts, Int* columns) const {
-    structure_kernels<T, Int>::triple_columns()(own.marker.get(), own.between.get(), own.values.get(), own.cursor.get(),
-        Int(first), Int(last), 0, ROWS(a), ROWS(b), ROWS(t), Int(c_base), nullptr, columns, starts);
-  }
-};
-
-template<class T, class Int> struct rank_k_structure {
-  using scratch = product_scratch<T, Int>;
-  line_reader<T, Int> a, t;
-  int64_t c_base;
-  int64_t* products;
-
-  // A cursor counts a column's entries in all rows above.
-  void skip(scratch& own, int64_t first, int64_t last) const {
-    for (int64_t r = first; r < last; ++r)
-      for (int64_t p = a.begin[r] - a.base; p < a.end[r] - a.base; ++p) ++own.cursor[a.columns[p] - a.base];
-  }
-  void count(scratch& own, int64_t first, int64_t last, Int* counts) const {
-    structure_kernels<T, Int>::count_rank_k()(
-        own.marker.get(), own.cursor.get(), Int(first), Int(last), ROWS(a), ROWS(t), counts, products);
-  }
-};
 
 // Rows with rising columns, none of them twice: equal ones are summed.
 template<class T, class Int> bool is_tidy(const line_reader<T, Int>& a, int64_t rows) {
@@ -249,6 +172,7 @@ template<class T, class Int> struct symmetric_operands {
         inner(operation == sparse_plain ? cols : rows),
         left(operation == sparse_plain ? a : t),
         right(operation == sparse_plain ? t : a) {}
+  product_shape shape(int64_t c_base) const { return {order, c_base, std::max(order, inner), inner, left.elements}; }
   int32_t tidy(bool both) {
     int32_t status = sparse_ok;
     if (!is_tidy(right, inner) && (status = make_tidy(right, inner, order, tidy_right)) == sparse_ok)
@@ -259,35 +183,5 @@ template<class T, class Int> struct symmetric_operands {
     return status;
   }
 };
-
-// Kernels: the structure above and fill(), with `more` behind it.
-template<template<class, class> class Kernels, class T, class Int, class... More>
-int32_t triple_product(int32_t stage, symmetric_operands<T, Int> x, const sparse_matrix_descr& b_descr,
-    const sparse_matrix_handle<Int>& b, int64_t c_base, const product_arrays<T, Int>& c, const More&... more) {
-  if (!b.data) return sparse_internal;
-  const auto& record = *b.lines();
-  if (record.rows != x.inner || record.cols != x.inner) return sparse_invalid;
-  if (forms_values(stage) && (!x.left.values || !record.values)) return sparse_invalid;
-  own_rows<T, Int> middle;
-  int32_t status = x.tidy(false);
-  if (status == sparse_ok) status = complete(record, b_descr, middle);
-  if (status != sparse_ok) return status;
-  const auto products = take_filled<int64_t>(x.order + 1, 0);
-  if (!products) return sparse_no_memory;
-  return product_in_stages(product_shape{x.order, c_base, std::max(x.order, x.inner), x.inner, x.left.elements}, stage,
-      c, Kernels<T, Int>{{x.left, middle.read(), x.right, c_base, products.get()}, more...});
-}
-
-template<template<class, class> class Kernels, class T, class Int, class... More>
-int32_t rank_k_product(
-    int32_t stage, symmetric_operands<T, Int> x, int64_t c_base, const product_arrays<T, Int>& c, const More&... more) {
-  if (stage == 93 || stage == 94) return sparse_not_supported;  // its kernel always forms values
-  if (!x.left.values) return sparse_invalid;
-  if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
-  const auto products = take_filled<int64_t>(x.order + 1, 0);
-  if (!products) return sparse_no_memory;
-  return product_in_stages(product_shape{x.order, c_base, std::max(x.order, x.inner), x.inner, x.left.elements}, stage,
-      c, Kernels<T, Int>{{x.left, x.right, c_base, products.get()}, more...});
-}
 
 }  // namespace qor::core

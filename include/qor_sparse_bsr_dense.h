@@ -1,5 +1,4 @@
-// Matrices of blocks with dense operands, as drivers of sparse handles call them. Each list writes
-// KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+// Matrices of blocks with dense operands, as drivers of sparse handles call them.
 //
 //   const int64_t row_begin[] = {0, 1}, columns[] = {0};
 //   const double values[] = {1, 2, 3, 4}, b[] = {1, 2, 10, 20};  // one block, and B by rows
@@ -10,40 +9,27 @@
 #include "sparse_matrix.h"
 
 // clang-format off
-// C := beta C + alpha A B for the block rows start .. end-1 of A and C; all arrays are
-// whole. Layouts: 0 by rows, others by columns.
+// C := beta C + alpha A B for the block rows start .. end-1 of A and C; all arrays are whole. Layouts: 0 by rows,
+// others by columns.
 #define QOR_SPARSE_BLOCKS_TIMES_DENSE(KERNEL, p, T, w, Int)                                                            \
-  KERNEL(int64_t, qor_sparse_##p##_bsr_ng_n_mm_rows_##w##_ry4, multiply_dense,                                         \
-         (Int start, Int end, Int, Int columns, Int size, Int block_layout, const Int* rows_ptr, const Int* col_indx,  \
-          const T* values, T alpha, Int dense_layout, const T* b, Int ldb, T beta, T* c, Int ldc, Int base),           \
-         (start, end, block_rows<T, Int>{values, col_indx, rows_ptr, rows_ptr + 1, size, base, block_layout != 0},     \
-          alpha, beta, dense_operands<T>{columns, b, ldb, c, ldc}, dense_layout != 0,                                  \
-          dense_layout == 1 && block_layout == 1))
+  KERNEL(int64_t, p, bsr_ng_n_mm_rows, w,                                                                              \
+      (Int start, Int end, Int, Int columns, Int size, Int block_layout, const Int* rows_ptr, const Int* col_indx,     \
+       const T* values, T alpha, Int dense_layout, const T* b, Int ldb, T beta, T* c, Int ldc, Int base))
 
 // alpha times a block row of A times the whole B, added to the same rows of a dense C, from c on. All indices are used
 // as they stand. _f: C by columns. _c: C by rows, where n elements of each row are multiplied by beta before.
 #define QOR_SPARSE_BLOCKS_INTO_DENSE(KERNEL, p, T, w, Int)                                                             \
-  KERNEL(int64_t, qor_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_ry4, add_block_row_product<true>,                        \
-         (Int count, const Int* a_columns, const T* a_values, const T* b_values, const Int* b_begin, const Int* b_end, \
-          const Int* b_columns, T* c, Int ldc, T alpha, Int a_layout, Int b_layout, Int size),                         \
-         (count, a_columns, a_values, block_rows<T, Int>{b_values, b_columns, b_begin, b_end, size, 0, b_layout != 0}, \
-          alpha, a_layout != 0, c, ldc))                                                                               \
-  KERNEL(int64_t, qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w##_ry4, add_block_row_product<false>,                       \
-         (Int count, const Int* a_columns, const T* a_values, Int n, Int first, const T* b_values, const Int* b_begin, \
-          const Int* b_end, const Int* b_columns, T* c, T beta, T alpha, Int a_layout, Int b_layout, Int size,         \
-          Int ldc),                                                                                                    \
-         (count, a_columns, a_values, block_rows<T, Int>{b_values, b_columns, b_begin, b_end, size, 0, b_layout != 0}, \
-          alpha, a_layout != 0, scaled_block_row(size, n, beta, c, ldc, int64_t(first) * size), ldc))
+  KERNEL(int64_t, p, bsr_ng_n_spmmd_f_ker, w,                                                                          \
+      (Int count, const Int* a_columns, const T* a_values, const T* b_values, const Int* b_begin, const Int* b_end,    \
+       const Int* b_columns, T* c, Int ldc, T alpha, Int a_layout, Int b_layout, Int size))                            \
+  KERNEL(int64_t, p, bsr_ng_n_spmmd_c_ker, w,                                                                          \
+      (Int count, const Int* a_columns, const T* a_values, Int n, Int first, const T* b_values, const Int* b_begin,    \
+       const Int* b_end, const Int* b_columns, T* c, T beta, T alpha, Int a_layout, Int b_layout, Int size, Int ldc))
 // clang-format on
 
 namespace qor {
 
-#define QOR_DECLARE_KERNEL(result, name, kernel, parameters, given) QOR_EXPORT result name parameters;
-#define DECLARE(p, T, w, Int)                                     \
-  QOR_SPARSE_BLOCKS_TIMES_DENSE(QOR_DECLARE_KERNEL, p, T, w, Int) \
-  QOR_SPARSE_BLOCKS_INTO_DENSE(QOR_DECLARE_KERNEL, p, T, w, Int)
-FOR_SPARSE(DECLARE)
-#undef DECLARE
-#undef QOR_DECLARE_KERNEL
+FOR_SPARSE_LIST(QOR_SPARSE_BLOCKS_TIMES_DENSE, QOR_SPARSE_DECLARE)
+FOR_SPARSE_LIST(QOR_SPARSE_BLOCKS_INTO_DENSE, QOR_SPARSE_DECLARE)
 
 }  // namespace qor

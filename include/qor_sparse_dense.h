@@ -1,5 +1,4 @@
-// Sparse times dense and sparse times sparse into dense, on plain arrays. Each list writes
-// KERNEL(result, exported name, name, (parameters), (what the algorithm is given)) for one type and one index width.
+// Sparse times dense and sparse times sparse into dense, on plain arrays.
 //
 //   const int64_t row_begin[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
 //   const double values[] = {1, 2, 3}, b[] = {1, 2, 10, 20};  // B by rows: (1 2) above (10 20)
@@ -15,47 +14,31 @@
 // by rows have no gaps in A; complex ones have their dense rows n apart. Matrices by columns begin one element earlier
 // in B where stored columns begin with 1.
 #define QOR_SPARSE_TIMES_DENSE_PARAMETERS(T, Int, rows_end)                                                            \
-  Int start, Int end, Int n, scalar<T> alpha, const T *values, const Int *col_indx, const Int *rows_start,             \
-      const Int *rows_end, const T *b, Int ldb, T *c, Int ldc, scalar<T> beta, Int base
+  (Int start, Int end, Int n, scalar<T> alpha, const T* values, const Int* col_indx, const Int* rows_start,            \
+   const Int* rows_end, const T* b, Int ldb, T* c, Int ldc, scalar<T> beta, Int base)
 #define QOR_SPARSE_TIMES_DENSE(KERNEL, p, T, w, Int)                                                                   \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_mm_c_ker_##w##_ry4, multiply_dense_rows,                                       \
-         (QOR_SPARSE_TIMES_DENSE_PARAMETERS(T, Int, )),                                                                \
-         (start, end, n, value_of<T>(alpha), values, col_indx, rows_start, b, ldb, c, ldc, value_of<T>(beta), base))   \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_mm_f_ker_##w##_ry4, multiply_dense_columns,                                    \
-         (QOR_SPARSE_TIMES_DENSE_PARAMETERS(T, Int, rows_end)),                                                        \
-         (start, end, n, value_of<T>(alpha), values, col_indx, rows_start, rows_end, b, ldb, c, ldc,                   \
-          value_of<T>(beta), base))
+  KERNEL(Int, p, csr_ng_n_mm_c_ker, w, QOR_SPARSE_TIMES_DENSE_PARAMETERS(T, Int, ))                                    \
+  KERNEL(Int, p, csr_ng_n_mm_f_ker, w, QOR_SPARSE_TIMES_DENSE_PARAMETERS(T, Int, rows_end))
 
 // One row of A, given by its entries, times B joins a row of C. All numbers are used as they are stored. Kernels with c
 // first scale n elements of C from `offset` on; those with alf multiply by alpha.
 #define QOR_SPARSE_ROW_OF_A(T, Int) Int count, const Int *a_col_indx, const T *a_values
-#define QOR_SPARSE_ALL_OF_B(T, Int) const T *b_values, const Int *b_rows_start, const Int *b_rows_end, const Int *b_col_indx
+#define QOR_SPARSE_ALL_OF_B(T, Int)                                                                                    \
+  const T *b_values, const Int *b_rows_start, const Int *b_rows_end, const Int *b_col_indx
 #define QOR_SPARSE_INTO_DENSE(KERNEL, p, T, w, Int)                                                                    \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_f_ker_##w##_ry4, add_row_product<false>,                                 \
-         (QOR_SPARSE_ROW_OF_A(T, Int), QOR_SPARSE_ALL_OF_B(T, Int), T* c, Int ldc),                                    \
-         (count, a_col_indx, a_values, T{}, b_values, b_rows_start, b_rows_end, b_col_indx, c, ldc))                   \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w##_ry4, add_row_product<true>,                              \
-         (QOR_SPARSE_ROW_OF_A(T, Int), QOR_SPARSE_ALL_OF_B(T, Int), T* c, Int ldc, scalar<T> alpha),                   \
-         (count, a_col_indx, a_values, value_of<T>(alpha), b_values, b_rows_start, b_rows_end, b_col_indx, c, ldc))    \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_c_ker_##w##_ry4, add_row_product<false>,                                 \
-         (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta),          \
-         (count, a_col_indx, a_values, T{}, b_values, b_rows_start, b_rows_end, b_col_indx,                            \
-          sparse::scaled_row(n, value_of<T>(beta), c, offset), 1))                                                   \
-  KERNEL(Int, qor_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w##_ry4, add_row_product<true>,                              \
-         (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta,           \
-          scalar<T> alpha),                                                                                            \
-         (count, a_col_indx, a_values, value_of<T>(alpha), b_values, b_rows_start, b_rows_end, b_col_indx,             \
-          sparse::scaled_row(n, value_of<T>(beta), c, offset), 1))
+  KERNEL(Int, p, csr_ng_n_spmmd_f_ker, w, (QOR_SPARSE_ROW_OF_A(T, Int), QOR_SPARSE_ALL_OF_B(T, Int), T* c, Int ldc))   \
+  KERNEL(Int, p, csr_ng_n_spmmd_alf_f_ker, w,                                                                          \
+      (QOR_SPARSE_ROW_OF_A(T, Int), QOR_SPARSE_ALL_OF_B(T, Int), T* c, Int ldc, scalar<T> alpha))                      \
+  KERNEL(Int, p, csr_ng_n_spmmd_c_ker, w,                                                                              \
+      (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta))             \
+  KERNEL(Int, p, csr_ng_n_spmmd_alf_c_ker, w,                                                                          \
+      (QOR_SPARSE_ROW_OF_A(T, Int), Int n, Int offset, QOR_SPARSE_ALL_OF_B(T, Int), T* c, scalar<T> beta,              \
+       scalar<T> alpha))
 // clang-format on
 
 namespace qor {
 
-#define QOR_DECLARE_KERNEL(result, name, kernel, parameters, given) QOR_EXPORT result name parameters;
-#define DECLARE(p, T, w, Int)                              \
-  QOR_SPARSE_TIMES_DENSE(QOR_DECLARE_KERNEL, p, T, w, Int) \
-  QOR_SPARSE_INTO_DENSE(QOR_DECLARE_KERNEL, p, T, w, Int)
-FOR_SPARSE(DECLARE)
-#undef DECLARE
-#undef QOR_DECLARE_KERNEL
+FOR_SPARSE_LIST(QOR_SPARSE_TIMES_DENSE, QOR_SPARSE_DECLARE)
+FOR_SPARSE_LIST(QOR_SPARSE_INTO_DENSE, QOR_SPARSE_DECLARE)
 
 }  // namespace qor

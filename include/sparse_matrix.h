@@ -3,6 +3,14 @@
 //
 // The handle owns all records below it; a record owns its arrays only where it says so. Owned blocks come from
 // qor_serv_malloc and are null once they are released, so that a handle can be destroyed in any state.
+//
+//   int64_t begin[] = {0, 2, 3}, columns[] = {0, 1, 1};  // (1 2) above (0 3)
+//   double values[] = {1, 2, 3};
+//   qor::sparse_csr_data<int64_t> rows{.rows = 2, .cols = 2, .nnz = 3, .block_size = 1, .three_array = 1,
+//       .row_begin = begin, .row_end = begin + 1, .col_index = columns, .values = values};
+//   qor::sparse_matrix_handle<int64_t> matrix{
+//       .value_type = qor::sparse_double, .format = qor::sparse_csr, .data = &rows};
+//   const int64_t entries = matrix.lines()->row_end[0] - matrix.lines()->row_begin[0];  // of the first row: 2
 #pragma once
 #include "qor_types.h"
 
@@ -22,6 +30,13 @@
   LIST(X, s, float, i8, int64_t)   \
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
 #define FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
+
+// Headers of kernels list qor_sparse_TYPE_NAME_WIDTH_ry4 as KERNEL(result, type, name, width, (parameters)), and what
+// serves all types as KERNEL(result, name, width, (parameters)). What a name does stands in sparse/, as CALL_name.
+#define QOR_SPARSE_DECLARE(result, p, name, w, parameters) \
+  QOR_EXPORT result qor_sparse_##p##_##name##_##w##_ry4 parameters;
+#define QOR_SPARSE_DECLARE_ROUTINE(result, name, w, parameters) \
+  QOR_EXPORT result qor_sparse_##name##_##w##_ry4 parameters;
 
 // Compressed rows as arguments, with the number that their indices begin with.
 #define QOR_SPARSE_ROWS(T, Int, Base, x) \
@@ -49,6 +64,8 @@ enum sparse_code : int32_t {
   sparse_lower = 40, sparse_upper = 41, sparse_full = 42,
   sparse_non_unit = 50, sparse_unit = 51,
   sparse_keep_memory = 80, sparse_use_memory = 81,                               // whether optimize may copy the matrix
+  sparse_all = 90, sparse_row_starts = 91, sparse_rest = 92,                     // stages of products: at once, or in two
+  sparse_structure = 93, sparse_rest_of_structure = 94,                          // the same without values
   sparse_by_rows = 101, sparse_by_columns = 102                                  // layout of dense operands and blocks
 };
 // clang-format on

@@ -1,5 +1,6 @@
 // Deep copies of a matrix: as it is, or op(A) in compressed rows or in rows of blocks.
 #include "core_calls.h"
+#include "exports.h"
 #include "handle.h"
 #include "numeric/work_array.h"
 #include "qor_sparse.h"
@@ -197,9 +198,10 @@ int32_t convert_bsr(sparse_matrix_handle<Int>* source, Int block_size, int32_t l
 }  // namespace
 }  // namespace sparse
 
-#define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return sparse::algorithm given; }
-QOR_SPARSE_COPIES(DEFINE, i4, int32_t)
-QOR_SPARSE_COPIES(DEFINE, i8, int64_t)
+#define CALL_copy copy(source, descr, out)
+#define CALL_convert_csr convert_csr(source, operation, out)
+#define CALL_convert_bsr convert_bsr(source, block_size, layout, operation, out)
+QOR_SPARSE_COPIES(DEFINE_ROUTINE, i4, int32_t)
+QOR_SPARSE_COPIES(DEFINE_ROUTINE, i8, int64_t)
 
 }  // namespace qor

@@ -1,13 +1,14 @@
 // Products with described matrices of blocks under all their names.
 #include "described_blocks.h"
+#include "exports.h"
 #include "qor_sparse_bsr_described.h"
 
 namespace qor {
 
-#define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { return sparse::kernel given; }
-#define DEFINE(p, T, w, Int) QOR_SPARSE_DESCRIBED_BLOCKS(DEFINE_ONE, p, T, w, Int)
-using sparse::block_rows;
-FOR_SPARSE(DEFINE)
+#define CALL_bsr_mv_def_ker                                                                                    \
+  multiply_described_blocks(start, end,                                                                        \
+      block_rows<T, Int>{values, col_indx, rows_start, rows_end, size, base, layout != 0}, value_of<T>(alpha), \
+      value_of<T>(beta), x, y, operation, *descr)
+FOR_SPARSE_LIST(QOR_SPARSE_DESCRIBED_BLOCKS, DEFINE)
 
 }  // namespace qor

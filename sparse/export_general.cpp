@@ -1,4 +1,5 @@
 // Products with general matrices: the loops are those of the classic sparse kernels, the orders of additions their own.
+#include "exports.h"
 #include "qor_sparse_vector.h"
 #include "spblas/general_rows.h"
 
@@ -88,9 +89,22 @@ void spread_general_rows(int64_t rows, int64_t cols, int64_t base, const T& beta
 
 }  // namespace sparse
 
-#define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { sparse::kernel given; }
-#define DEFINE(p, T, w, Int) QOR_SPARSE_GENERAL(DEFINE_ONE, p, T, w, Int)
-FOR_SPARSE(DEFINE)
+#define CALL_csr_ng_n_mv_ker \
+  multiply_general_rows<false>(int64_t(end) - start, T{}, value_of<T>(alpha), y, x, values, rows_start, col_indx)
+#define CALL_csr_ng_n_mv_ker_beta \
+  multiply_general_rows<true>(    \
+      int64_t(end) - start, value_of<T>(beta), value_of<T>(alpha), y, x, values, rows_start, col_indx)
+#define CALL_csr_ng_n_dotmv_ker \
+  multiply_rows_and_dot<false>( \
+      int64_t(end) - start, T{}, value_of<T>(alpha), y, *dot, x, x + start + base, values, rows_start, col_indx)
+#define CALL_csr_ng_n_dotmv_ker_beta                                                                   \
+  multiply_rows_and_dot<true>(int64_t(end) - start, value_of<T>(beta), value_of<T>(alpha), y, *dot, x, \
+      x + start + base, values, rows_start, col_indx)
+#define CALL_csr_ng_n_mv_ker_b \
+  multiply_pattern_rows(       \
+      int64_t(end) - start, value_of<T>(beta), value_of<T>(alpha), y + start, x, rows_start + start, col_indx)
+#define CALL_csr_ng_t_mv_ker \
+  spread_general_rows(rows, cols, base, value_of<T>(beta), value_of<T>(alpha), y, x, values, rows_start, col_indx)
+FOR_SPARSE_LIST(QOR_SPARSE_GENERAL, DEFINE)
 
 }  // namespace qor

@@ -1,4 +1,5 @@
 // Sums of the vectors that threads have filled, a cache line of y at once: each vector is read once, y too.
+#include "exports.h"
 #include "numeric/caches.h"
 #include "numeric/neighbours.h"
 #include "qor_sparse_vector.h"
@@ -45,9 +46,8 @@ template<class T> void merge_sums(int64_t start, int64_t end, int64_t ld, int64_
 
 }  // namespace sparse
 
-#define DEFINE_ONE(result, name, kernel, parameters, given) \
-  result name parameters { sparse::kernel given; }
-#define DEFINE(p, T, w, Int) QOR_SPARSE_MERGES(DEFINE_ONE, p, T, w, Int)
-FOR_SPARSE(DEFINE)
+#define CALL_csr_mv_merge merge_scaled(start, end, ld, count, value_of<T>(alpha), value_of<T>(beta), partials, y)
+#define CALL_csr_mv_merge1 merge_sums(start, end, ld, count, partials, y)
+FOR_SPARSE_LIST(QOR_SPARSE_MERGES, DEFINE)
 
 }  // namespace qor

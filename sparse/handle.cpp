@@ -1,6 +1,7 @@
 // Handles made, looked into and destroyed.
 #include "handle.h"
 
+#include "exports.h"
 #include "qor_sparse.h"
 
 namespace qor {
@@ -45,12 +46,20 @@ int32_t export_blocks(const sparse_matrix_handle<Int>* matrix, int32_t* index_ba
 }  // namespace
 }  // namespace sparse
 
-#define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return sparse::algorithm given; }
+#define CALL_create_coo create_coo(out, index_base, rows, cols, nnz, row_index, col_index, values)
+#define CALL_create_csr \
+  create_lines(out, sparse_csr, index_base, sparse_by_rows, rows, cols, 1, row_begin, row_end, col_index, values)
+#define CALL_create_csc \
+  create_lines(out, sparse_csc, index_base, sparse_by_rows, rows, cols, 1, col_begin, col_end, row_index, values)
+#define CALL_create_bsr \
+  create_lines(out, sparse_bsr, index_base, block_layout, rows, cols, block_size, row_begin, row_end, col_index, values)
+#define CALL_export_csr export_lines(matrix, sparse_csr, index_base, rows, cols, row_begin, row_end, col_index, values)
+#define CALL_export_csc export_lines(matrix, sparse_csc, index_base, rows, cols, col_begin, col_end, row_index, values)
+#define CALL_export_bsr \
+  export_blocks(matrix, index_base, block_layout, rows, cols, block_size, row_begin, row_end, col_index, values)
 FOR_SPARSE_LIST(QOR_SPARSE_CREATION, DEFINE)
-
-#define DESTROY(w, Int) \
-  int32_t qor_sparse_destroy_##w##_ry4(sparse_matrix_handle<Int>* matrix) { return sparse::destroy(matrix); }
-FOR_INDEX_WIDTHS(DESTROY)
+#define CALL_destroy destroy(matrix)
+QOR_SPARSE_DESTRUCTION(DEFINE_ROUTINE, i4, int32_t)
+QOR_SPARSE_DESTRUCTION(DEFINE_ROUTINE, i8, int64_t)
 
 }  // namespace qor

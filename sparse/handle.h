@@ -26,6 +26,9 @@ template<class Use> int32_t with_value_type(int32_t value_type, const Use& use) 
 constexpr bool is_one_of(int32_t code, int32_t first, int32_t last) { return first <= code && code <= last; }
 constexpr bool is_operation(int32_t operation) { return is_one_of(operation, sparse_plain, sparse_conjugated); }
 constexpr bool is_layout(int32_t layout) { return is_one_of(layout, sparse_by_rows, sparse_by_columns); }
+// Stages of a product: whether they complete a result that an earlier one has begun, and whether values are left out.
+constexpr bool completes(int32_t stage) { return stage == sparse_rest || stage == sparse_rest_of_structure; }
+constexpr bool is_structure(int32_t stage) { return is_one_of(stage, sparse_structure, sparse_rest_of_structure); }
 // The fill mode of diagonal matrices isn't looked at, and neither is anything of general ones.
 constexpr bool is_valid(const sparse_matrix_descr& descr) {
   const bool known = is_one_of(descr.type, sparse_general, sparse_block_diagonal),

@@ -1,5 +1,6 @@
 // What the application announces about a matrix, and its preparation for that. The core's optimizers do the work.
 #include "core_calls.h"
+#include "exports.h"
 #include "handle.h"
 #include "qor_sparse.h"
 
@@ -150,7 +151,6 @@ template<class Int> int32_t set_memory_hint(sparse_matrix_handle<Int>* matrix, i
 }
 
 int32_t error_info(const void* matrix, const void* info) { return matrix && info ? sparse_ok : sparse_not_initialized; }
-int32_t verbose_mode() { return sparse_not_supported; }
 
 template<class Int> int32_t initialize_eigensolver(Int* settings) {
   if (!settings) return sparse_invalid;
@@ -162,11 +162,23 @@ template<class Int> int32_t initialize_eigensolver(Int* settings) {
 }  // namespace
 }  // namespace sparse
 
-using sparse::hinted;
-
-#define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return sparse::algorithm given; }
-QOR_SPARSE_HINTS(DEFINE, i4, int32_t)
-QOR_SPARSE_HINTS(DEFINE, i8, int64_t)
+#define HINT(operation_name) set_hint(hinted::operation_name, matrix, operation, descr, expected_calls)
+#define DENSE_HINT(operation_name) \
+  set_hint(hinted::operation_name, matrix, operation, descr, expected_calls, dense_layout, dense_width)
+#define CALL_set_mv_hint HINT(mv)
+#define CALL_set_dotmv_hint HINT(dotmv)
+#define CALL_set_sv_hint HINT(sv)
+#define CALL_set_symgs_hint HINT(symgs)
+#define CALL_set_lu_smoother_hint HINT(lu_smoother)
+#define CALL_set_mm_hint DENSE_HINT(mm)
+#define CALL_set_sm_hint DENSE_HINT(sm)
+#define CALL_set_qr_hint set_qr_hint(matrix, hint)
+#define CALL_optimize optimize(matrix)
+#define CALL_set_memory_hint set_memory_hint(matrix, hint)
+#define CALL_get_error_info error_info(matrix, info)
+#define CALL_set_verbose_mode int32_t(sparse_not_supported)
+#define CALL_ee_init initialize_eigensolver(settings)
+QOR_SPARSE_HINTS(DEFINE_ROUTINE, i4, int32_t)
+QOR_SPARSE_HINTS(DEFINE_ROUTINE, i8, int64_t)
 
 }  // namespace qor

@@ -1,6 +1,7 @@
 // Products of handles. Operands are brought into one orientation, the core's drivers form the result with the kernels
 // of this library, and a handle takes it. Transposed operands stay with their handles.
 #include "core_calls.h"
+#include "exports.h"
 #include "handle.h"
 #include "numeric/complex.h"
 #include "qor_sparse_products.h"
@@ -8,11 +9,6 @@
 namespace qor {
 namespace sparse {
 namespace {
-
-// Stages that complete a result which an earlier one has begun.
-constexpr int32_t complete = 92, complete_structure = 94;
-constexpr bool completes(int32_t stage) { return stage == complete || stage == complete_structure; }
-constexpr bool is_structure(int32_t stage) { return stage == 93 || stage == complete_structure; }
 
 template<class Int> struct operand {
   const sparse_csr_data<Int>* record;
@@ -140,7 +136,7 @@ int32_t multiply_values(int32_t a_operation, sparse_matrix_handle<Int>* a, int32
                             : b->cols,
             size = left.record->block_size;
   product_result<T, Int> result(c, *a, rows, cols, size);
-  const int32_t begun = completes(stage) ? result.continue_with(stage == complete) : result.begin();
+  const int32_t begun = completes(stage) ? result.continue_with(stage == sparse_rest) : result.begin();
   if (begun != sparse_ok) return begun;
   const Int base = left.record->index_base & right.record->index_base,
             layout = left.record->block_layout & right.record->block_layout;
@@ -242,7 +238,7 @@ int32_t rank_k_values(
   symmetric_operands<T, Int> x;
   if (const int32_t status = x.take(operation, matrix); status != sparse_ok) return status;
   product_result<T, Int> result(c, *matrix, x.order, x.order, x.a.record->block_size);
-  const int32_t begun = stage == complete ? result.continue_with(false) : result.begin();
+  const int32_t begun = stage == sparse_rest ? result.continue_with(false) : result.begin();
   if (begun != sparse_ok) return begun;
   const auto& record = *x.a.record;
   const auto call = [&](const auto& driver, auto... more) {
@@ -266,7 +262,7 @@ int32_t triple_product_values(int32_t operation, sparse_matrix_handle<Int>* matr
   if (!middle.three_array)
     if (const int32_t status = core<T, Int>::close_gaps(b, as_scalar<T>(T{})); status != sparse_ok) return status;
   product_result<T, Int> result(c, *matrix, x.order, x.order, middle.block_size);
-  const int32_t begun = completes(stage) ? result.continue_with(stage == complete) : result.begin();
+  const int32_t begun = completes(stage) ? result.continue_with(stage == sparse_rest) : result.begin();
   if (begun != sparse_ok) return begun;
   const auto call = [&](const auto& driver, auto... more) {
     return driver(stage, operation, record.rows, record.cols, NARROW_ROWS_OF(T, x.a), NARROW_ROWS_OF(T, x.t), &b_descr,
@@ -280,7 +276,7 @@ int32_t triple_product_values(int32_t operation, sparse_matrix_handle<Int>* matr
 
 template<class Int>
 int32_t rank_k_product(
-    int32_t operation, sparse_matrix_handle<Int>* a, sparse_matrix_handle<Int>** c, int32_t stage = 90) {
+    int32_t operation, sparse_matrix_handle<Int>* a, sparse_matrix_handle<Int>** c, int32_t stage = sparse_all) {
   if (!a || !c) return sparse_not_initialized;
   if (!is_operation(operation)) return sparse_invalid;
   return with_value_type(a->value_type, [&]<class T>(T) { return rank_k_values<T>(operation, a, c, stage); });
@@ -307,10 +303,13 @@ int32_t triple_product(int32_t operation, sparse_matrix_handle<Int>* a, sparse_m
 }  // namespace
 }  // namespace sparse
 
-#define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return sparse::algorithm given; }
+#define CALL_spmm multiply(operation, a, sparse_plain, b, sparse_all, c)
+#define CALL_sp2m multiply_described(a_operation, a_descr, a, b_operation, b_descr, b, stage, c)
+#define CALL_sypr triple_product(operation, a, b, b_descr, c, stage)
+#define CALL_syrk rank_k_product(operation, a, c)
+#define CALL_spmmd multiply_into_dense(operation, a, b, layout, c, ldc)
+QOR_SPARSE_HANDLE_PRODUCTS(DEFINE_ROUTINE, i4, int32_t)
+QOR_SPARSE_HANDLE_PRODUCTS(DEFINE_ROUTINE, i8, int64_t)
 FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DEFINE)
-QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i4, int32_t)
-QOR_SPARSE_HANDLE_PRODUCTS(DEFINE, i8, int64_t)
 
 }  // namespace qor

@@ -1,6 +1,7 @@
 // New values for a matrix that keeps its structure. What was computed from the old ones goes.
 #include <algorithm>
 
+#include "exports.h"
 #include "handle.h"
 #include "numeric/complex.h"
 #include "qor_sparse.h"
@@ -111,8 +112,8 @@ int32_t update_values(
 }  // namespace
 }  // namespace sparse
 
-#define DEFINE(result, name, algorithm, parameters, given) \
-  result name parameters { return sparse::algorithm given; }
+#define CALL_set_value set_value(matrix, row, col, value)
+#define CALL_update_values update_values(matrix, count, row_index, col_index, values)
 FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, DEFINE)
 
 }  // namespace qor
