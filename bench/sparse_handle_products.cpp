@@ -1,6 +1,4 @@
 // Rows of products of sparse matrices, and sums of rows, beside the loops that anybody would write.
-#include <cstdio>
-
 #include "bench.h"
 #include "qor_sparse_products.h"
 #include "sparse_matrices.h"
@@ -11,12 +9,6 @@ using namespace qor::bench;
 namespace {
 
 template<class T> using sample = csr_sample<T, int32_t>;
-
-template<class T> void beside(const std::string& what, const char* size, double flops, double ours, double plain) {
-  char text[80];
-  std::snprintf(text, sizeof text, "%5.2f times a plain loop", plain / ours);
-  row(what, size, ours, flops, unit::flops, peak<T>(), text);
-}
 
 template<class T> __attribute__((noipa)) void plain_count(const sample<T>& a, int32_t* marker, int32_t* counts) {
   for (int32_t r = 0; r < a.rows; ++r) {
@@ -62,7 +54,7 @@ void products(
           std::fill(marker.begin(), marker.end(), -1);
           plain_count(a, marker.data(), starts.data());
         });
-    beside<T>("count rows of A A " + p, a.name, pairs, counted[0], counted[1]);
+    row("count rows of A A " + p, a.name, counted, pairs, unit::flops, peak<T>());
     for (int32_t r = 0; r < n; ++r) starts[r + 1] += starts[r];
     std::vector<int32_t> c_columns(starts[n]);
     std::vector<T> room(starts[n] + 300);
@@ -79,9 +71,8 @@ void products(
       plain_fill(a, marker.data(), starts.data(), c_columns.data(), c_values);
     });
     const double flops = pairs * (is_complex<T> ? 8 : 2);
-    beside<T>("rows of A A " + p, a.name, flops, filled[0], filled[3]);
-    beside<T>("... columns " + p, a.name, flops, filled[1], filled[3]);
-    beside<T>("... values " + p, a.name, flops, filled[2], filled[3]);
+    for (int i = 0; const char* what : {"rows of A A ", "... columns ", "... values "})
+      row(what + p, a.name, {filled[i++], filled[3]}, flops, unit::flops, peak<T>());
   };
   measure(grid<T, int32_t>(100'000)), measure(band<T, int32_t>(100'000)), measure(power_law<T, int32_t>(100'000));
 }
@@ -116,7 +107,7 @@ template<class T, class Sorted> void sums(const std::string& p, const Sorted& so
       for (int32_t r = 0; r + 9 < n; ++r) use(r, r + 9);
     };
   };
-  const auto [ours, plain] = side_by_side(each_row([&](int32_t r, int32_t s) {
+  const auto times = side_by_side(each_row([&](int32_t r, int32_t s) {
     const int32_t *const begin = a.begin.data() + r, *const other = a.begin.data() + s;
     sorted(1, n, 0, 0, 0, 0, 0, 0, begin, begin + 1, a.columns.data() + *begin, a.values.data() + *begin, other,
         other + 1, a.columns.data() + *other, a.values.data() + *other, columns.data(), values.data(),
@@ -127,7 +118,7 @@ template<class T, class Sorted> void sums(const std::string& p, const Sorted& so
         plain_sum(alpha, a.columns.data() + i, a.values.data() + i, a.begin[r + 1] - i, a.columns.data() + j,
             a.values.data() + j, a.begin[s + 1] - j, columns.data(), values.data());
       }));
-  beside<T>("sums of rows " + p, a.name, double(a.entries()) * (is_complex<T> ? 8 : 2), ours, plain);
+  row("sums of rows " + p, a.name, times, double(a.entries()) * (is_complex<T> ? 8 : 2), unit::flops, peak<T>());
 }
 BENCH(sparse_row_sums) {
 #define SUMS(p, T) sums<T>(#p, qor_sparse_##p##_add_sorted_ker_i4_ry4);
