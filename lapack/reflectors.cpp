@@ -27,6 +27,7 @@ template<class T, int K> void reflect_rows(int64_t n, T* const (&x)[K], const T*
     for (int c = 1; c < K; ++c) store_first<count>(x[c] + i, row[c] - back[c - 1] * sum);
   };
   int64_t i = 0;
+#pragma GCC unroll 2  // a third less time for single ones
   for (; i + L <= n; i += L) rows(i, std::integral_constant<int, L>{});
   for (; i < n; ++i) rows(i, std::integral_constant<int, 1>{});
 }
