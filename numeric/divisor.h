@@ -72,4 +72,23 @@ template<> struct divisor<cdouble> {
 
 template<class T> inline T operator/(const T& x, const divisor<T>& by) { return quotient(x, by.value); }
 
+// x / d as sparse solves divide: double complex quotients form one reciprocal. Their parts are stored one by one, and
+// would wait if they were loaded as one.
+template<class T> inline T divided(const T& x, const T& d) {
+  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
+  else {
+    T q = quotient<quotient_by::one_reciprocal>(x, d);
+    keep_in_register(q.re), keep_in_register(q.im);
+    return q;
+  }
+}
+// x / d from the processor's estimate of 1 / d and a step that doubles its digits; NaN if d is zero or infinite. The
+// largest and the subnormal divisors have no estimate.
+template<class E> inline E divided_by_estimate(const E& x, float d) {
+  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
+  if ((estimate == 0 || std::isinf(estimate)) && d != 0 && std::isfinite(d)) [[unlikely]]
+    return quotient(x, d);
+  return ((estimate + estimate) - (d * estimate) * estimate) * x;
+}
+
 }  // namespace qor

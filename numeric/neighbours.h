@@ -81,5 +81,13 @@ template<class T, int W> inline neighbours<T, W> quotient(const neighbours<T, W>
     else return by(x.part[i]);
   });
 }
+template<class T, int W> inline neighbours<T, W> divided(const neighbours<T, W>& x, const T& d) {
+  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
+  else
+    return neighbours<T, W>::each([&](int i) {
+      const T q = divided(lane<T, 1>(x.part[i], 0), d);
+      return f64x2{q.re, q.im};
+    });
+}
 
 }  // namespace qor

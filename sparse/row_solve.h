@@ -1,20 +1,11 @@
 // One row of a triangular or diagonal solve: x[r] = (alpha rhs[r] - what its entries make of solved elements) / d. The
-// position of a row's diagonal parts its entries; none of them is looked up by its column.
+// position of a row's diagonal parts its entries; none of them is looked up by its column. A unit diagonal is a divisor
+// of 1.
 #pragma once
+#include "numeric/divisor.h"
 #include "row_sum.h"
 
 namespace qor::sparse {
-
-// A unit diagonal is a divisor of 1. Double complex quotients multiply by one reciprocal; their parts are stored one by
-// one, and would wait if they were loaded as one.
-template<class T> inline T divided(const T& x, const T& d) {
-  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
-  else {
-    T q = quotient<quotient_by::one_reciprocal>(x, d);
-    keep_in_register(q.re), keep_in_register(q.im);
-    return q;
-  }
-}
 
 template<class T>
 inline constexpr sum_order row_solve_order =

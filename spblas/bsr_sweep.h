@@ -156,7 +156,7 @@ void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const bsr_
 template<class T> void divide_line(T* x, int64_t n, const T* d, int64_t step) {
   int64_t k = 0;
   if constexpr (std::is_same_v<T, float>)
-    for (; k < (n & -4); ++k) x[k] = x[k] * estimated_reciprocal(d[k * step]);
+    for (; k < (n & -4); ++k) x[k] = divided_by_estimate(x[k], d[k * step]);
   for (; k < n; ++k) x[k] = divided(x[k], d[k * step]);
 }
 

@@ -178,8 +178,8 @@ void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
   else bsr_mirrored_kind<Base, conjugated{}, false>(lower == 1, diagonal != 0, m, a, alpha, d);
 }
 
-// H, its transpose, and with code 2 the conjugate of the matrix that takes both triangles from the stored one
-// unchanged; one-based blocks with 32-bit integers know conj(H) transposed instead.
+// H, its transpose, and with code 2 its conjugate transpose; for zero-based blocks that is the conjugate of the matrix
+// that takes both triangles from the stored one unchanged.
 template<int Base, class T, class Int>
 void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
@@ -188,7 +188,7 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
   };
   if (code == 0) run.template operator()<conjugated{.mirrored = true}>();
   else if (code == 1) run.template operator()<conjugated{.direct = true}>();
-  else run.template operator()<conjugated{Base == 0 || sizeof(Int) == 8, true, true}>();
+  else run.template operator()<conjugated{Base == 0, true, true}>();
 }
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.

@@ -142,7 +142,12 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     const auto rows = [&] {  // only a general matrix has more columns than rows: all its entries count
       span_of<Int> columns;
       if (K.kind == kind::general) columns.add(a.columns, a.size);
-      const int64_t order = std::max(m, scaled);
+      int64_t order = std::max(m, scaled);
+      if (K.kind == kind::triangular)  // k may be less than what entries name
+        for (int64_t p = 0; p < a.size; ++p) {
+          const int64_t near = lower ? a.columns[p] : a.rows[p], far = lower ? a.rows[p] : a.columns[p];
+          if (far - near >= K.unit) order = std::max(order, far + 1 - K.base);
+        }
       return operand_rows{K.kind == kind::general ? columns.counted_from(K.base).end : order, order, a.size};
     };
     constexpr int registers = K.kind == kind::diagonal ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;

@@ -92,7 +92,7 @@ template<int W, class T> struct moving_copy {
   bool move_to(const number_span& used, const T* b, int64_t ldb) {  // false: they take too much room
     const auto [from, to] = used;
     if (to - from > room / 2) return false;
-    if (from < first || to > first + room) {
+    if (end == first || from < first || to > first + room) {
       const int64_t keep = from < first ? 0 : std::max<int64_t>(end - from, 0);
       std::memmove(copy.at, copy.at + (from - first) * (keep > 0 ? rows_of::row_size : 0), keep * W * sizeof(T));
       first = from, end = from + keep;

@@ -1,8 +1,6 @@
 // Dense operands as the kernels see them, and what entries do to their rows. Rows keep the numbers of the caller's
 // index base: operands are shifted instead.
 #pragma once
-#include <cmath>
-
 #include "numeric/neighbours.h"
 
 namespace qor::spblas {
@@ -130,34 +128,12 @@ __attribute__((noinline)) void add_rows(const Y y, const X x, int64_t first, int
   for (int64_t r = first; r < first + count; ++r) y.put(r, y(r) + alpha * x(r));
 }
 
-// x / d, element by element. Double complex quotients form one reciprocal; their parts were stored one by one, and
-// would wait if they were loaded as one.
-template<class E, class T> inline E divided(const E& x, const T& d) {
-  if constexpr (!std::is_same_v<T, cdouble>) return quotient(x, d);
-  else if constexpr (std::is_same_v<E, T>) {
-    T q = quotient<quotient_by::one_reciprocal>(x, d);
-    keep_in_register(q.re), keep_in_register(q.im);
-    return q;
-  } else
-    return E::each([&](int i) {
-      const T q = divided(lane<T, 1>(x.part[i], 0), d);
-      return f64x2{q.re, q.im};
-    });
-}
-
-// 1 / d, from the processor's estimate and a step that doubles its digits; NaN if d is zero or infinite. Very large and
-// subnormal numbers have no estimate, but a quotient.
-inline float estimated_reciprocal(float d) {
-  const float size = std::abs(d), estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
-  if (size > 0x1p126f ? std::isfinite(size) : size < 0x1p-126f && size > 0) return 1 / d;
-  return (estimate + estimate) - (d * estimate) * estimate;
-}
-// x / d for columns that stand side by side: whole registers of single values are multiplied by the estimate, and so is
-// a column that only stands apart for want of memory.
+// x / d for columns that stand side by side: whole registers of single values go by an estimate, and so does a column
+// that only stands apart for want of memory.
 template<class E, class T> inline E divided_abreast(const E& x, const T& d, bool apart = false) {
   if constexpr (!std::is_same_v<T, float>) return divided(x, d);
-  else if constexpr (std::is_same_v<E, T>) return apart ? estimated_reciprocal(d) * x : x / d;
-  else return estimated_reciprocal(d) * x;
+  else if constexpr (std::is_same_v<E, T>) return apart ? divided_by_estimate(x, d) : x / d;
+  else return divided_by_estimate(x, d);
 }
 
 // Runs a kernel's body over the dense columns j .. n-1: strips of as many registers, then of a Divisor'th of them and

@@ -277,24 +277,29 @@ TEST(SparseBlockOrders, Sweeps) {
       check_sweep<cdouble>(qor_spblas_ry4_zbsr_gauss, 1, in_turn);
 }
 
-// Of single values that are divided together, whole fours are multiplied by an estimated reciprocal.
+// Of single values that are divided together, whole fours are multiplied by an estimated reciprocal, unless the divisor
+// is too large or too small to have one.
 TEST(SparseBlockOrders, EstimatedReciprocals) {
-  const float d = 7, estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d))), r = 2 * estimate - d * estimate * estimate;
-  const std::vector<float> ones(5, 1.f), want{r, r, r, r, 1 / d};
   const int64_t one = 1, five = 5, zero = 0, begin = 0, end = 1, column = 0;
-  std::vector<float> block(25), x = ones;
-  for (int i = 0; i < 25; i += 6) block[i] = d;
-  qor_spblas_ry4_sbsr_cspblas_invdiag(
-      &one, &one, &five, block.data(), &column, &begin, &end, x.data(), &five, &zero);  // one vector
-  EXPECT_TRUE(same(x, want));
-  x = ones;
-  qor_spblas_ry4_sbsr_cspblas_invdiag(&one, &five, &one, &d, &column, &begin, &end, x.data(), &five, &zero);
-  EXPECT_TRUE(same(x, want));
-  for (const auto sweep : {qor_spblas_ry4_sbsr_cspblas_gauss, qor_spblas_ry4_sbsc_cspblas_gauss}) {
-    x = ones;
-    sweep(&one, &one, &one, &five, &one, &d, &column, &begin, &end, x.data(), &five, &zero);
-    EXPECT_TRUE(same(x, want));
-  }
+  const auto check = [&](float d, const std::vector<float>& b, const std::vector<float>& want) {
+    std::vector<float> block(25), x = b;
+    for (int i = 0; i < 25; i += 6) block[i] = d;
+    qor_spblas_ry4_sbsr_cspblas_invdiag(
+        &one, &one, &five, block.data(), &column, &begin, &end, x.data(), &five, &zero);  // one vector
+    EXPECT_TRUE(same(x, want)) << d;
+    x = b;
+    qor_spblas_ry4_sbsr_cspblas_invdiag(&one, &five, &one, &d, &column, &begin, &end, x.data(), &five, &zero);
+    EXPECT_TRUE(same(x, want)) << d;
+    for (const auto sweep : {qor_spblas_ry4_sbsr_cspblas_gauss, qor_spblas_ry4_sbsc_cspblas_gauss}) {
+      x = b;
+      sweep(&one, &one, &one, &five, &one, &d, &column, &begin, &end, x.data(), &five, &zero);
+      EXPECT_TRUE(same(x, want)) << d;
+    }
+  };
+  const float d = 7, estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d))), r = 2 * estimate - d * estimate * estimate;
+  check(d, {1, 1, 1, 1, 1}, {r, r, r, r, 1 / d});
+  for (const float far : {0x1p127f, -0x1.8p126f, 0x1p-128f, -0x1p-149f})
+    check(far, {far, 0, -far, 0, far}, {1, 0 / far, -1, 0 / far, 1});
 }
 
 }  // namespace

@@ -153,7 +153,7 @@ dense<T> meant(const kernel& k, const blocks<T, Int>& a, int code, int triangle,
   if (k.kind == kind::symmetric)
     return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, code == 2);
   if (k.kind == kind::hermitian) {
-    if (code == 2 && (a.base == 0 || k.wide))
+    if (code == 2 && a.base == 0)
       return apply<T>(triangle_of(a, triangle == 1, diagonal != 0, mirror::same), rows, rows, false, true);
     const auto h = triangle_of(a, triangle == 1, diagonal != 0, mirror::conjugate);
     return code == 0 ? h : apply<T>(h, rows, rows, true, code == 2);

@@ -193,7 +193,7 @@ TEST(SparseCoordinateSolves, DiagonalsOfSingleValues) {
   const float d = 49, estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d))), r = 2 * estimate - d * estimate * estimate;
   const auto x = solve(a, std::vector<float>(solve.size(1), 7.f));
   for (int64_t j = 0; j < solve.sides; ++j) EXPECT_EQ(x[solve.place(1, 0, j)], j < 12 ? 7 * r : 7.f / 49) << j;
-  for (const float far : {0x1p127f, 0x1p-127f}) {  // beyond the range of estimates
+  for (const float far : {0x1p126f, 0x1p127f, 0x1p-128f}) {  // beyond the range of estimates
     a.values[0] = far;
     EXPECT_EQ(solve(a, std::vector<float>(solve.size(1), far))[0], 1) << far;
   }

@@ -126,6 +126,32 @@ TEST(SparseCoordinates, TimesDenseColumns) {
 #undef RUN
 }
 
+// A triangle that stores its diagonal doesn't tell how many rows it has: k counts those that beta scales.
+template<class T, class Int> void check_unscaled(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+  const kernel k = parse<Int>(name);
+  if (k.kind != kind::triangular || k.unit) return;
+  inputs in(5);
+  const Int one = 1, n = 9, scaled = order / 3, ld = k.row_major ? n : order;
+  const entries<T, Int> e(in, order, k.base);
+  const auto op = e.a.meant(k);
+  const T alpha = in.next<T>(), beta{};
+  const auto b = in.vector<T>(order * n), old = in.vector<T>(order * n);
+  auto c = old;
+  run(&one, &n, nullptr, &scaled, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ld,
+      c.data(), &ld, &beta);
+  for (int64_t i = 0; i < order * n; ++i) {
+    const int64_t row = k.row_major ? i / n : i % order;
+    ASSERT_TRUE(close(c[i], op, row, order, alpha, b.data() + (k.row_major ? i % n : i - row),
+        int64_t(k.row_major ? n : 1), row < scaled ? beta : T{1}, old[i]))
+        << name << " element " << i;
+  }
+}
+TEST(SparseCoordinates, RowsThatBetaLeavesAlone) {
+#define RUN(T, name) BOTH_WIDTHS(check_unscaled, T, name)
+  COO_DENSE_PIECES(RUN);
+#undef RUN
+}
+
 // With more than two entries a row, neighbouring entries of one row join it together.
 template<class T, class Int> void check_pairs(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
   inputs in(4);
