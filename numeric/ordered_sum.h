@@ -86,25 +86,58 @@ template<join J, class T, int L> inline T join_lanes(const lanes<T, L>& v) {
   return detail::joined<J>(part);
 }
 
+namespace detail {
+// A sum on its way: a value, or the first lanes of a register.
+template<bool Held, class T> inline auto held_value(const T& x) {
+  if constexpr (Held) return load_one(&x);
+  else return x;
+}
+template<class T, int L, class Sum> inline lanes<T, L> first_lane(const Sum& sum) {
+  if constexpr (std::is_same_v<Sum, T>) return in_first_lane<T, L>(sum);
+  else if constexpr (L == 1) return sum;
+  else return lanes<T, L>(_mm_move_epi64(__m128i(sum)));
+}
+template<bool Held, join J, class T, int L> inline auto joined_lanes(const lanes<T, L>& v) {
+  if constexpr (!Held) return join_lanes<J, T, L>(v);
+  else if constexpr (L == 1) return v;
+  else return v + upper_half(v);
+}
+}  // namespace detail
+
 // The registers of a sum, joined across registers and then across lanes.
 template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)[O.registers]) {
   return join_lanes<O.across_lanes, T, O.lanes>(detail::joined<O.across_registers>(sums));
 }
 
+// Count terms from k on join the registers as they do within a round.
+template<sum_order O, int Count, class T, class Terms>
+inline __attribute__((always_inline)) void add_to_registers(
+    lanes<T, O.lanes> (&sums)[O.registers], const Terms& terms, int64_t k) {
+#pragma GCC unroll 16
+  for (int v = 0; v < Count / O.lanes; ++v)
+    sums[v % O.registers] = sums[v % O.registers] + detail::vector_of_terms<O.lanes, T>(terms, k + v * O.lanes);
+}
+
 // start + terms 0 .. n-1. The terms are the rounded products: terms.vector<L>(k) gives k .. k+L-1 as the
 // lanes of one register, terms.one(k) a single one; a plain callable terms(k) serves both, slower for some.
+// terms.in_register(k) is a single complex one in a register: as two numbers, sums of them would wait in memory.
 // With too few terms for a round (or a register, where `rest` takes those) nothing is joined: the sum runs
 // on from start. Orders with `peel` ask terms.terms_to_alignment().
 template<sum_order O, class T, class Terms>
 inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   constexpr int L = O.lanes, step = L * O.registers;
   static_assert(O.block % L == 0 || O.block == 1, "a round is made of whole registers");
+  constexpr bool held = requires { terms.in_register(n); } && (step == 1 || L == lanes_per_register<T>);
   using V = lanes<T, L>;
+  const auto single = [&](int64_t k) __attribute__((always_inline)) {
+    if constexpr (held) return terms.in_register(k);
+    else return detail::single_term(terms, k);
+  };
+  auto sum = detail::held_value<held>(start);
   int64_t k = 0;
-  T sum = start;
   if constexpr (O.peel) {
     const int64_t lead = terms.terms_to_alignment(), alone = n - O.block < lead ? n : lead;
-    for (; k < alone; ++k) sum = sum + detail::single_term(terms, k);
+    for (; k < alone; ++k) sum = sum + single(k);
   }
   if constexpr (step > 1) {
     const int64_t left = n - k;
@@ -113,13 +146,10 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
                                : O.rest == leftover::first_register ? L
                                                                     : O.block;
     if (left >= fewest) {
-      V sums[O.registers] = {in_first_lane<T, L>(sum)};
+      V sums[O.registers] = {detail::first_lane<T, L>(sum)};
       constexpr int at_once = O.block % step == 0 ? step : O.block;
-      for (const int64_t end = k + left / O.block * O.block; k < end; k += at_once) {
-#pragma GCC unroll 16
-        for (int v = 0; v < at_once / L; ++v)
-          sums[v % O.registers] = sums[v % O.registers] + detail::vector_of_terms<L, T>(terms, k + v * L);
-      }
+      for (const int64_t end = k + left / O.block * O.block; k < end; k += at_once)
+        add_to_registers<O, at_once, T>(sums, terms, k);
       if constexpr (O.rest == leftover::joined_register) {
         V all = detail::joined<O.across_registers>(sums);
         for (; k + L <= n; k += L) all = all + detail::vector_of_terms<L, T>(terms, k);
@@ -132,17 +162,29 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
       if constexpr (O.rest == leftover::into_first)
         for (int i = 0; k < n; ++k, ++i)
           set_lane<T, L>(sums[0], i, lane<T, L>(sums[0], i) + detail::single_term(terms, k));
-      sum = join_registers<O, T>(sums);
+      sum = detail::joined_lanes<held, O.across_lanes, T, L>(detail::joined<O.across_registers>(sums));
     }
     if constexpr (O.rest == leftover::second_round && L > 1)
       if (k + L <= n) {
-        V again = in_first_lane<T, L>(sum);
+        V again = detail::first_lane<T, L>(sum);
         for (; k + L <= n; k += L) again = again + detail::vector_of_terms<L, T>(terms, k);
-        sum = join_lanes<O.across_lanes, T, L>(again);
+        sum = detail::joined_lanes<held, O.across_lanes, T, L>(again);
       }
   }
-  for (; k < n; ++k) sum = sum + detail::single_term(terms, k);
-  return sum;
+  if constexpr (held && step == 1) {
+#pragma GCC unroll 2
+    for (; k < n; ++k) sum = sum + single(k);
+  } else
+    for (; k < n; ++k) {
+      sum = sum + single(k);
+      if constexpr (step > 1 && std::is_floating_point_v<T>)
+        keep_in_register(sum);  // few are left: no loop over registers
+    }
+  if constexpr (held) {
+    T total;
+    store_one(&total, sum);
+    return total;
+  } else return sum;
 }
 
 // The terms of N sums that go abreast.

@@ -64,26 +64,8 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       if constexpr (L == lanes_per_register<T>) return multiplied(v, w);
       else return v * w;
     }
-    // total + the terms k .. n-1, one by one.
-    T add_rest(T total, int64_t k, int64_t n) const requires one_column {
-      if constexpr (is_complex<T>) {
-        auto sum = load_one(&total);
-        for (; k < n; ++k) sum = sum + multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
-        store_one(&total, sum);
-        return total;
-      } else {
-        if constexpr (O.block > 4) {
-#pragma GCC unroll 8
-          for (int i = 0; i < O.block; i += 2) {  // pairs of products, at fixed places
-            if (k + i + 2 > n) return k + i < n ? total + one(k + i) : total;
-            const auto two = vector<2>(k + i);
-            total = total + two[0] + two[1];
-          }
-        }
-        for (; k < n; ++k)
-          total = total + one(k), keep_in_register(total);  // no loop over registers for the few that are left
-        return total;
-      }
+    register_of<T> in_register(int64_t k) const requires(one_column && is_complex<T>) {
+      return multiplied(load_one(a.values + k), load_one(x.place(a.columns[k])));
     }
   };
   template<sum_order O> E sum_row(const row& entries) const {
@@ -92,35 +74,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       using elements = csr_rows<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta}.template sum_row<O>(entries);
       return {load_one(&total)};
-    } else if constexpr (O.peel) {  // neighbours that stand on 16 bytes fill a register
-      static_assert(one_column && sizeof(T) == 8 && O.lanes == 2 && O.block == 2);
-      const products<O> terms{entries, x};
-      const int64_t n = entries.size, lead = terms.terms_to_alignment();
-      if (n - 2 < lead) return terms.add_rest({}, 0, n);
-      const auto one = [&](int64_t k) {
-        return terms.multiplied(load_one(entries.values + k), load_one(x.place(entries.columns[k])));
-      };
-      auto sum = lead ? one(0) : register_of<T>{};
-      int64_t k = lead;
-#pragma GCC unroll 4
-      for (; k + 2 <= n; k += 2) sum = sum + terms.template vector<2>(k);
-      sum = sum + upper_half(sum);
-      if (k < n) sum = sum + one(k);
-      T total;
-      store_one(&total, sum);
-      return total;
-    } else {
-      const products<O> terms{entries, x};
-      constexpr int64_t round =
-          O.rest == leftover::second_round ? O.lanes : O.block;  // what is left takes terms one by one
-      if constexpr (one_column && (is_complex<T> || round > 4)) {
-        const int64_t n = entries.size, whole = round > 1 && n >= round ? n & -round : 0;
-        if constexpr (K.type == 'c')
-          return terms.add_rest(
-              whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);  // a call would begin in memory
-        return terms.add_rest(whole > 0 ? ordered_sum<O, E>(whole, terms) : E{}, whole, n);
-      } else return ordered_sum<O, E>(entries.size, terms);
-    }
+    } else return ordered_sum<O, E>(entries.size, products<O>{entries, x});
   }
 
   // op(A) row by row: out = beta out + alpha sum. Without a look at beta an old infinity stays, times 0.
@@ -140,7 +94,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
           const row entries = rows(r);
           if (entries.size >= short_of) break;
           if (FromMemory) prefetch_lines(entries);
-          finish<LooksAtBeta>(r + K.base, products<O>{entries, x}.add_rest(E{}, 0, entries.size));
+          finish<LooksAtBeta>(r + K.base, ordered_sum<sum_order{}, E>(entries.size, products<O>{entries, x}));
         }
       for (; r < last; ++r) {
         const row entries = rows(r);
@@ -158,6 +112,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
   static __attribute__((noinline)) int64_t sum_irregular_rows(const csr_rows p, int64_t r, int64_t last, auto order) {
     constexpr sum_order O = order;
     constexpr int B = O.block, L = O.lanes, window = O.registers == 1 ? 8 : B;
+    static_assert(O.rest == leftover::one_by_one && !O.peel && window % B == 0 && (is_complex<T> || L > 1));
     assert(std::equal(p.a.begin + r + 1, p.a.begin + last, p.a.end + r));
     const auto rows = p.a.rows();
     for (const Int* const end = p.a.columns + (int64_t(p.a.end[last - 1]) - p.a.begin[0]); r < last; ++r) {
@@ -168,24 +123,20 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       alignas(16) T totals[B];
       if constexpr (O.registers == 1) {  // how many whole rounds there are is as hard to predict
         const products<O> terms{entries, p.x};
-        lanes<T, L> sums[window / B] = {};
+        lanes<T, L> sums[window / B][1] = {};
         int64_t k = 0;
-        for (; k + window <= n; k += window)
+        for (; k + window <= n; k += window) add_to_registers<O, window, T>(sums[0], terms, k);
 #pragma GCC unroll 8
-          for (int i = 0; i < window; i += L) sums[0] = sums[0] + terms.template vector<L>(k + i);
-#pragma GCC unroll 8
-        for (int i = 1; i < window / B; ++i) sums[i] = sums[i - 1] + terms.template vector<L>(k + (i - 1) * L);
-        totals[0] = join_lanes<O.across_lanes, T, L>(sums[(n - k) / B]);
+        for (int i = 1; i < window / B; ++i)
+          sums[i][0] = sums[i - 1][0], add_to_registers<O, B, T>(sums[i], terms, k + (i - 1) * B);
+        totals[0] = join_registers<O, T>(sums[(n - k) / B]);
       } else totals[0] = n >= B ? ordered_sum<O, E>(whole, products<O>{entries, p.x}) : E{};
       const row rest{entries.values + whole, entries.columns + whole, B - 1};
       const products<O> terms{rest, p.x};
       if constexpr (is_complex<T>) {
         auto total = load_one(totals);
 #pragma GCC unroll 8
-        for (int i = 1; i < B; ++i) {
-          total = total + terms.multiplied(load_one(rest.values + i - 1), load_one(p.x.place(rest.columns[i - 1])));
-          store_one(totals + i, total);
-        }
+        for (int i = 1; i < B; ++i) total = total + terms.in_register(i - 1), store_one(totals + i, total);
       } else {
 #pragma GCC unroll 8
         for (int i = 1; i + 1 < B; i += L) {
