@@ -41,6 +41,37 @@ template<class T, class Int> struct csr_matrix {
   }
 };
 
+// Rows of square blocks.
+template<class T, class Int> struct block_rows {
+  const T* values;
+  const Int *columns, *begin, *end;
+  int64_t size, base;                         // of a block's side; what columns count from
+  bool by_columns = false;                    // inside a block
+  int64_t first = base;                       // what positions count from
+
+  struct range {
+    int64_t first, last;
+  };
+  range row(int64_t r) const { return {int64_t(begin[r]) - first, int64_t(end[r]) - first}; }
+  const T* block(int64_t p) const { return values + p * size * size; }  // positions and columns from 0, from here on
+  int64_t column(int64_t p) const { return int64_t(columns[p]) - base; }
+
+  // use(block, its column) for each block of a row, in storage order.
+  template<class Use> void each(int64_t r, const Use& use) const {
+    for (auto [p, last] = row(r); p < last; ++p) use(block(p), column(p));
+  }
+};
+
+// body(size as a constant) for the sizes that are compiled on their own, body(0) for all others.
+template<int... Sizes, class Body> inline auto by_size(int64_t size, const Body& body) {
+  using none = std::integral_constant<int, 0>;
+  if constexpr (sizeof...(Sizes) == 0) return body(none());
+  else
+    return [&]<int First, int... Others>(std::integer_sequence<int, First, Others...>) {
+      return size == First ? body(std::integral_constant<int, First>()) : by_size<Others...>(size, body);
+    }(std::integer_sequence<int, Sizes...>());
+}
+
 // N column numbers that lie side by side. Products wait for loads before anything else: two narrow numbers take one.
 template<int N, class Int> inline std::array<int64_t, N> neighbouring_columns(const Int* at) {
   std::array<int64_t, N> columns;

@@ -89,7 +89,7 @@ void add_short_sums(const T* a, Size size, int64_t step, int64_t along, const T&
 // would be read again after each store.
 template<class T, class Int, class Off, class On>
 inline QOR_INLINE void each_of_triangle(
-    int64_t first, int64_t last, const bsr_matrix<T, Int>& a, bool lower, const Off& off, const On& on) {
+    int64_t first, int64_t last, const block_rows<T, Int>& a, bool lower, const Off& off, const On& on) {
   for (int64_t i = first; i < last; ++i)
     a.each(i, [&](const T* block, int64_t j) {
       if (i == j) on(block, i);

@@ -3,31 +3,13 @@
 // spreads over the lines of the other.
 #pragma once
 #include "dense_view.h"
+#include "numeric/sparse_rows.h"
 #include "summation_order.h"
 
 namespace qor::spblas {
 
-template<class T, class Int> struct bsr_matrix {
-  const T* values;
-  const Int *columns, *begin, *end;           // positions count from begin[0]
-  int64_t size;                               // of a block's side
-  int64_t shift;                              // from a stored column to a block column, counted from 0
-
-  struct range {
-    int64_t first, last;
-  };
-  range row(int64_t r) const { return {int64_t(begin[r]) - begin[0], int64_t(end[r]) - begin[0]}; }
-  const T* block(int64_t p) const { return values + p * size * size; }
-  int64_t column(int64_t p) const { return columns[p] + shift; }
-
-  // use(block, its column) for each block of a row.
-  template<class Use> void each(int64_t r, const Use& use) const {
-    for (auto [p, last] = row(r); p < last; ++p) use(block(p), column(p));
-  }
-};
-
-// From what callers add to stored columns, counted as K does: zero-based kernels take it off.
-constexpr int64_t block_shift(const kernel& k, int64_t shift) { return k.base == 0 ? -shift : shift - 1; }
+// What stored columns count from, where callers say what to add to them: zero-based kernels take it off.
+constexpr int64_t shifted_base(const kernel& k, int64_t shift) { return k.base == 0 ? shift : 1 - shift; }
 
 // Dense columns of a block row, from `at` on.
 template<class View> struct segment {
@@ -66,19 +48,14 @@ template<class T, entry_use Use = entry_use{}> struct scaled_products {
 
 // body(size): a constant for blocks of a few rows, so that their loops are written out.
 template<class Body> inline void for_size(int64_t size, const Body& body) {
-  switch (size) {
-    case 1: return body(std::integral_constant<int64_t, 1>());
-    case 2: return body(std::integral_constant<int64_t, 2>());
-    case 3: return body(std::integral_constant<int64_t, 3>());
-    case 4: return body(std::integral_constant<int64_t, 4>());
-    case 5: return body(std::integral_constant<int64_t, 5>());
-    case 6: return body(std::integral_constant<int64_t, 6>());
-  }
-  body(size);
+  by_size<1, 2, 3, 4, 5, 6>(size, [&](auto known) {
+    if constexpr (known > 0) body(known);
+    else body(size);
+  });
 }
 
-template<class Size> inline constexpr int64_t constant_size = 0;  // 0: known only at run time
-template<int64_t N> inline constexpr int64_t constant_size<std::integral_constant<int64_t, N>> = N;
+template<class Size> inline constexpr int constant_size = 0;  // 0: known only at run time
+template<int N> inline constexpr int constant_size<std::integral_constant<int, N>> = N;
 
 // body(count, l) for the lines of a block, four of them abreast while there are so many, then two.
 template<class Body> inline void by_lines(int64_t n, const Body& body) {

@@ -54,7 +54,7 @@ template<class T, int Lines> inline void add_lines(const T* a, int64_t size, con
 }
 
 template<class T, class Int, class X> struct block_sweep {
-  bsr_matrix<T, Int> a;
+  block_rows<T, Int> a;
   X x;
   bool lower, unit;
 
@@ -142,12 +142,12 @@ template<int Base, class T, class Run> void sweep_columns(int64_t n, T* x, int64
   else by_strips<T, 4>(n, [&](auto width, int64_t v) { run(dense_view<T, width, true>{x + v, ldx}); });
 }
 template<int Base, class T, class Int>
-void sweep_block_rows(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
+void sweep_block_rows(bool lower, bool unit, int64_t m, int64_t n, const block_rows<T, Int>& a, T* x, int64_t ldx) {
   sweep_columns<Base>(n, x, ldx,
       [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_rows<Base>(m); });
 }
 template<int Base, class T, class Int>
-void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* x, int64_t ldx) {
+void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const block_rows<T, Int>& a, T* x, int64_t ldx) {
   sweep_columns<Base>(n, x, ldx,
       [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_columns<Base>(m); });
 }
@@ -162,7 +162,7 @@ template<class T> void divide_line(T* x, int64_t n, const T* d, int64_t step) {
 
 // b / diagonal; a block row without a diagonal block stays as it is.
 template<int Base, class T, class Int>
-void divide_by_diagonal(int64_t m, int64_t n, const bsr_matrix<T, Int>& a, T* b, int64_t ldb) {
+void divide_by_diagonal(int64_t m, int64_t n, const block_rows<T, Int>& a, T* b, int64_t ldb) {
   const int64_t columns = Base == 1 ? 1 : n, size = a.size;
   for (int64_t i = 0; i < m && columns > 0; ++i) {
     auto [p, last] = a.row(i);

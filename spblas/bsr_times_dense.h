@@ -81,7 +81,7 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
 
 // Short sums of all blocks of a row, N columns wide and stored by columns: its part of y stays in registers.
 template<int N, term_order O, class T, class Int>
-void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
+void add_row_of_short_sums(const block_rows<T, Int>& a, int64_t i, const T& alpha, const T* x, T* y) {
   T sum[N];
   std::copy_n(y + i * N, N, sum);
   a.each(i, [&](const T* block, int64_t j) {
@@ -92,7 +92,7 @@ void add_row_of_short_sums(const bsr_matrix<T, Int>& a, int64_t i, const T& alph
 }
 
 template<int Base, class T, class Int>
-void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
+void bsr_general(int64_t code, int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d) {
   // One-based blocks treat every column as if it came alone.
   const auto columns = [&](const auto& body) {
     if constexpr (Base == 0) over_columns<0>(d, a.size, body);
@@ -107,7 +107,7 @@ void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, 
   };
   const auto transposed = [&](auto conjugate) {
     columns([&]<class Out>(const Out& out) {
-      constexpr int64_t N = constant_size<decltype(Out::size)>;
+      constexpr int N = constant_size<decltype(Out::size)>;
       each([&](const T* block, int64_t i, int64_t j) {
         if constexpr (Base == 0) out.template mirrored<entry_use{conjugate}, sum_order{}>(block, i, j, alpha);
         else if constexpr (N == 2 || N == 3)
@@ -119,7 +119,7 @@ void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, 
   if (code != 1) return is_complex<T> && code != 0 ? transposed(std::true_type()) : transposed(std::false_type());
 
   columns([&]<class Out>(const Out& out) {
-    constexpr int64_t N = constant_size<decltype(Out::size)>;
+    constexpr int N = constant_size<decltype(Out::size)>;
     if constexpr (Base == 1 && (N == 2 || N == 3)) {
       constexpr bool falls = N == 3 && !is_complex<T> && sizeof(Int) == 4;
       for (int64_t i = 0; i < m; ++i)
@@ -141,7 +141,7 @@ void bsr_general(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, 
 
 // One for a stored diagonal; any other code adds alpha B.
 template<int Base, class T, class Int>
-void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
+void bsr_diagonal(int64_t code, int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     if (code == 1)
       for (int64_t i = 0; i < m; ++i)
@@ -154,7 +154,7 @@ void bsr_diagonal(int64_t code, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
 
 template<int Base, conjugated C, bool Skew, class T, class Int>
 void bsr_mirrored_kind(
-    bool lower, bool diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
+    bool lower, bool diagonal, int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d) {
   over_columns<Base>(d, a.size, [&](const auto& out) {
     const auto both = [&](const T* block, int64_t i, int64_t j) {
       out.template direct<entry_use{C.direct}>(block, i, j, alpha);
@@ -166,12 +166,12 @@ void bsr_mirrored_kind(
 }
 
 template<int Base, class T, class Int>
-void bsr_skew(int64_t lower, int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d) {
+void bsr_skew(int64_t lower, int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d) {
   bsr_mirrored_kind<Base, conjugated{}, true>(lower == 1, false, m, a, alpha, d);
 }
 
 template<int Base, class T, class Int>
-void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
+void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const block_rows<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
   constexpr conjugated all{is_complex<T>, is_complex<T>, is_complex<T>};
   if (code == 2) bsr_mirrored_kind<Base, all, false>(lower == 1, diagonal != 0, m, a, alpha, d);
@@ -181,7 +181,7 @@ void bsr_symmetric(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 // H, its transpose, and with code 2 its conjugate transpose; for zero-based blocks that is the conjugate of the matrix
 // that takes both triangles from the stored one unchanged.
 template<int Base, class T, class Int>
-void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
+void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, const block_rows<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
   const auto run = [&]<conjugated C>() {
     bsr_mirrored_kind<Base, C, false>(lower == 1, diagonal != 0, m, a, alpha, d);
@@ -193,7 +193,7 @@ void bsr_hermitian(int64_t code, int64_t lower, int64_t diagonal, int64_t m, con
 
 // Codes other than 1: the transpose, the upper triangle, a diagonal of ones where a diagonal block is stored.
 template<int Base, class T, class Int>
-void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const bsr_matrix<T, Int>& a, T alpha,
+void bsr_triangular(int64_t code, int64_t lower, int64_t stored, int64_t m, const block_rows<T, Int>& a, T alpha,
     const dense_operands<T>& d) {
   const auto run = [&](auto plain) {
     over_columns<Base>(d, a.size, [&](const auto& out) {
@@ -220,7 +220,7 @@ constexpr bool knows_one_column(const kernel& k) {
 }
 
 template<kernel K, class T, class Int>
-void bsr_dense(int64_t m, const bsr_matrix<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
+void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
   if constexpr (K.kind == kind::general) bsr_general<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::diagonal) bsr_diagonal<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::skew) bsr_skew<K.base>(codes..., m, a, alpha, d);

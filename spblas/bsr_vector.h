@@ -10,7 +10,7 @@ namespace qor::spblas {
 
 // A block row of N rows: some blocks at a time, each with sums of its own.
 template<int N, int Base, class T, class Int>
-void sum_block_row(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const T* x, const T& beta, T* y) {
+void sum_block_row(const block_rows<T, Int>& a, int64_t i, const T& alpha, const T* x, const T& beta, T* y) {
   constexpr int sums = Base == 1 || std::is_same_v<T, cdouble> ? 1 : std::is_same_v<T, float> ? 4 : 2;
   constexpr bool singles_join = std::is_same_v<T, cfloat> && Base == 0 && N >= 5;
   constexpr bool no_block_sum = Base == 1 && N == 2 && std::is_same_v<T, double> && sizeof(Int) == 4;
@@ -46,7 +46,7 @@ void sum_block_row(const bsr_matrix<T, Int>& a, int64_t i, const T& alpha, const
 
 template<int Base, class T, class Int>
 void bsr_times_vector(
-    int64_t first, int64_t last, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
+    int64_t first, int64_t last, const block_rows<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
   for_size(a.size, [&](auto size) {
     if constexpr (constant_size<decltype(size)> >= 2)
       for (int64_t i = first; i < last; ++i) sum_block_row<size, Base>(a, i, alpha, x, beta, y + i * size);
@@ -99,7 +99,7 @@ template<class T, int Base> constexpr orders_beside_diagonal orders_beside() {
 
 // Symmetric blocks of 2 to 6 rows sum some products before alpha meets them.
 template<int Base, class T, int N> struct short_symmetric {
-  static constexpr std::integral_constant<int64_t, N> size{};
+  static constexpr std::integral_constant<int, N> size{};
   T alpha;
   const T* x;
   T* y;
@@ -111,7 +111,7 @@ template<int Base, class T, int N> struct short_symmetric {
     constexpr int64_t row = Base == 0 ? N : 1, column = Base == 0 ? 1 : N;
     constexpr auto orders = orders_beside<T, Base>();
     constexpr term_order direct = orders.direct[N - 2], mirrored = orders.mirrored[N - 2];
-    const block_column<T, Base, true, std::integral_constant<int64_t, N>> one_by_one{size, x, y};
+    const block_column<T, Base, true, std::integral_constant<int, N>> one_by_one{size, x, y};
     if constexpr (direct == term_order::none) one_by_one.direct(a, i, j, alpha);
     else add<direct>(a, row, column, j, i);
     if constexpr (mirrored == term_order::none) one_by_one.template mirrored<entry_use{}, sum_order{}>(a, i, j, alpha);
@@ -161,7 +161,7 @@ template<int Base, class T, int N> struct short_symmetric {
 // Only adds. With an upper triangle x and y begin at the piece's own first block row.
 template<int Base, class T, class Int>
 void bsr_symmetric_times_vector(
-    int64_t first, int64_t last, bool lower, const bsr_matrix<T, Int>& a, const T& alpha, const T* x, T* y) {
+    int64_t first, int64_t last, bool lower, const block_rows<T, Int>& a, const T& alpha, const T* x, T* y) {
   const int64_t window = lower ? 0 : first * a.size;
   const T* xs = x - window;
   T* ys = y - window;

@@ -1,6 +1,5 @@
-// Conversions between compressed rows and other storages. The caller's job array says which way, with which index
-// bases, and what is wanted: job[0] = 0 goes from compressed rows to the other storage, but for dense matrices, where
-// it goes to compressed rows.
+// Conversions between compressed rows and other storages. include/qor_spblas_tools.h tells what the numbers of the
+// caller's job mean.
 #pragma once
 #include "one_based_rows.h"
 
@@ -30,7 +29,6 @@ template<class T, class Int> struct compressed {
   }
 };
 
-// Rows to columns, or columns to rows; job[5]: 0 leaves the values out.
 template<class T, class Int>
 void csrcsc(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* csc_val, Int* csc_row, Int* csc_ptr,
     Int& info) {
@@ -46,8 +44,6 @@ void csrcsc(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T
       });
 }
 
-// Coordinates. From rows, job[5] is 1 for row indices, 2 for columns too, 3 for values too, and job[4] the room. To
-// rows it is 1 for positions alone, 2 for all but them; job[0] = 2 sorts the rows.
 template<class T, class Int>
 void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, Int& nnz, T* coo_val, Int* coo_row,
     Int* coo_col, Int& info) {
@@ -81,8 +77,6 @@ void csrcoo(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, I
   if (job[0] == 2 && wanted != 1) sortrow(1, n, csr_ptr, csr_col, csr_val);
 }
 
-// Dense storage by rows (job[1] = 0) or columns, of which job[3] takes the lower part, the upper or all. Zeros stay
-// out. job[4] is the room, if not negative; job[5] = 0 asks for positions alone.
 template<class T, class Int>
 void dnscsr(
     const Int* job, int64_t m, int64_t n, T* dense, int64_t ld, T* csr_val, Int* csr_col, Int* csr_ptr, Int& info) {
@@ -124,9 +118,6 @@ void dnscsr(
   }
 }
 
-// Square blocks, stored by rows if their index base is 0 and by columns if not. To blocks, m counts rows and job[5] is
-// -1 to count the blocks, above 0 to fill them, and else for their places alone. From blocks, m counts rows of blocks,
-// job[3] = 1 leaves zeros out, and job[5] = 0 values.
 template<class T, class Int>
 void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val, Int* csr_col, Int* csr_ptr, T* bsr_val,
     Int* bsr_col, Int* bsr_ptr, Int& info) {
@@ -181,9 +172,6 @@ void csrbsr(const Int* job, int64_t m, int64_t size, int64_t stride, T* csr_val,
   if (counting) bsr_ptr[0] = count;
 }
 
-// Diagonals, by their distance from the main one. To them, the tens of job[5] let the fullest diagonals come first
-// instead of those given, and its units collect what lies on none of them in further compressed rows, which may take
-// the place of the old. From them, job[5] = 0 leaves zeros out. Only a failure is reported.
 template<class T, class Int>
 void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T* dia_val, int64_t dia_ld,
     Int* dia_dist, Int& dia_count, T* rem_val, Int* rem_col, Int* rem_ptr, Int& info) {
@@ -234,8 +222,6 @@ void csrdia(const Int* job, int64_t n, T* csr_val, Int* csr_col, Int* csr_ptr, T
   }
 }
 
-// The lower triangle (job[3] = 0) as one profile a row, or the upper as one a column: everything from the first entry
-// to the diagonal. job[4] is the room; job[5] asks for the positions alone, and reports nothing.
 template<class T, class Int>
 void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T* sky_val, Int* sky_ptr, Int& info) {
   const compressed<T, Int> rows{csr_val, csr_col, csr_ptr, job[1]};

@@ -1,8 +1,5 @@
 // Sparse matrices as the tools get them: compressed rows whose positions and columns count from 1, sorted and
 // transposed.
-//
-// A sparse result is formed by request: 0 in one pass, within a capacity; or 1, which leaves the size of row r in
-// ic[r], and then, once positions are made of the sizes, 2, which fills the rows.
 #pragma once
 #include <limits>
 
@@ -12,6 +9,7 @@
 
 namespace qor::spblas {
 
+// How a sparse result is formed.
 constexpr int one_pass = 0, count_only = 1, fill = 2;
 constexpr int64_t no_limit = std::numeric_limits<int64_t>::max();
 

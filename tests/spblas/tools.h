@@ -6,7 +6,7 @@
 namespace qor::test {
 
 template<class Value, class Index> struct tools;
-#define MEMBER(exported, tool, parameters, given) static constexpr auto tool = &exported;
+#define MEMBER(exported, tool, parameters) static constexpr auto tool = &exported;
 #define TOOLS(t, T)                                               \
   template<> struct tools<T, int64_t> {                           \
     using value = T;                                              \
