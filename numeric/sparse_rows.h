@@ -8,6 +8,26 @@
 
 namespace qor {
 
+// Rows, columns or rows of blocks as they are stored; positions and column numbers count from `base`.
+template<class T, class Int> struct stored_rows {
+  const T* values;                            // may be missing
+  const Int *columns, *begins, *ends;
+  int64_t base, elements = 1;                 // of an entry
+
+  int64_t begin(int64_t row) const { return begins[row] - base; }  // positions and columns from 0, from here on
+  int64_t end(int64_t row) const { return ends[row] - base; }
+  int64_t size(int64_t row) const { return int64_t(ends[row]) - begins[row]; }
+  int64_t column(int64_t position) const { return columns[position] - base; }
+  const T* entry(int64_t position) const { return values ? values + position * elements : nullptr; }
+
+  // use(row, column, entry) for all entries of n rows, in order.
+  template<class Use> void each(int64_t n, const Use& use) const {
+    for (int64_t r = 0; r < n; ++r)
+      for (int64_t p = begin(r); p < end(r); ++p) use(r, column(p), entry(p));
+  }
+};
+
+// What products with many rows read: columns stay as they are stored.
 template<class T, class Int> struct csr_matrix {
   struct row {
     const T* values;
