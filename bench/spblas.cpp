@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "bench.h"
-#include "numeric/registers.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/work_array.h"
 #include "qor_spblas_csr.h"
 #include "sparse_matrices.h"
@@ -107,16 +107,14 @@ template<class T, class Int>
 void plain_columns(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
   for (int64_t j = 0; j < n; ++j) plain_vector(a, alpha, b + j * a.rows, beta, c + j * a.rows);
 }
-// the same, row-major
-template<class T, class Int>
-__attribute__((noipa)) void plain_rows(const csr_sample<T, Int>& a, int64_t n, T alpha, const T* b, T beta, T* c) {
-  for (Int r = 0; r < a.rows; ++r) {
-    T* const to = c + r * n;
-    for (int64_t j = 0; j < n; ++j) to[j] = is_zero(beta) ? T{} : beta * to[j];
-    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k) {
-      const T v = alpha * a.values[k], *const from = b + a.columns[k] * n;
-      for (int64_t j = 0; j < n; ++j) to[j] += v * from[j];
-    }
+// the same, row-major, where the caller knows how many columns there are
+template<int N, class T, class Int>
+__attribute__((noipa)) void plain_rows(const csr_sample<T, Int>& a, T alpha, const T* b, T beta, T* c) {
+  for (Int r = 0; r < a.rows; ++r, c += N) {
+    T sums[N] = {};
+    for (Int k = a.begin[r]; k < a.begin[r + 1]; ++k)
+      for (int j = 0; j < N; ++j) sums[j] += a.values[k] * b[int64_t(a.columns[k]) * N + j];
+    for (int j = 0; j < N; ++j) c[j] = is_zero(beta) ? alpha * sums[j] : beta * c[j] + alpha * sums[j];
   }
 }
 
@@ -229,7 +227,11 @@ void dense_rows(const char* name, dense_kernel<T, int32_t>* rows, dense_kernel<T
       const auto eight_columns = take_cleared_work<T>(int64_t(a.rows) * 8);
       const auto [by_rows, by_columns, rows_plain, columns_plain, one_by_one, bare] = side_by_side(
           [&] { run(rows, a, true, n, b.data(), c.data()); }, [&] { run(columns, a, false, n, b.data(), c.data()); },
-          [&] { plain_rows(a, n, one<T>, b.data(), T{}, c.data()); },
+          [&] {
+            by_size<1, 4, 8, 32>(n, [&](auto n) {
+              if constexpr (n > 0) plain_rows<n>(a, one<T>, b.data(), T{}, c.data());
+            });
+          },
           [&] { plain_columns(a, n, one<T>, b.data(), T{}, c.data()); },
           [&] {
             for (int32_t j = 0; j < n; ++j)

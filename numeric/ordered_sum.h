@@ -111,7 +111,7 @@ template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)
 
 // Count terms from k on join the registers as they do within a round.
 template<sum_order O, int Count, class T, class Terms>
-inline __attribute__((always_inline)) void add_to_registers(
+inline QOR_INLINE void add_to_registers(
     lanes<T, O.lanes> (&sums)[O.registers], const Terms& terms, int64_t k) {
 #pragma GCC unroll 16
   for (int v = 0; v < Count / O.lanes; ++v)
@@ -129,7 +129,7 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   static_assert(O.block % L == 0 || O.block == 1, "a round is made of whole registers");
   constexpr bool held = requires { terms.in_register(n); } && (step == 1 || L == lanes_per_register<T>);
   using V = lanes<T, L>;
-  const auto single = [&](int64_t k) __attribute__((always_inline)) {
+  const auto single = [&](int64_t k) QOR_INLINE {
     if constexpr (held) return terms.in_register(k);
     else return detail::single_term(terms, k);
   };

@@ -18,7 +18,10 @@ void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t first, int64_t last) {
     const auto entries = rows(r);
     E total = scaled(p.y, r + K.base, p.beta);
     const auto entry = [&](int64_t k) {
-      if constexpr (std::is_same_v<E, T>) return (p.alpha * p.own(entries.values[k])) * p.x(entries.columns[k]);
+      if constexpr (std::is_same_v<E, T>) return (p.alpha * entries.values[k]) * p.x(entries.columns[k]);
+      else if constexpr (X::width == 1)
+        return E{multiply<T>(
+            by * conj_register<T, K.conjugated>(load_one(entries.values + k)), p.x(entries.columns[k]).part[0])};
       else return entry_times_row<T, entry_use{K.conjugated}>(by, entries.values + k, p.x.place(entries.columns[k]));
     };
     if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
@@ -48,8 +51,9 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
   using T = value_of<K>;
   const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
     by_strips<T>(n, [&](auto width, int64_t j) QOR_INLINE {
-      using X = dense_view<const T, width, true>;
-      using Y = dense_view<T, width, true>;
+      constexpr bool in_registers = width > 1 || is_complex<T>;
+      using X = dense_view<const T, width, true, in_registers>;
+      using Y = dense_view<T, width, true, in_registers>;
       const csr_rows<K, Int, X, Y> p{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta};
       if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
       else add_entries(p, first, last);

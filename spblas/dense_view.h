@@ -14,6 +14,7 @@ template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense
       dense_columns<std::remove_const_t<T>, std::max(W, lanes_per_register<std::remove_const_t<T>>)>, T>;
   using value = std::remove_const_t<element>;
   static constexpr bool row_major = RowMajor;
+  static constexpr int width = W;
   T* at;
   int64_t ld;
 
@@ -58,9 +59,9 @@ private:
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
-// line.
+// line. Longer ones stay alone: where rows come from memory, a processor asks ahead for what one instruction loads.
 template<class E, class Body> inline QOR_INLINE void each_entry(int64_t n, const Body& body) {
-  if constexpr (sizeof(E) <= 64) {
+  if constexpr (sizeof(E) <= 16) {
 #pragma GCC unroll 2
     for (int64_t k = 0; k < n; ++k) body(k);
   } else

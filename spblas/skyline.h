@@ -32,7 +32,10 @@ template<class T> __attribute__((noinline)) T long_sum(int64_t n, const T* v, co
 template<class T> inline T sum_of_products(int64_t n, const T* v, const T* x) {
   if (n >= short_segment) return long_sum(n, v, x);
   T sum{};
-  for (int64_t k = 0; k < n; ++k) sum = sum + v[k] * x[k];
+  for (int64_t k = 0; k < n; ++k) {
+    sum = sum + v[k] * x[k];
+    if constexpr (!is_complex<T>) keep_in_register(sum);  // no loop over registers for so few
+  }
   return sum;
 }
 template<class T> inline void add_multiple(int64_t n, const T& scale, const T* v, T* y) {
