@@ -29,7 +29,7 @@ template<class T, bool AByColumns, bool BByColumns, bool CByColumns> struct plai
   }
 };
 template<class T, bool AC, bool BC, bool CC>
-__attribute__((noipa)) void plain(int32_t rows, int32_t* marker, const sparse::stored_rows<T, int32_t>& a,
+__attribute__((noipa)) void plain(int32_t rows, int32_t* marker, const stored_rows<T, int32_t>& a,
     const int32_t* starts, T* values, int32_t* columns, int64_t size) {
   using entry = plain_blocks<T, AC, BC, CC>;
   sparse::multiply_rows<sparse::filling::all, T, int32_t, entry>(
@@ -50,7 +50,7 @@ template<class T, class Ours, class Plain> void product(const std::string& name,
     for (const int32_t c : columns) pairs += begin[c + 1] - begin[c];
     std::vector<T> values(columns.size() * area, T{1}), c_values(starts[n] * area);
     std::vector<int32_t> c_columns(starts[n]);
-    const sparse::stored_rows<T, int32_t> a{0, values.data(), columns.data(), begin.data(), begin.data() + 1};
+    const stored_rows<T, int32_t> a{0, values.data(), columns.data(), begin.data(), begin.data() + 1};
     const auto t = side_by_side(
         [&] {
           ours(0, 0, 0, n, marker.data(), a.begins, a.ends, a.values, a.columns, a.begins, a.ends, a.columns, a.values,

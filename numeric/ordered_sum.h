@@ -39,6 +39,9 @@ template<class E> inline int64_t lead_of(const E* array) {
   return bytes % int64_t(sizeof(E)) == 0 ? bytes / int64_t(sizeof(E)) : INT64_MAX;
 }
 
+// What a register of a sum holds. Single real values are numbers: vectors of one would go through memory.
+template<class T, int L> using partial_sum = std::conditional_t<L == 1 && std::is_floating_point_v<T>, T, lanes<T, L>>;
+
 namespace detail {
 // Count of the N parts, from First on: neighbours for pairs, every (N / Count)th for halves.
 template<join J, class T, int N, int First = 0, int Count = N> inline T joined(const T (&part)[N]) {
@@ -54,9 +57,10 @@ template<class Terms> inline auto single_term(const Terms& terms, int64_t k) {
   if constexpr (requires { terms.one(k); }) return terms.one(k);
   else return terms(k);
 }
-template<int L, class T, class Terms> inline lanes<T, L> vector_of_terms(const Terms& terms, int64_t k) {
-  lanes<T, L> v;
-  if constexpr (requires { v.part; }) {
+template<int L, class T, class Terms> inline partial_sum<T, L> vector_of_terms(const Terms& terms, int64_t k) {
+  partial_sum<T, L> v;
+  if constexpr (std::is_same_v<decltype(v), T>) v = single_term(terms, k);
+  else if constexpr (requires { v.part; }) {
 #pragma GCC unroll 16
     for (int i = 0; i < L / v.width; ++i) v.part[i] = vector_of_terms<v.width, T>(terms, k + i * v.width);
   } else if constexpr (requires { terms.template vector<L>(k); }) v = terms.template vector<L>(k);
@@ -92,14 +96,14 @@ template<bool Held, class T> inline auto held_value(const T& x) {
   if constexpr (Held) return load_one(&x);
   else return x;
 }
-template<class T, int L, class Sum> inline lanes<T, L> first_lane(const Sum& sum) {
-  if constexpr (std::is_same_v<Sum, T>) return in_first_lane<T, L>(sum);
-  else if constexpr (L == 1) return sum;
+template<class T, int L, class Sum> inline partial_sum<T, L> first_lane(const Sum& sum) {
+  if constexpr (std::is_same_v<Sum, partial_sum<T, L>>) return sum;
+  else if constexpr (std::is_same_v<Sum, T>) return in_first_lane<T, L>(sum);
   else return lanes<T, L>(_mm_move_epi64(__m128i(sum)));
 }
-template<bool Held, join J, class T, int L> inline auto joined_lanes(const lanes<T, L>& v) {
-  if constexpr (!Held) return join_lanes<J, T, L>(v);
-  else if constexpr (L == 1) return v;
+template<bool Held, join J, class T, int L> inline auto joined_lanes(const partial_sum<T, L>& v) {
+  if constexpr (L == 1 && (Held || std::is_floating_point_v<T>)) return v;
+  else if constexpr (!Held) return join_lanes<J, T, L>(v);
   else return v + upper_half(v);
 }
 }  // namespace detail
@@ -111,8 +115,7 @@ template<sum_order O, class T> inline T join_registers(lanes<T, O.lanes> (&sums)
 
 // Count terms from k on join the registers as they do within a round.
 template<sum_order O, int Count, class T, class Terms>
-inline QOR_INLINE void add_to_registers(
-    lanes<T, O.lanes> (&sums)[O.registers], const Terms& terms, int64_t k) {
+inline QOR_INLINE void add_to_registers(partial_sum<T, O.lanes> (&sums)[O.registers], const Terms& terms, int64_t k) {
 #pragma GCC unroll 16
   for (int v = 0; v < Count / O.lanes; ++v)
     sums[v % O.registers] = sums[v % O.registers] + detail::vector_of_terms<O.lanes, T>(terms, k + v * O.lanes);
@@ -128,7 +131,7 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
   constexpr int L = O.lanes, step = L * O.registers;
   static_assert(O.block % L == 0 || O.block == 1, "a round is made of whole registers");
   constexpr bool held = requires { terms.in_register(n); } && (step == 1 || L == lanes_per_register<T>);
-  using V = lanes<T, L>;
+  using V = partial_sum<T, L>;
   const auto single = [&](int64_t k) QOR_INLINE {
     if constexpr (held) return terms.in_register(k);
     else return detail::single_term(terms, k);
@@ -155,7 +158,7 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
         for (; k + L <= n; k += L) all = all + detail::vector_of_terms<L, T>(terms, k);
         T last{};
         for (; k < n; ++k) last = last + detail::single_term(terms, k);
-        return join_lanes<O.across_lanes, T, L>(all) + last;
+        return detail::joined_lanes<false, O.across_lanes, T, L>(all) + last;
       }
       if constexpr (O.rest == leftover::first_register || O.rest == leftover::into_first)
         for (; k + L <= n; k += L) sums[0] = sums[0] + detail::vector_of_terms<L, T>(terms, k);
@@ -205,6 +208,7 @@ template<class Terms, int N> struct terms_abreast {
 // The usual terms of a dot product over two contiguous arrays: x_k * y_k, x conjugated on demand.
 template<class T, bool Conjugate = false> struct products {
   const T *x, *y;
+  int64_t terms_to_alignment() const { return lead_of(x); }
   T one(int64_t k) const { return conj_if<Conjugate>(x[k]) * y[k]; }
   template<int L> lanes<T, L> vector(int64_t k) const {
     if constexpr (!is_complex<T>) return load<lanes<T, L>>(x + k) * load<lanes<T, L>>(y + k);

@@ -10,9 +10,10 @@ namespace qor {
 
 // Rows, columns or rows of blocks as they are stored; positions and column numbers count from `base`.
 template<class T, class Int> struct stored_rows {
+  int64_t base;
   const T* values;                            // may be missing
   const Int *columns, *begins, *ends;
-  int64_t base, elements = 1;                 // of an entry
+  int64_t elements = 1;                       // of an entry
 
   int64_t begin(int64_t row) const { return begins[row] - base; }  // positions and columns from 0, from here on
   int64_t end(int64_t row) const { return ends[row] - base; }
@@ -65,9 +66,9 @@ template<class T, class Int> struct csr_matrix {
 template<class T, class Int> struct block_rows {
   const T* values;
   const Int *columns, *begin, *end;
-  int64_t size, base;                         // of a block's side; what columns count from
-  bool by_columns = false;                    // inside a block
-  int64_t first = base;                       // what positions count from
+  int64_t size, base;  // of a block's side; what columns count from
+  bool by_columns = false;  // inside a block
+  int64_t first = base;  // what positions count from
 
   struct range {
     int64_t first, last;

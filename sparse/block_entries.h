@@ -4,7 +4,7 @@
 // a single value of the other one. For blocks by columns these are the columns of A and the values of B, for blocks by
 // rows the rows of B and the values of A. An operand that is stored across its lines is gathered.
 #pragma once
-#include "block_rows.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/block_lines.h"
 #include "numeric/ordered_sum.h"
 #include "symmetric_products.h"

@@ -1,9 +1,9 @@
 // Solves with triangles of blocks: a block row loses what its solved neighbours stand for, then its diagonal block ends
 // it, by its factors or by a triangle of its own.
 #pragma once
-#include "block_rows.h"
 #include "block_sums.h"
 #include "numeric/lu_factors.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/work_array.h"
 #include "qor_core_lapack.h"
 #include "qor_sparse_bsr_solves.h"

@@ -3,9 +3,9 @@
 #pragma once
 #include <algorithm>
 
-#include "block_rows.h"
 #include "numeric/block_lines.h"
 #include "numeric/ordered_sum.h"
+#include "numeric/sparse_rows.h"
 
 namespace qor::sparse {
 

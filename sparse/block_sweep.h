@@ -1,17 +1,13 @@
 // Sweeps of block smoothers, forward and backward: what a row's blocks make of solved neighbours is corrected by the
 // inverse of its diagonal block. All blocks are stored by rows.
 #pragma once
-#include "block_rows.h"
 #include "block_sums.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/work_array.h"
 #include "qor_gemm_objects.h"
 #include "qor_sparse_bsr_solves.h"
 
 namespace qor::sparse {
-
-template<class T> struct aligned_products : products<T> {
-  int64_t terms_to_alignment() const { return lead_of(this->x); }
-};
 
 // use(r, row r of the block times x) for all rows. Fused sweeps have orders of their own in single precision; double
 // complex rows that stand alone are summed in turn.
@@ -19,7 +15,7 @@ template<bool Fused, bool EachAlone = false, class T, class Use>
 inline QOR_INLINE void each_row_times(int64_t n, const T* block, const T* x, const Use& use) {
   constexpr bool single = std::is_same_v<T, float>;
   const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
-    use(r, ordered_sum<O, T>(n, aligned_products<T>{{x, block + r * n}}));
+    use(r, ordered_sum<O, T>(n, products<T>{x, block + r * n}));
   };
   int64_t r = 0;
   if constexpr (single && Fused) {

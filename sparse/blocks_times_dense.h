@@ -2,7 +2,7 @@
 // rows, lines of B join them, each times a single value of a block; where it lies by columns, lines of the blocks, each
 // times a single value of B.
 #pragma once
-#include "block_rows.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/block_lines.h"
 
 namespace qor::sparse {

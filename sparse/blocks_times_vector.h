@@ -143,7 +143,6 @@ template<class... Given> int64_t multiply_all_blocks(int64_t layout, const Given
 }
 
 template<class T> struct subtracted_products : products<T> {
-  int64_t terms_to_alignment() const { return lead_of(this->x); }
   T one(int64_t k) const { return -products<T>::one(k); }
   template<int L> lanes<T, L> vector(int64_t k) const { return -products<T>::template vector<L>(k); }
 };

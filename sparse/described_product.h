@@ -143,7 +143,7 @@ template<class T, class Int> struct described_lines {
       for (int64_t k = 0; k < size; ++k) terms.spread(k);
       if constexpr (C.unit) y[i] = y[i] + x[i];
     } else {
-      const T sum = sum_of<line_order<T, Int>(C), joined_by<T, C.conj_own>>(size, terms);
+      const T sum = ordered_sum<line_order<T, Int>(C), joined_by<T, C.conj_own>>(size, terms);
       if constexpr (C.how == form::gather) y[i] = scaled_and(i, T((C.unit ? sum + x[i] : sum) * alpha));
       else y[i] = C.unit ? x[i] + (sum + y[i]) : sum + y[i];
     }

@@ -45,16 +45,13 @@ template<class T>
 inline constexpr sum_order dot_order =
     std::is_same_v<T, cfloat> ? sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round, true}
                               : sum_order{};
-template<class T> struct aligned_products : products<T> {
-  int64_t terms_to_alignment() const { return lead_of(this->x); }
-};
 
 // own_x: the elements of x that these rows have.
 template<bool Beta, class T, class Int>
 void multiply_rows_and_dot(int64_t rows, const T& beta, const T& alpha, T* y, T& dot, const T* x, const T* own_x,
     const T* values, const Int* rows_start, const Int* col_indx) {
   multiply_general_rows<Beta>(rows, beta, alpha, y, x, values, rows_start, col_indx);
-  dot = ordered_sum<dot_order<T>, T>(std::max<int64_t>(rows, 0), aligned_products<T>{{own_x, y}});
+  dot = ordered_sum<dot_order<T>, T>(std::max<int64_t>(rows, 0), products<T>{own_x, y});
 }
 
 template<class T, class Int> struct elements_of_row {

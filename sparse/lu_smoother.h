@@ -12,7 +12,7 @@ void smooth_plain_rows(
   const auto solve = [&](int64_t r) {
     const int64_t from = row_ptr[r], size = int64_t(row_ptr[r + 1]) - from;
     const row_products<T, Int> taken{values + from, col_indx + from, x};
-    x[r] = divided(sum_of<by_twos, T>(size, taken, rhs[r]), diag[r]);
+    x[r] = divided(ordered_sum<by_twos, T>(size, taken, rhs[r]), diag[r]);
   };
   for (int64_t r = 0; r < n; ++r) solve(r);
   for (int64_t r = n - 1; r >= 0; --r) solve(r);
@@ -26,7 +26,7 @@ inline T less_compact_products(T rest, int64_t n, const T* values, const int16_t
       is_complex<T> ? sum_order{1, 4, 4, join::in_order} : sum_order{8, 1, 8, join::pairs, join::in_order};
   const row_products<T, int16_t> taken{values, offsets, x};
   const int64_t in_rounds = is_complex<T> ? n : n / sums * sums;
-  rest = sum_of<by_rounds, T>(in_rounds, taken, rest);
+  rest = ordered_sum<by_rounds, T>(in_rounds, taken, rest);
   for (int64_t k = n - 1; k >= in_rounds; --k) rest = rest + taken.one(k);
   return rest;
 }

@@ -6,21 +6,9 @@
 #pragma once
 #include <algorithm>
 
-#include "numeric/complex.h"
+#include "numeric/sparse_rows.h"
 
 namespace qor::sparse {
-
-// Compressed rows as they are stored: positions and columns count from `base`.
-template<class T, class Int> struct stored_rows {
-  int64_t base;
-  const T* values;
-  const Int *columns, *begins, *ends;
-
-  int64_t begin(int64_t row) const { return begins[row] - base; }
-  int64_t end(int64_t row) const { return ends[row] - base; }
-  int64_t size(int64_t row) const { return int64_t(ends[row]) - begins[row]; }
-  int64_t column(int64_t position) const { return columns[position] - base; }
-};
 
 // What an entry stands for: one value here, a block elsewhere. What `left` gives
 // is kept while it meets a row of entries.

@@ -17,7 +17,7 @@ inline constexpr sum_order row_solve_order =
 template<class T, class Int>
 T less_products(const T& start, const T* values, const Int* col_indx, int64_t from, int64_t to, const T* x, Int base) {
   const row_products<T, Int> taken{values + from, col_indx + from, x - base};
-  return sum_of<row_solve_order<T>, T>(std::max<int64_t>(to - from, 0), taken, start);
+  return ordered_sum<row_solve_order<T>, T>(std::max<int64_t>(to - from, 0), taken, start);
 }
 
 template<class T, class Int>

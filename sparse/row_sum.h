@@ -27,18 +27,4 @@ template<class T, class Int, bool Taken = true> struct row_products {
   }
 };
 
-// An ordered sum. Complex terms that go one by one, all of them or those of a short row, stay in registers: as two
-// numbers they would wait for each other in memory.
-template<sum_order O, class T, class Terms> inline T sum_of(int64_t n, const Terms& terms, const T& start = {}) {
-  if constexpr (requires { terms.in_register(n); })
-    if (O.lanes * O.registers == 1 || (O.peel && n < O.block)) {
-      auto sum = load_one(&start);
-      for (int64_t k = 0; k < n; ++k) sum = sum + terms.in_register(k);
-      T total;
-      store_one(&total, sum);
-      return total;
-    }
-  return ordered_sum<O, T>(n, terms, start);
-}
-
 }  // namespace qor::sparse

@@ -13,7 +13,7 @@ template<class T, class Int> struct row_lists {  // of entries that meet rows of
   // start, with row r's products: subtracted or added.
   template<sum_order O, bool Taken> T sum(int64_t r, const T* x, const T& start) const {
     const int64_t from = ptr[r], size = int64_t(ptr[r + 1]) - from;
-    return sum_of<O, T>(
+    return ordered_sum<O, T>(
         std::max<int64_t>(size, 0), row_products<T, Int, Taken>{values + from, columns + from, x}, start);
   }
 };

@@ -47,7 +47,7 @@ void multiply_esb(int64_t height, int64_t first_slice, int64_t end_slice, int64_
     else each_strip(rows, strip_of);
   };
   const auto add_dot = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t rows) {
-    dot_sum = sum_of<O, T>(rows, products<T>{own_x, y}, dot_sum);
+    dot_sum = ordered_sum<O, T>(rows, products<T>{own_x, y}, dot_sum);
   };
   const auto add_dot_across = [&](int64_t rows) {
     constexpr sum_order cleared = std::is_same_v<T, double> ? tail_dot_order<T> : slice_dot_order<T>;
@@ -116,7 +116,7 @@ void multiply_slices_and_dot(
     const slice_run& run, slice_set<T, Int> (&&parts)[2], const T* x, T* y, const T* own_x, const T* diag, T& dot) {
   T sum{};
   multiply_slices(run, std::move(parts), x, y, own_x, diag, false, [&](int64_t rows, const T* y, const T* own_x) {
-    sum = sum_of<slice_dot_order<T>, T>(rows, products<T>{own_x, y}, sum);
+    sum = ordered_sum<slice_dot_order<T>, T>(rows, products<T>{own_x, y}, sum);
   });
   dot = sum + dot;
 }
@@ -151,8 +151,8 @@ void multiply_gauss_seidel(const sparse_index_data<Int>* index_data, const spars
             [&](int64_t rows, const T* y, const T* own_x) {
               const products<T> terms{own_x, y};
               if (!dot) return;
-              sum = rows == height ? sum_of<slice_dot_order<T>, T>(rows, terms, sum)
-                                   : sum_of<tail_dot_order<T>, T>(rows, terms, sum);
+              sum = rows == height ? ordered_sum<slice_dot_order<T>, T>(rows, terms, sum)
+                                   : ordered_sum<tail_dot_order<T>, T>(rows, terms, sum);
             });
       if (dot) *dot = sum + *dot;
     }
@@ -192,10 +192,10 @@ void multiply_dense_triangle(
   if (descr.type != sparse_triangular) return;
   if (n == 8 && descr.mode == sparse_upper)
     for (int64_t i = 0; i < n; ++i)
-      y[i] = terms::rounded(sum_of<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
+      y[i] = terms::rounded(ordered_sum<sum_order{}, sum>(n - 1 - i, terms{values + (i + 1) * n + i, x + i + 1, n}));
   if (n == 64 && descr.mode == sparse_lower)
     for (int64_t i = 0; i < n; ++i)
-      y[i] = terms::rounded(to_double(y[i]) + sum_of<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
+      y[i] = terms::rounded(to_double(y[i]) + ordered_sum<dense_order<T>, sum>(i + 1, terms{values + i * n, x}));
 }
 
 }  // namespace qor::sparse

@@ -3,7 +3,6 @@
 #pragma once
 #include <algorithm>
 
-#include "block_rows.h"
 #include "numeric/block_lines.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"

@@ -7,21 +7,6 @@
 
 namespace qor::spblas {
 
-// The sum of one row's terms. Real sums that take turns get names of their own: as vectors of one value they would go
-// through memory.
-template<sum_order O, class E, class Term> inline E row_sum(int64_t n, const Term& term) {
-  if constexpr (!std::is_floating_point_v<E> || O.lanes > 1) return ordered_sum<O, E>(n, term, E{});
-  else {
-    static_assert(
-        O.registers == 4 && O.block == 4 && O.across_registers == join::in_order && O.rest == leftover::one_by_one);
-    E a{}, b{}, c{}, d{};
-    int64_t k = 0;
-    for (; k <= n - 4; k += 4) a = a + term(k), b = b + term(k + 1), c = c + term(k + 2), d = d + term(k + 3);
-    for (a = ((a + b) + c) + d; k < n; ++k) a = a + term(k);
-    return a;
-  }
-}
-
 // One triangle of a matrix, sorted by rows when there is memory for it, and looked up anew for each row when not.
 template<kernel K, class Int> class coo_triangle {
   using T = value_of<K>;
@@ -50,7 +35,7 @@ public:
     T d{1};
     if (sorted) {
       const Int* const p = &positions[begin[r]];
-      sum = row_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); });
+      sum = ordered_sum<O, E>(begin[r + 1] - begin[r], [&](int64_t k) { return value(p[k]) * y(column(p[k])); });
       if (!K.unit) d = diagonal[r];
     } else
       for (int64_t p = 0; p < a.size; ++p) {

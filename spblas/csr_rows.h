@@ -47,7 +47,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
            (int64_t(a.end[last - 1]) - a.begin[first]) * int64_t(sizeof(T) + sizeof(Int)) > beyond_all_caches;
   }
   // The terms of a row.
-  template<sum_order O> struct products {
+  struct products {
     const row& a;
     const X& x;
     int64_t terms_to_alignment() const { return lead_of(a.values); }
@@ -74,7 +74,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       using elements = csr_rows<K, Int, dense_view<const T, 1, false>, dense_view<T, 1, false>>;
       const T total = elements{a, {x.at, 1}, {y.at, 1}, alpha, beta}.template sum_row<O>(entries);
       return {load_one(&total)};
-    } else return ordered_sum<O, E>(entries.size, products<O>{entries, x});
+    } else return ordered_sum<O, E>(entries.size, products{entries, x});
   }
 
   // op(A) row by row: out = beta out + alpha sum. Without a look at beta an old infinity stays, times 0.
@@ -94,7 +94,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
           const row entries = rows(r);
           if (entries.size >= short_of) break;
           if (FromMemory) prefetch_lines(entries);
-          finish<LooksAtBeta>(r + K.base, ordered_sum<sum_order{}, E>(entries.size, products<O>{entries, x}));
+          finish<LooksAtBeta>(r + K.base, ordered_sum<sum_order{}, E>(entries.size, products{entries, x}));
         }
       for (; r < last; ++r) {
         const row entries = rows(r);
@@ -122,7 +122,7 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
       prefetch(entries);
       alignas(16) T totals[B];
       if constexpr (O.registers == 1) {  // how many whole rounds there are is as hard to predict
-        const products<O> terms{entries, p.x};
+        const products terms{entries, p.x};
         lanes<T, L> sums[window / B][1] = {};
         int64_t k = 0;
         for (; k + window <= n; k += window) add_to_registers<O, window, T>(sums[0], terms, k);
@@ -130,9 +130,9 @@ template<kernel K, class Int, class X, class Y> struct csr_rows {
         for (int i = 1; i < window / B; ++i)
           sums[i][0] = sums[i - 1][0], add_to_registers<O, B, T>(sums[i], terms, k + (i - 1) * B);
         totals[0] = join_registers<O, T>(sums[(n - k) / B]);
-      } else totals[0] = n >= B ? ordered_sum<O, E>(whole, products<O>{entries, p.x}) : E{};
+      } else totals[0] = n >= B ? ordered_sum<O, E>(whole, products{entries, p.x}) : E{};
       const row rest{entries.values + whole, entries.columns + whole, B - 1};
-      const products<O> terms{rest, p.x};
+      const products terms{rest, p.x};
       if constexpr (is_complex<T>) {
         auto total = load_one(totals);
 #pragma GCC unroll 8

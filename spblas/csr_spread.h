@@ -49,7 +49,7 @@ template<kernel K, class Int, class X, class Y> struct csr_spread : csr_rows<K, 
   // Processors can't predict where irregular rows end. So what their entries are multiplied with is written down for
   // many rows, beyond the end of each, and the entries are taken as one long row.
   __attribute__((noinline)) void spread_irregular_rows(int64_t first, int64_t last, int64_t base) const {
-    constexpr int64_t most = 512, window = 8;
+    constexpr int64_t most = border(512, 24), window = 8;
     T multiples[most + window];
     const auto rows = a.rows();
     for (int64_t r = first; r < last;) {

@@ -91,8 +91,7 @@ __attribute__((noinline)) void sum_rows_into_columns(const csr_rows<K, Int, X, Y
     const auto sum = [&]<sum_order Order, class B>(std::integral_constant<sum_order, Order>, const row& entries,
                          const B& b, const B& to, int i) QOR_INLINE {
       using strip = csr_rows<K, Int, B, Y>;
-      const auto total =
-          ordered_sum<Order, typename B::value>(entries.size, typename strip::template products<Order>{entries, b});
+      const auto total = ordered_sum<Order, typename B::value>(entries.size, typename strip::products{entries, b});
       asm("" : "+r"(end));
       to.put(i, end->by * total);
     };
@@ -126,7 +125,8 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   constexpr std::integral_constant<sum_order, O> order;
   constexpr int lanes = lanes_per_register<T>,
                 registers = joins_in_turn(order.value) ? 4 : column_registers(order.value);
-  constexpr int64_t together = 6144;  // rows of A: fewer would stop the processor from asking ahead too often
+  constexpr int64_t together =
+      border(6144, 8);  // rows of A: fewer would stop the processor from asking ahead too often
   if (m <= 0 || last < first) return;
   constexpr bool may_move = std::is_same_v<T, double>;
   const bool moves = may_move && last - first + 1 >= lanes && m >= 2 * together;
