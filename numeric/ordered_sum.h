@@ -97,7 +97,7 @@ template<bool Held, class T> inline auto held_value(const T& x) {
   else return x;
 }
 template<class T, int L, class Sum> inline partial_sum<T, L> first_lane(const Sum& sum) {
-  if constexpr (std::is_same_v<Sum, partial_sum<T, L>>) return sum;
+  if constexpr (L == 1 && std::is_same_v<Sum, partial_sum<T, L>>) return sum;
   else if constexpr (std::is_same_v<Sum, T>) return in_first_lane<T, L>(sum);
   else return lanes<T, L>(_mm_move_epi64(__m128i(sum)));
 }

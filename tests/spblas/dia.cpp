@@ -163,7 +163,7 @@ std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std:
     for (const auto& [block, place, d] : terms) x[r] = x[r] - value(d, k.transposed ? source(d) : r) * x[source(d)];
     if (!k.unit)
       x[r] =
-          spblas::divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
+          divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
   }
   return x;
 }
