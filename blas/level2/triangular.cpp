@@ -45,7 +45,7 @@ __attribute__((noinline)) int64_t solve_by_rounds(int64_t n, const T* a, int64_t
       repeat<4>([&](auto c) QOR_INLINE { t[q * 4 + c] = four[c]; });
     });
     repeat<round>([&](auto k) QOR_INLINE {
-      if (!unit) t[k] = divided(t[k], g(k, k));
+      if (!unit) t[k] = over_diagonal(t[k], g(k, k));
       repeat<round - 1 - k>([&](auto i) QOR_INLINE { t[k + 1 + i] = t[k + 1 + i] - g(k + 1 + i, k) * t[k]; });
     });
     repeat<round / 4>(
@@ -79,9 +79,9 @@ void solve_block(const full_walk<Op, Stored, T, X>& walk) {
         const auto g = walk.template columns_from<2>(upper ? s : n - 2 - s);
         T t[2] = {x[g.j], x[g.j + 1]};
         walk.template collect<true, false, upper ? leading<T> : trailing<T>, upper ? trailing<T> : leading<T>>(g, t);
-        if (!walk.unit) t[leader] = divided(t[leader], g(leader, leader));
+        if (!walk.unit) t[leader] = over_diagonal(t[leader], g(leader, leader));
         t[trailer] = t[trailer] - g(trailer, leader) * t[leader];
-        if (!walk.unit) t[trailer] = divided(t[trailer], g(trailer, trailer));
+        if (!walk.unit) t[trailer] = over_diagonal(t[trailer], g(trailer, trailer));
         x[g.j] = t[0], x[g.j + 1] = t[1];
       }
     for (; s < n; ++s)

@@ -77,7 +77,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
   T finished(int64_t j, const T& v) const {
     if (unit) return v;
     const T d = conj_if<conjugated>(column(j)[j]);
-    if constexpr (Solves) return divided(v, d);
+    if constexpr (Solves) return over_diagonal(v, d);
     else return d * v;
   }
   int64_t first(int64_t j) const { return upper ? column.first(j) : j + 1; }  // the rows beside the diagonal
@@ -241,7 +241,8 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
       const auto sum = dot_here<conjugated>(end(j) - i, prefetched(column(j) + i), from(x, i)), own = load_one(&x[j]);
       const T d = conj_if<conjugated>(column(j)[j]);
       if constexpr (Solves)
-        unit ? store_one(&x[j], own - sum) : void(x[j] = divided(lane<T, lanes_per_register<T>>(own - sum, 0), d));
+        unit ? store_one(&x[j], own - sum)
+             : void(x[j] = over_diagonal(lane<T, lanes_per_register<T>>(own - sum, 0), d));
       else store_one(&x[j], sum + (unit ? own : factor<T>(d) * own));
     }
   }
@@ -401,7 +402,7 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
         sum = sum + (T{} - term);  // from a lane of its own
       else sum = sum - term;
     });
-    if (!unit) sum = divided(sum, conj_if<conjugates>(*a));
+    if (!unit) sum = over_diagonal(sum, conj_if<conjugates>(*a));
     *x = sum;
     for (int q = K - 1; q > 0; --q) {
       T moved = solved[q - 1];

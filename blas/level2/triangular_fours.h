@@ -20,9 +20,9 @@ template<class T, class Work> inline QOR_INLINE void with_case(const triangular_
   else of.template operator()<transposition::transposed>();
 }
 
-// What a solution divides by its diagonal element. Double complex parts come through memory from another unit, one by
+// What a solution becomes by its diagonal element. Double complex parts come through memory from another unit, one by
 // one: fetched together, as the compiler likes to, they would be waited for.
-template<class T> inline T divided(const T& a, const T& b) {
+template<class T> inline T over_diagonal(const T& a, const T& b) {
   if constexpr (std::is_same_v<T, cfloat>) return divisor<T>(b)(a);
   T q = quotient(a, b);
   if constexpr (is_wide<T>) keep_in_register(q.re), keep_in_register(q.im);
@@ -169,7 +169,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
   }
 
   T diagonal_term(const group<1>& g) const { return unit ? x[g.j] : g(0, 0) * x[g.j]; }
-  T finished(const group<1>& g, const T& sum) const { return unit ? sum : divided(sum, g(0, 0)); }
+  T finished(const group<1>& g, const T& sum) const { return unit ? sum : over_diagonal(sum, g(0, 0)); }
 
   // Complex terms of a product are formed in registers. In a full triangle that
   // is transposed, single ones take longer so.
@@ -219,7 +219,7 @@ template<transposition Op, triangle Stored, class Columns, class X> struct trian
         constexpr int k = place(turn == 3 ? O.three[q] : turn == 2 ? O.two[q % 2] : 0);
         t[i] = t[i] - g(i, k) * t[k];
       });
-      if constexpr (!Unit) t[i] = divided(t[i], g(i, i));
+      if constexpr (!Unit) t[i] = over_diagonal(t[i], g(i, i));
     });
   }
 
