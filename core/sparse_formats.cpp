@@ -1,11 +1,15 @@
 // Sparse handles in other formats and transposed.
 #include "kernels.h"
 #include "qor_core_sparse.h"
+#include "qor_gemm_objects.h"
 #include "qor_sparse.h"
 #include "sparse/handle.h"
 #include "sparse_rows.h"
 
 namespace qor {
+
+void sparse::destroy_product(void* gemm_object) { KERNEL(qor_blas_ry4_qor_jit_destroy)(gemm_object); }
+
 namespace core {
 namespace {
 

@@ -2,10 +2,14 @@
 #include "handle.h"
 
 #include "exports.h"
+#include "qor_gemm_objects.h"
 #include "qor_sparse.h"
 
 namespace qor {
 namespace sparse {
+
+void destroy_product(void* gemm_object) { qor_blas_ry4_qor_jit_destroy(gemm_object); }
+
 namespace {
 
 template<class T, class Int>

@@ -5,7 +5,6 @@
 #include <new>
 
 #include "qor_core.h"
-#include "qor_gemm_objects.h"
 #include "sparse_matrix.h"
 
 namespace qor::sparse {
@@ -66,10 +65,11 @@ template<class Int> void release(sparse_opt_slot2_data<Int>*& data) {
   if (data) data->each_owned([](auto*& array) { release_array(array); });
   release_array(data);
 }
+void destroy_product(void* gemm_object);  // which this library and the core reach in ways of their own
 template<class Record> void release_slot(Record*& data) {
   if (!data) return;
   for (void*& array : data->arrays) release_array(array);
-  if constexpr (requires { data->gemm; }) qor_blas_ry4_qor_jit_destroy(data->gemm);
+  if constexpr (requires { data->gemm; }) destroy_product(data->gemm);
   release_array(data);
 }
 template<class Int> void release(sparse_optimized_data<Int>*& data) {
