@@ -4,12 +4,13 @@
 #include <algorithm>
 
 #include "numeric/block_lines.h"
+#include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
 #include "numeric/sparse_rows.h"
 
 namespace qor::sparse {
 
-inline constexpr int64_t rows_at_once = 32;
+inline constexpr int64_t rows_at_once = border(32, 8);
 
 template<class T, class Int> inline register_of<T> gathered_up_to(const T* x, const Int* at, int count) {
   constexpr int L = lanes_per_register<T>;
