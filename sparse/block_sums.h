@@ -10,14 +10,14 @@
 namespace qor::sparse {
 
 enum class alpha_at {
-  x,         // y := beta y at first, then each product joins it
+  x,          // y := beta y at first, then each product joins it
   block_sum,  // the same for a block's sum
-  row_sum    // the row's sum joins beta y at the end
+  row_sum     // the row's sum joins beta y at the end
 };
 struct block_rule {
   sum_order order;  // within a block
   alpha_at alpha;
-  bool apart;                    // a block's products are summed first
+  bool apart;  // a block's products are summed first
   bool first_row_turned = false;  // row 0 of a block of 3 sums (1+2)+0 then
 };
 
