@@ -22,6 +22,7 @@
 // - A commit turns lengths into steps and makes new transforms. Before another one with stage 0: free and init.
 // - For a new right-hand side, store stage 9 in the status entry, commit and solve again.
 // - A negative q is solved with a warning, without pivoting.
+// - A periodic direction takes four intervals or more, unless it is the last one (the first of uneven boxes).
 #pragma once
 #include "dft_descriptor.h"
 #include "qor_core.h"
@@ -60,6 +61,7 @@ enum entry { tolerance = 0, tables = 2 };
 }
 
 // What trig_kernels.h computes: forward and backward are inverse to each other.
+// The last two add up twice: their errors grow with n^1.5. In single precision three digits are left at n = 2000.
 enum tt_kind : int64_t {
   tt_sine,
   tt_cosine,

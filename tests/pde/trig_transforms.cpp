@@ -126,7 +126,7 @@ template<class R> void expect_digits(int64_t n, int64_t kind, bool forward) {
   ASSERT_EQ(t.commit(), 0);
   ASSERT_EQ(forward ? t.forward() : t.backward(), 0);
   const double factor = forward ? 1. / double(n) : 0.5, size = factor * std::sqrt(double(n));
-  const double growth = kind < tt_staggered2_cosine ? 4 * n : n * n / 4;
+  const double growth = kind < tt_staggered2_cosine ? 4 * n : 2 * n * std::sqrt(n);
   for (const int64_t k : {int64_t(1), int64_t(2), n / 3, n / 2, n - 2, n - 1}) {
     EXPECT_TRUE(near(t.f[k], factor * value_at(x, k, n, kind, forward), size * growth * epsilon<R>))
         << "n " << n << ", kind " << kind << (forward ? ", forward" : ", backward") << ", place " << k;
