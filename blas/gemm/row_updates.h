@@ -17,7 +17,7 @@ template<transposition Form, class T, bool Scaled> struct scaled_form {
 
 // Room for up to four rows of C, or partial sums of one, on which lanes run along the columns of C.
 template<class T> struct long_rows {
-  static constexpr int64_t count = 4, width = 2 * in_first_cache / sizeof(T);
+  static constexpr int64_t count = 4, width = on_stack / count / sizeof(T);
   alignas(16) T at[count][width];
 };
 
@@ -50,7 +50,7 @@ template<class T, joining J, int Rows, bool Scaled, class A>
 void add_by_squares(
     int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb, T* c, int64_t ldc) {
   constexpr int L = lanes_per_register<T>, groups = Rows == 1 ? 4 : 2;  // registers side by side
-  constexpr int64_t piece = 65536 / sizeof(factor<A>) / Rows / 8 * 8;  // whole groups of terms
+  constexpr int64_t piece = in_first_cache / sizeof(factor<A>) / Rows / 8 * 8;  // whole groups of terms
   using V = register_of<T>;
   factor<A> values[Rows][piece];
   const factor<T> scale(alpha);

@@ -1,6 +1,7 @@
 #include "core/test_control.h"
 #include "orders.h"
 #include "qor_blas_gemm.h"
+#include "support/stack_use.h"
 
 namespace qor {
 namespace {
@@ -102,6 +103,18 @@ TYPED_TEST(GemmRoads, BetaZeroForgetsAndAlphaZeroReadsNothing) {
   T untouched{2};
   gemm<T>("N", "N", 0, 1, 1, T{1}, nullptr, 1, nullptr, 1, T{}, &untouched, 1);
   EXPECT_EQ(real(untouched), 2);
+}
+
+// Threads have as little as 128 KB.
+TYPED_TEST(GemmRoads, ThinProductsNeedLittleStack) {
+  using T = TypeParam;
+  inputs in(6);
+  for (int64_t m = 1; m <= 3; ++m)
+    for (const char* letters : {"NN", "NT", "TN", "TT", "TC"})
+      for (const int64_t k : {2, 300}) {
+        product<T> p(in, letters[0], letters[1], m, 300, k, in.next<T>(), T{1});
+        EXPECT_LT(stack_use([&] { run(p); }), 100 << 10) << letters << ' ' << m << " x 300 x " << k;
+      }
 }
 
 TYPED_TEST(GemmRoads, WithoutMemoryTheProductIsStillMade) {
