@@ -57,9 +57,6 @@ void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T
   one_by_one(r, rows, 0, columns);
 }
 
-// Bytes that a thin product takes of the stack: some threads have no more than 128 KB.
-inline constexpr int64_t on_stack = 64 << 10;
-
 // Room for a piece of op(A), transposed so that lanes can run along its rows. A line lies between its columns, or all
 // would compete for the same ones of the cache.
 template<class T, class A> struct transposed_piece {

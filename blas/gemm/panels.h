@@ -10,6 +10,9 @@
 
 namespace qor::blas {
 
+// Bytes that the sums or copies of a product may take of the stack: some threads have no more than 128 KB.
+inline constexpr int64_t on_stack = border(64 << 10, 16 << 10);
+
 // The columns of a panel of B: whole strips, then narrower ones back to back. A strip of real columns is
 // 8, 4 or 2 wide, with a zero column where one is missing; complex ones are as wide as they need.
 struct column_strip {

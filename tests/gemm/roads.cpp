@@ -113,7 +113,7 @@ TYPED_TEST(GemmRoads, ThinProductsNeedLittleStack) {
     for (const char* letters : {"NN", "NT", "TN", "TT", "TC"})
       for (const int64_t k : {2, 300}) {
         product<T> p(in, letters[0], letters[1], m, 300, k, in.next<T>(), T{1});
-        EXPECT_LT(stack_use([&] { run(p); }), 100 << 10) << letters << ' ' << m << " x 300 x " << k;
+        EXPECT_LT(stack_use([&] { run(p); }), 120 << 10) << letters << ' ' << m << " x 300 x " << k;
       }
 }
 
