@@ -43,8 +43,7 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   }
   if (beta != 1) scale(m, n, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j)
-    add_bf16_products(m, k, alpha, a, plain_a ? 1 : lda, plain_a ? lda : 1,
-        {b + j * (plain_b ? ldb : 1), plain_b ? 1 : ldb}, {c + j * ldc, 1});
+    add_bf16_products(plain_a, m, k, alpha, a, lda, {b + j * (plain_b ? ldb : 1), plain_b ? 1 : ldb}, {c + j * ldc, 1});
 }
 
 }  // namespace

@@ -1,33 +1,85 @@
 // Matrices of short numbers times a vector. Rows go abreast: their sums don't wait for each other.
+#include <algorithm>
 #include "qor_blas_narrow_gemv.h"
 
 #include "bf16.h"
 #include "kinds.h"
+#include "numeric/caches.h"
 #include "numeric/options.h"
-#include "numeric/ordered_sum.h"
 #include "numeric/work_array.h"
 
 namespace qor::blas {
 namespace igemm {
 
-void add_bf16_products(int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t down, int64_t across,
-    strided<const uint16_t> x, strided<float> y) {
-  constexpr sum_order even_and_odd{2, 1, 2};
-  int64_t i = 0;
-  for (; i + 4 <= m; i += 4, a += 4 * down) {
-    const auto rows = [&](int64_t k) {
-      const uint16_t* from = a + k * across;
-      const f32x4 four =
-          down == 1 ? widened_four(from)
-                    : f32x4{widened(from[0]), widened(from[down]), widened(from[2 * down]), widened(from[3 * down])};
-      return four * alpha * widened(x[k]);
+namespace {
+
+// A sum's even terms join y, its odd ones a sum of their own, which joins them at the end. The last one of an odd
+// number comes after that. Columns: the sums of some rows wait in the first cache while eight columns at a time pass.
+void add_bf16_columns(
+    int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t lda, strided<const uint16_t> x, strided<float> y) {
+  constexpr int64_t most = in_first_cache / 4 / sizeof(float);
+  float even[most], odd[most];
+  for (int64_t first = 0; first < m; first += most) {
+    const int64_t rows = std::min(most, m - first);
+    for (int64_t i = 0; i < rows; ++i) even[i] = y[first + i], odd[i] = 0;
+    const auto columns = [&]<int Count>(int64_t k) {
+      f32x4 number[Count];
+      for (int c = 0; c < Count; ++c) number[c] = broadcast(widened(x[k + c]));
+      const auto add = [&](int64_t i, const auto& value, const auto& get, const auto& put) {
+        f32x4 sum[2] = {get(even + i), get(odd + i)};
+#pragma GCC unroll 8
+        for (int c = 0; c < Count; ++c)
+          sum[c % 2] = sum[c % 2] + value(a + first + i + (k + c) * lda) * alpha * number[c];
+        put(even + i, sum[0]), put(odd + i, sum[1]);
+      };
+      int64_t i = 0;
+      for (; i + 4 <= rows; i += 4) add(i, widened_four, load<f32x4>, store<f32x4>);
+      for (; i < rows; ++i)
+        add(i, [](const uint16_t* from) { return f32x4{widened(*from)}; }, load_one<float>, store_one<float>);
     };
-    const f32x4 sum = ordered_sum<even_and_odd>(n, rows, f32x4{y[i], y[i + 1], y[i + 2], y[i + 3]});
-    for (int r = 0; r < 4; ++r) y[i + r] = sum[r];
+    int64_t k = 0;
+    for (; k + 8 <= n; k += 8) columns.template operator()<8>(k);
+    for (; k + 2 <= n; k += 2) columns.template operator()<2>(k);
+    for (int64_t i = 0; i < rows && n > 1; ++i) even[i] = even[i] + odd[i];
+    if (k < n) columns.template operator()<1>(k);
+    for (int64_t i = 0; i < rows; ++i) y[first + i] = even[i];
   }
-  for (; i < m; ++i, a += down)
-    y[i] =
-        ordered_sum<even_and_odd>(n, [&](int64_t k) { return widened(a[k * across]) * alpha * widened(x[k]); }, y[i]);
+}
+
+// Rows: four abreast, whose products are transposed into terms.
+void add_bf16_rows(
+    int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t lda, strided<const uint16_t> x, strided<float> y) {
+  for (int64_t i = 0; i < m; i += 4) {
+    const int count = std::min<int64_t>(4, m - i);
+    const uint16_t* row[4];
+    f32x4 sum{}, odd{};
+    for (int r = 0; r < 4; ++r) row[r] = a + std::min(i + r, m - 1) * lda;
+    for (int r = 0; r < count; ++r) sum[r] = y[i + r];
+    int64_t k = 0;
+    for (; k + 4 <= n; k += 4) {
+      const f32x4 number = x.step == 1 ? widened_four(&x[k])
+                                       : f32x4{widened(x[k]), widened(x[k + 1]), widened(x[k + 2]), widened(x[k + 3])};
+      f32x4 term[4];
+      for (int r = 0; r < 4; ++r) term[r] = widened_four(row[r] + k) * alpha * number;
+      transpose_square<4>(term);
+      sum = sum + term[0], odd = odd + term[1], sum = sum + term[2], odd = odd + term[3];
+    }
+    const auto term = [&](int64_t k) {
+      return f32x4{widened(row[0][k]), widened(row[1][k]), widened(row[2][k]), widened(row[3][k])} * alpha *
+             widened(x[k]);
+    };
+    for (; k + 2 <= n; k += 2) sum = sum + term(k), odd = odd + term(k + 1);
+    if (n > 1) sum = sum + odd;
+    if (k < n) sum = sum + term(k);
+    for (int r = 0; r < count; ++r) y[i + r] = sum[r];
+  }
+}
+
+}  // namespace
+
+void add_bf16_products(bool plain, int64_t m, int64_t n, float alpha, const uint16_t* a, int64_t lda,
+    strided<const uint16_t> x, strided<float> y) {
+  (plain ? add_bf16_columns : add_bf16_rows)(m, n, alpha, a, lda, x, y);
 }
 
 namespace {
@@ -107,8 +159,7 @@ void qor_blas_ry4_xgemv_bf16bf16f32(const char* trans, const int64_t* m, const i
   if (keep != 1)
     for (int64_t i = 0; i < results; ++i) to[i] = keep == 0 ? 0 : to[i] * keep;
   if (terms <= 0 || by == 0) return;
-  igemm::add_bf16_products(
-      results, terms, by, a, plain ? 1 : *lda, plain ? *lda : 1, standard_walk(x, terms, *incx), to);
+  igemm::add_bf16_products(plain, results, terms, by, a, *lda, standard_walk(x, terms, *incx), to);
 }
 
 void qor_blas_ry4_xgemv_s8u8s32(const void*, const void*, const int64_t* m, const int64_t* n, const float* alpha,
