@@ -137,7 +137,9 @@ static_assert(sizeof(igemm_kernel_info) == 208 && offsetof(igemm_kernel_info, pa
   const char *transa, const char *transb, const char *offsetc, const int64_t *m, const int64_t *n, const int64_t *k, \
       const float *alpha, const A *a, const int64_t *lda, const A *ao, const B *b, const int64_t *ldb, const A *bo,  \
       const float *beta, int32_t *c, const int64_t *ldc, const int32_t *co
-// offsetc: F, one co; R, one a column; C, one a row.
+// offsetc: F, one co; R, one a column; C, one a row. Sums wrap at 32 bits. s8u8s32 adds neighbours in depth, the first
+// two, the next two and so on, in 16 bits first, and such a sum saturates: 127 * 255 + 127 * 255 counts as 32767. None
+// does where no value of B is above 128, or where those of A lie between -64 and 64.
 #define INTEGER_GEMM(name, A, B)                                                                              \
   QOR_EXPORT void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B));                                    \
   QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_buffers(                                              \
