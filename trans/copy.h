@@ -34,14 +34,16 @@ inline QOR_INLINE void write_line(T* to, uint64_t n, bool streaming, const Vecto
 #pragma GCC unroll 4
       for (uint64_t k = j; k < j + cache_line; k += width) stream(to + k, vector(k));
   }
+  for (; j + 4 * width <= n; j += 4 * width)
 #pragma GCC unroll 4
+    for (uint64_t k = j; k < j + 4 * width; k += width) store(to + k, vector(k));
   for (; j + width <= n; j += width) store(to + j, vector(j));
   for (; j < n; ++j) store_one(to + j, one(j));
 }
 
 template<class T, class Change>
 void copy_lines(
-    uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
+    uint64_t m, uint64_t n, Change change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
   if (n == lda && n == ldb) n *= m, m = m != 0;         // one long line
   const bool streaming = goes_past_the_caches(m * n, b, reader);
   for (uint64_t i = 0; i < m; ++i, a += lda, b += ldb)

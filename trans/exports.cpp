@@ -67,10 +67,10 @@ FOR_ALL(DRIVERS)
 
 template<class T> void copy(QOR_TRANS_STEPS(T)) {
   if (!rows || !cols) return;
+  if (rows <= 16 || cols <= 16 || rows * cols * sizeof(T) <= border(32 << 10, 2 << 10))
+    return copy_alone<T>(ordering, trans, rows, cols, alpha, a, lda, stepa, b, ldb, stepb);
   const T factor = value_of<T>(alpha);
-  const bool shared = rows > 16 && cols > 16 && rows * cols * sizeof(T) > 32768;
-  (shared ? drivers<T>::copy : copy_alone<T>)(ordering, trans, rows, cols, as_scalar(factor), a, lda, stepa, b, ldb,
-      stepb);
+  drivers<T>::copy(ordering, trans, rows, cols, as_scalar(factor), a, lda, stepa, b, ldb, stepb);
 }
 
 template<class T> void copy_batch(QOR_TRANS_BATCH(T)) {

@@ -55,7 +55,7 @@ template<class T, class Change>
 void transpose(
     uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb, next_reader reader) {
   using detail::runs, detail::transpose_runs;
-  if (m * n * sizeof(T) <= 4096) return transpose_tile(m, n, change, a, lda, b, ldb);
+  if (m * n * sizeof(T) <= border(4096, 256)) return transpose_tile(m, n, change, a, lda, b, ldb);
   if (!goes_past_the_caches(m * n, b, reader)) return transpose_runs<runs::stored>(m, n, change, a, lda, b, ldb);
   if (ldb * sizeof(T) % 64) transpose_runs<runs::streamed_from_boundaries>(m, n, change, a, lda, b, ldb);
   else {
@@ -74,7 +74,7 @@ public:
 
   square_in_place(uint64_t n, T* ab, uint64_t ld)
       : ld(ld),
-        large(n / side >= 64),
+        large(n / side >= border(64, 4)),
         lead(large ? elements_to_boundary(ab, 64) : 0),
         blocks((n - lead) / side),
         rest(n - lead - blocks * side),

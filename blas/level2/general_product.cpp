@@ -567,9 +567,10 @@ __attribute__((noinline)) void gemv(transposition op, int64_t m, int64_t n, cons
 template<class T>
 inline void enter_gemv(transposition op, int64_t m, int64_t n, const T& alpha, const T* a, int64_t lda, const T* x,
     int64_t incx, const T& beta, T* y, int64_t incy) {
-  if (m > 0 && n > 0 && incx == 1 && incy == 1 && is_one(beta) && !is_zero(alpha))
+  if (m > 0 && n > 0 && incx == 1 && incy == 1 && !is_zero(alpha)) {
+    scale(op == transposition::none ? m : n, beta, contiguous<T>{y});
     add_product(op, m, n, alpha, a, lda, x, y, false);
-  else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  } else gemv(op, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 }  // namespace qor::blas
