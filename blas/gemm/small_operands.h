@@ -274,7 +274,7 @@ inline QOR_INLINE void small_product(elements_of which, int64_t m, int64_t n, in
     for (int64_t j = 0; j < n; j += 2) from(j);
 }
 
-// The same for W = X Y' where C takes W, or W' if `turned`.
+// The same for W = X Y' where C takes W, or W' if `turned`: upper triangles do, so that the last row is whole.
 template<bool Conjugate, int Order = 0, class T, class Ending>
 inline QOR_INLINE void small_part_of(bool turned, elements_of which, int64_t m, int64_t n, int64_t k, const T* x,
     const T* y, T* c, int64_t ldc, const Ending& ending) {
@@ -295,8 +295,6 @@ inline QOR_INLINE void small_part_of(bool turned, elements_of which, int64_t m, 
     });
     for (int64_t j = 0; j < columns; ++j) {
       const int64_t row_of_c = turned ? j : i, column = turned ? i : j;
-      if ((which == elements_of::lower && row_of_c < column) || (which == elements_of::upper && row_of_c > column))
-        continue;
       T* const to = c + row_of_c + column * ldc;
       const V sum = load_one(last + j);
       store_one(to, ending(load_one(to), Conjugate && !turned ? V(conj_parts(sum) + V{}) : sum));

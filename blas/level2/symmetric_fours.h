@@ -28,8 +28,8 @@ struct block_rule {
   four_sums rows, starts, sums;
   sum_order order;  // of the rows outside
   enum { fill_registers, any, pairs, one } outside;  // how many there are, or who takes them
-  bool terms_first = false,
-       last_terms_first = false;  // a row adds up its terms before they join y; one that fills no register does
+  // Whether a row adds up its terms before they join y: never, always, or only where it fills no register.
+  enum { y_first, terms_first, last_terms_first } joins = y_first;
   int turn[4] = {0, 1, 2, 3};  // of the columns in the rows outside
 };
 
@@ -203,9 +203,9 @@ struct symmetric_fours {  // M says where A stands
         keep_in_register(own);
         if constexpr (again && turn < 2) lanes[c] = lanes[c] + by_x * load_again<V>(columns[c] + k);
         else lanes[c] = lanes[c] + by_x * own;
-        row = B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
+        row = B.joins == B.terms_first && turn == 0 ? by_t[c] * own : row + by_t[c] * own;
       });
-      store_rows<L>(own_y, k, B.terms_first ? row + old : row);
+      store_rows<L>(own_y, k, B.joins == B.terms_first ? row + old : row);
     }
     for (int c = 0; c < 4; ++c) sums[c] = lanes[c];
   }
@@ -238,9 +238,9 @@ struct symmetric_fours {  // M says where A stands
       const V own = rows_of(a[c] + k);
       terms[c] = factor<T>(t[c]) * own, products[c] = by_x * own;
     }
-    const V rows = B.outside >= B.pairs ? ((terms[0] + terms[1]) + old) + (terms[2] + terms[3])
-                   : B.last_terms_first ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
-                                        : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3];
+    const V rows = B.outside >= B.pairs            ? ((terms[0] + terms[1]) + old) + (terms[2] + terms[3])
+                   : B.joins == B.last_terms_first ? (((terms[0] + terms[1]) + terms[2]) + terms[3]) + old
+                                                   : (((old + terms[0]) + terms[1]) + terms[2]) + terms[3];
     if constexpr (Rows == L) return store_rows<L>(y, r, rows);
     if constexpr (Rows > 1) store(&y[r], ((f64x2)rows)[0]);
     if constexpr (Rows != 2) store_one(&y[r + Rows - 1], Rows == 1 ? rows : upper_half(rows));
@@ -265,7 +265,7 @@ struct symmetric_fours {  // M says where A stands
     if constexpr (B.order.lanes < L) {  // strided vectors, row by row
       T sums[4];
       repeat<4>([&](auto c) QOR_INLINE { sums[c] = lane<T, L>(s[c / L], c % L); });
-      update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.terms_first}, B.order>(
+      update_and_sum<manner{.conjugate = is_complex<T>, .terms_first = B.joins == B.terms_first}, B.order>(
           end - first, a, t, from(y, first), from(x, first), sums);
       repeat<4>([&](auto c) QOR_INLINE { set_lane<T, L>(s[c / L], c % L, sums[c]); });
       return;
@@ -395,21 +395,25 @@ struct symmetric_fours {  // M says where A stands
       in_full.lanes == 1 || Aligned ? block_rule::fill_registers : block_rule::any};
 
   static constexpr block_rule packed_hermitian = []() -> block_rule {
-    constexpr auto fill_registers = block_rule::fill_registers;
+    using rule = block_rule;
     constexpr four_sums none{"z", "z", "z", "z"},
         sums = unit_stride ? four_sums{"   s", "0  s", "10 s", "120s"} : four_sums{"  s ", "  s0", "1 s0", "12s0"};
     if (upper && is_wide<T>) {
-      if (unit_stride) return {{"y123sd", "yd23s ", "yd 3s ", "yd  s "}, none, sums, running, fill_registers, true};
-      return {{"y   sd123", "yd23s    ", "yd 3s    ", "yd  s    "}, none, sums, running, fill_registers, true};
+      if (unit_stride)
+        return {{"y123sd", "yd23s ", "yd 3s ", "yd  s "}, none, sums, running, rule::fill_registers, rule::terms_first};
+      return {{"y   sd123", "yd23s    ", "yd 3s    ", "yd  s    "}, none, sums, running, rule::fill_registers,
+          rule::terms_first};
     } else if (upper) {
-      if (unit_stride) return {{"y123ds", "yd23 s", "yd 3 s", "yd   s"}, none, sums, of_four<T>, fill_registers};
-      return {{"yd  s123", "yd23s   ", "yd 3s   ", "yd  s   "}, none, sums, running, fill_registers, true};
+      if (unit_stride) return {{"y123ds", "yd23 s", "yd 3 s", "yd   s"}, none, sums, of_four<T>, rule::fill_registers};
+      return {{"yd  s123", "yd23s   ", "yd 3s   ", "yd  s   "}, none, sums, running, rule::fill_registers,
+          rule::terms_first};
     } else if (is_wide<T>)
-      return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, fill_registers, false, false,
-          {1, 0, 2, 3}};
+      return {{"yd   s", "yd0  s", "y10d s", "y102ds"}, below, as_they_are, running, rule::fill_registers,
+          rule::y_first, {1, 0, 2, 3}};
     if (unit_stride)
-      return {{"yd   s", "0dy  s", "01dy s", "012dys"}, below, as_they_are, of_four<T>, block_rule::any, false, true};
-    return {{"yd   s", "y0d  s", "y01d s", "y012ds"}, below, as_they_are, running, fill_registers};
+      return {
+          {"yd   s", "0dy  s", "01dy s", "012dys"}, below, as_they_are, of_four<T>, rule::any, rule::last_terms_first};
+    return {{"yd   s", "y0d  s", "y01d s", "y012ds"}, below, as_they_are, running, rule::fill_registers};
   }();
 
   // Below the diagonal a last block has no register of rows beside it.
@@ -423,7 +427,7 @@ struct symmetric_fours {  // M says where A stands
     if (Last)
       return {{"y ds", "y ms", "ypds", "ypms"}, {"123", "z23", "  3", "  z"}, as_they_are, of_four<T>, block_rule::one};
     return {{"y  ds", "y  ms", "y10ds", "y10ms"}, {"1", "z", "3", "z"}, as_they_are, of_four<T>, block_rule::pairs,
-        false, false, {1, 0, 3, 2}};
+        block_rule::y_first, {1, 0, 3, 2}};
   }();
 
   // The blocks from column j on; what follows them is returned. Above those of an upper triangle stand whole registers

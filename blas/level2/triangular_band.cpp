@@ -428,12 +428,12 @@ __attribute__((noinline)) void solve_narrow(int64_t n, const T* a, int64_t lda, 
 constexpr int64_t never = INT64_MAX;
 constexpr int64_t least_order_of_products[2][4] = {{never, 64, never, 0}, {never, 128, 128, 128}},
                   least_order_of_solves[2][4] = {{256, 256, 64, 64}, {64, 64, 64, 64}};
-template<bool Solves, class T> bool goes_in_steps(const triangular_options& o, int64_t n, int64_t k) {
-  if constexpr (!is_complex<T>) return false;
-  const auto& least = (Solves ? least_order_of_solves : least_order_of_products)[is_wide<T>];
-  const bool vast = n > 1000 && k > 500 && (Solves || !is_wide<T>);
-  return !vast && n >= least[2 * (o.op != transposition::none) + (o.stored == triangle::lower)];
-}
+template<bool Solves, transposition Op, triangle Stored, class T>
+constexpr int64_t least_order =
+    is_complex<T>
+        ? (Solves ? least_order_of_solves
+                  : least_order_of_products)[is_wide<T>][2 * (Op != transposition::none) + (Stored == triangle::lower)]
+        : never;
 
 // One function for each case, with few arguments.
 template<bool Solves, transposition Op, triangle Stored, bool InSteps, class T>
@@ -455,8 +455,10 @@ __attribute__((noinline)) void band(int64_t n, int64_t k, const T* a, int64_t ld
 template<bool Solves, class T>
 inline QOR_INLINE void triangular(
     const triangular_options& o, int64_t n, int64_t k, const T* a, int64_t lda, T* x, int64_t incx) {
-  const bool steps = goes_in_steps<Solves, T>(o, n, k);
+  const bool vast = n > 1000 && k > 500 && (Solves || !is_wide<T>);
   with_case<T>(o, [&]<transposition Op, triangle Stored>() QOR_INLINE {
+    constexpr int64_t least = least_order<Solves, Op, Stored, T>;
+    const bool steps = !vast && n >= least;
     constexpr bool by_twos = !Solves && Op != transposition::none && std::is_same_v<T, cfloat>;
     // As many diagonals as gain by it: the last results of a complex solution soon fill the registers, and single
     // complex columns add up by pairs of rows.
@@ -477,7 +479,7 @@ inline QOR_INLINE void triangular(
                 a, lda, x, o.unit);
           }))
         return;
-    if constexpr (is_complex<T>)
+    if constexpr (least != never)
       if (steps) return band<Solves, Op, Stored, true>(n, k, a, lda, x, incx, o.unit);
     band<Solves, Op, Stored, false>(n, k, a, lda, x, incx, o.unit);
   });

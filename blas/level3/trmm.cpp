@@ -47,10 +47,11 @@ constexpr block_sizes left_blocks = is_complex<T>  ? block_sizes{{256, 32}, {8}}
 template<class T>
 constexpr block_sizes right_blocks = is_complex<T> ? block_sizes{{256, 32}, {8}} : block_sizes{{256, 64, 16}, {16}};
 
-// Calls use(rule) with the order in which a leaf adds up. Small: the whole triangle has eight rows at most.
-template<bool Small, class T, class Use> void with_rule(const triangular<T>& e, bool right, const Use& use) {
+// Calls use(rule) with the order in which a leaf adds up. Small: the whole triangle has eight rows at most. Few: this
+// block of it has.
+template<bool Small, bool Few, class T, class Use> void with_rule(const triangular<T>& e, bool right, const Use& use) {
   if (right || (Small && is_double<T>)) {
-    if constexpr (!Small && !is_complex<T>)
+    if constexpr (!Few && !is_complex<T>)
       if (e.order > 8) return use(own_first{.outwards = e.as_stored});
     use(own_in_place{});
   } else if constexpr (!is_double<T>) transposes(e, right) ? use(pairs_by_place{}) : use(pair_by_pair{});
@@ -67,7 +68,7 @@ template<bool Small, class T> void multiply_leaf(const triangular<T>& e, const p
         general_products<task::multiply, T>());
   if constexpr (Small || !is_double<T>)
     if (fit_registers(e, b) && is_one(alpha))
-      return with_rule<Small>(e, right, [&](const auto& rule) { few_by_few<task::multiply>(e, b, rule); });
+      return with_rule<Small, true>(e, right, [&](const auto& rule) { few_by_few<task::multiply>(e, b, rule); });
   if constexpr (!is_complex<T> && !(Small && is_double<T>))
     if (const int64_t fours = b.free / 4 * 4;
         fours < b.free && !right && transposes(e, right) && e.order <= blocks[0]) {
@@ -78,7 +79,7 @@ template<bool Small, class T> void multiply_leaf(const triangular<T>& e, const p
     }
   in_first_cache_at_once<task::multiply, 64>(
       e, b, alpha, blocks, [&](const triangular<T>& block, const panel<T>& rows) {
-        with_rule<Small>(block, right, [&](const auto& rule) {
+        with_rule<Small, Small>(block, right, [&](const auto& rule) {
           work_on_rows<task::multiply>(turned_triangle<T>(block), rows.b, rows.ld, rows.free, rule);
         });
       });
