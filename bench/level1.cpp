@@ -31,22 +31,19 @@ void compare(const std::string& name, int vectors, int passes, traffic kind, dou
     const int64_t n = place.bytes / vectors / int64_t(sizeof(T));
     const int64_t apart = 4096;  // vectors a power of two apart would meet in the same banks of memory
     std::vector<T> x(n + apart, value<T>(0.25)), y(n + apart, value<T>(1));
-    const auto [ours, theirs] = bench::side_by_side(
+    const auto times = bench::side_by_side(
         [&] { kernel(n, x.data(), y.data()); }, [&]() __attribute__((noinline)) { plain(n, x.data(), y.data()); });
-    char remark[60];
-    std::snprintf(remark, sizeof remark, "%5.2f times a plain loop", theirs / ours);
     const auto& limits = bench::machine();
     const bool from_memory = place.bytes > 100 << 20;
     const std::string size = std::string(place.name) + ", n = " + std::to_string(n);
     if (!from_memory && additions) {
       const double limit = std::is_same_v<real_of<T>, float> ? limits.additions_single : limits.additions_double;
-      bench::row(name, size, ours, additions * double(n), bench::unit::flops, limit, remark);
+      bench::row(name, size, times, additions * double(n), bench::unit::flops, limit);
     } else
-      bench::row(name, size, ours, double(passes * n * int64_t(sizeof(T))), bench::unit::bytes,
+      bench::row(name, size, times, double(passes * n * int64_t(sizeof(T))), bench::unit::bytes,
           !from_memory              ? limits.load
           : kind == traffic::writes ? limits.copy
-                                    : limits.read,
-          remark);
+                                    : limits.read);
   }
 }
 

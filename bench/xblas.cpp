@@ -1,6 +1,4 @@
 // Products whose sums are pairs of doubles, beside a plain loop of the same operations, row by row.
-#include <cstdio>
-
 #include "bench.h"
 #include "qor_xblas.h"
 #include "xblas/double_double.h"
@@ -28,15 +26,13 @@ BENCH(xblas) {
     const auto run = [&](int32_t trans, int32_t prec) {
       qor_xblas_ry4_blas_dgemv_x(&trans, &n, &n, &one, a.data(), &n, x.data(), &inc, &zero, y.data(), &inc, &prec);
     };
-    const auto times = bench::side_by_side([&] { plain_rows(n, a.data(), x.data(), y.data()); }, [&] { run(111, 214); },
-        [&] { run(112, 214); }, [&] { run(111, 212); });
-    const char* names[] = {"", "extended dgemv N", "extended dgemv T", "dgemv_x in double N"};
-    const double operations[] = {0, 33, 33, 2};
-    for (int i = 1; i < 4; ++i) {
-      char remark[40];
-      std::snprintf(remark, sizeof remark, "%.2f times a plain loop", times[0] / times[i]);
-      bench::row(names[i], "n = " + std::to_string(n), times[i], operations[i] * n * n, bench::unit::flops,
-          bench::peak<double>(), remark);
-    }
+    const auto show = [&](const char* name, int32_t trans, int32_t prec, double operations) {
+      const auto times =
+          bench::side_by_side([&] { run(trans, prec); }, [&] { plain_rows(n, a.data(), x.data(), y.data()); });
+      bench::row(
+          name, "n = " + std::to_string(n), times, operations * n * n, bench::unit::flops, bench::peak<double>());
+    };
+    show("extended dgemv N", 111, 214, 33), show("extended dgemv T", 112, 214, 33);
+    show("dgemv_x in double N", 111, 212, 2);
   }
 }

@@ -1,5 +1,12 @@
 // How a blocked level-3 routine multiplies: which copies, which kernel, how large the blocks, where the
 // panels. The core and the routines of this library share the record, so its layout is fixed.
+//
+//   const int64_t m = 2, n = 1, k = 2;
+//   const double one = 1, zero = 0, a[] = {1, 3, 2, 4}, b[] = {1, 10};
+//   double c[2];
+//   qor::gemm_kernel_desc how{};
+//   qor::qor_blas_ry4_dgemm_get_optimal_kernel(&how);  // the calls stand in qor_blas_gemm.h
+//   qor::qor_blas_ry4_xdgemm_par("N", "N", &m, &n, &k, &one, a, &m, b, &k, &zero, c, &m, 0, &how);  // c = {21, 43}
 #pragma once
 #include "qor_types.h"
 
