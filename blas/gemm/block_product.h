@@ -10,9 +10,11 @@ namespace qor::blas {
 // How a kernel is told where B is. The last form adds as if B were a panel: only the library's own drivers
 // ask for it, of its own kernels.
 inline constexpr int32_t panel_mode = 2, in_place_mode = 3, padded_in_place_mode = -3;
+// The only format of a descriptor's pack_a and pack_b.
+inline constexpr int32_t panels_for_real_by_complex = 4096;
 
 // So few rows that packing B would take longer than the product.
-template<class T> inline constexpr int64_t few_rows = std::max<int64_t>(8, 4 * precision<T>.mr);
+inline constexpr int64_t few_rows = 16;
 
 enum class b_operand { panel, plain, plain_transposed, plain_conjugated };
 template<class T> constexpr b_operand plain_form(transposition t) {
@@ -137,7 +139,7 @@ private:
       multiply(i, rows, s,
           [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
     };
-    if (const bool unpacked = m <= few_rows<T> || s.columns * parts < 3; unpacked && form == b_operand::plain)
+    if (const bool unpacked = m <= few_rows || s.columns * parts < 3; unpacked && form == b_operand::plain)
       return straight_from(std::false_type()), nullptr;
     else if (unpacked && form == b_operand::plain_transposed) return straight_from(std::true_type()), nullptr;
     if constexpr (std::is_same_v<R, float>)

@@ -35,8 +35,8 @@ struct loop_mode {
   gemm_request request;
 };
 inline constexpr loop_mode loop_modes[] = {
-    {2, operand::packed, operand::packed, true, true, a_scratch_b},
-    {4, operand::packed, operand::in_place, false, true, a_scratch},
+    {both_packed, operand::packed, operand::packed, true, true, a_scratch_b},
+    {b_in_place, operand::packed, operand::in_place, false, true, a_scratch},
     {8, operand::panel, operand::packed, true, false, scratch_b},
     {16, operand::panel, operand::in_place, false, false, scratch_only},
     {32, operand::packed, operand::panel, false, false, a_scratch},
@@ -57,8 +57,8 @@ inline constexpr int64_t most_bytes_in_place = 512 * 1024;
 template<class T> int usual_mode(int64_t n, int64_t k, const gemm_kernel_desc& d) {
   return std::is_same_v<T, float> &&
                  std::min(d.k_blk, k) * std::min(d.n_blk, n) * int64_t(sizeof(T)) <= most_bytes_in_place
-             ? 4
-             : 2;
+             ? b_in_place
+             : both_packed;
 }
 
 inline bool place(gemm_request request, gemm_kernel_desc& d, stack_panels& room) {
@@ -110,7 +110,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
 
   // Few rows or steps repay no panel of B, which is read where it lies: sums stay those of one. With few rows a panel
   // holds all of A, so that B can be read by whole columns, as memory gives it fastest.
-  const bool holds_a = room && walk.b == operand::packed && p.m <= few_rows<T>;
+  const bool holds_a = room && walk.b == operand::packed && p.m <= few_rows;
   const bool reads_b = walk.b == operand::packed && (holds_a || shallow);
   const gemm_request request = reads_b ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;

@@ -13,11 +13,13 @@ template<class R> struct column_products {
   using V = register_of<R>;
   static constexpr int L = lanes_per_register<R>;
   alignas(16) R number[steps][most * twice];
+  // Columns whole pages apart compete for the same lines of the first cache, which holds only half of them then.
+  static int at_once(int64_t ldx) { return ldx * sizeof(R) % border(4096, 64) == 0 ? steps / 2 : steps; }
 
   void set(int l, int i, R x) {
     for (int t = 0; t < twice; ++t) number[l][i * twice + t] = x;
   }
-  // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one.
+  // sums(r, i) += x(r, l) number(l, i), l = 0, 1, ... one by one. The rows fill registers.
   void add(int64_t rows, int depth, int count, const R* x, int64_t ldx, R* sums, int64_t lds) const {
     int64_t r = 0;
     const auto prefetch = [&] QOR_INLINE {  // or compilers take it for a call without effect
@@ -32,14 +34,7 @@ template<class R> struct column_products {
       if (r % per_cache_line<R> == 0) prefetch();
       tiles(depth, count, x + r, ldx, sums + r, lds, L);
     }
-    if (r + L <= rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0), r += L;
-    if (const int left = rows - r; left > 0) {
-      alignas(16) R last[steps][L] = {}, last_sums[most][L] = {};
-      for (int l = 0; l < depth; ++l) std::copy_n(x + r + l * ldx, left, last[l]);
-      for (int i = 0; i < count; ++i) std::copy_n(sums + r + i * lds, left, last_sums[i]);
-      tiles(depth, count, last[0], L, last_sums[0], L, 0);
-      for (int i = 0; i < count; ++i) std::copy_n(last_sums[i], left, sums + r + i * lds);
-    }
+    if (r < rows) tiles(depth, count, x + r, ldx, sums + r, lds, 0);
   }
 
 private:
@@ -91,7 +86,7 @@ private:
 template<class T> struct waiting_sums {
   using R = real_of<T>;
   static constexpr int parts = detail::parts<T>, most = 16;
-  static constexpr int64_t length = 8192 / sizeof(R);  // reals of each
+  static constexpr int64_t length = on_stack / most / sizeof(R);  // reals of each
   static constexpr int64_t step = length + 128 / sizeof(R);  // or all would compete for the same lines of the cache
   alignas(16) R at[most][step];
 

@@ -39,9 +39,7 @@ void kernel(const char*, const char* transb, const int64_t* m, const int64_t* n,
 }
 
 // The operands of a product of real A and complex B: A unscaled, and alpha op(B) as two panels, one of its
-// real and one of its imaginary parts. Only this format is served.
-constexpr int32_t panels_for_real_by_complex = 4096;
-
+// real and one of its imaginary parts.
 template<class R>
 int32_t pack_real(int32_t format, const char* trans, const void*, const void*, const void*, const int64_t* m,
     const int64_t* k, const void* from, const int64_t* ld, void** panel, const int64_t* stride, const void*) {

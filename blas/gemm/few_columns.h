@@ -46,7 +46,7 @@ __attribute__((noinline)) void multiply_plain(
       const auto sum_up = [&](bool scaled) {
         sums.clear(count, width * parts);
         for (int64_t l = l0, steps; l < end; l += steps) {
-          steps = scaled ? 1 : std::min<int64_t>(products.steps, end - l);
+          steps = scaled ? 1 : std::min<int64_t>(products.at_once(p.lda * parts), end - l);
           for (int s = 0; s < steps; ++s)
             for (int v = 0; v < count; ++v) products.set(s, v, number_of_b(p, tb, l + s, v));
           const T* a = p.a + i + l * p.lda;

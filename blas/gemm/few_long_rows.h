@@ -36,15 +36,16 @@ template<class T> struct few_long_rows {
       return a + i / mr * a_stride + l * mr + (mr == 4 && i < whole ? i % 4 / 2 + i % 2 * 2 : i % mr);
     };
     column_products<R> products;
-    const int64_t together = products.steps * (odd > 0 && !is_complex<T> ? mr : 1);  // so that each lane gets as many
+    const int at_once = products.at_once(b_stride * parts);
+    const int64_t together = at_once * (odd > 0 && !is_complex<T> ? mr : 1);  // so that each lane gets as many
     for (int64_t j = 0; j < columns; j += piece / parts) {
       const int64_t width = std::min(piece / parts, columns - j) * parts;
       sums.clear(whole * parts + odd * (is_complex<T> ? 1 : mr), width);
       for (int64_t l0 = 0; l0 < k; l0 += together) {
         const int64_t end = std::min(k, l0 + together);
         const R* const first = reinterpret_cast<const R*>(b + j + l0 * b_stride);
-        for (int64_t l = l0; l < end; l += products.steps) {
-          const int steps = std::min<int64_t>(products.steps, end - l);
+        for (int64_t l = l0; l < end; l += at_once) {
+          const int steps = std::min<int64_t>(at_once, end - l);
           for (int s = 0; s < steps; ++s)
             for (int i = 0; i < whole * parts; ++i)
               products.set(s, i, reinterpret_cast<const R*>(value(l + s, i / parts))[i % parts]);

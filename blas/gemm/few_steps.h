@@ -1,5 +1,5 @@
-// Products of up to three steps with a transposed A: their terms are added one by one wherever they stand, and lanes
-// run along the rows of C. What takes the time is C: it is passed over once.
+// Products of few steps with a transposed A: their terms are added one by one wherever they stand, and lanes run along
+// the rows of C. What takes the time is C: it is passed over once.
 #pragma once
 #include "column_updates.h"
 
@@ -66,7 +66,8 @@ void add_few_steps(int64_t m, int64_t n, const T& alpha, const A* a, int64_t lda
   }
 }
 
-// C := alpha op(A) op(B) + beta C. Returns whether there are so few steps.
+// C := alpha op(A) op(B) + beta C. Returns whether there are so few steps: up to three, or seven where only the last of
+// an odd number of columns would add up in another order.
 template<transposition FormA, transposition FormB, class T, class A>
 bool add_few_steps(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb,
     const T& beta, T* c, int64_t ldc) {
@@ -77,14 +78,13 @@ bool add_few_steps(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, 
     if (is_zero(beta)) joined.template operator()<joins::overwriting>();
     else if (is_one(alpha) && is_one(beta)) joined.template operator()<joins::unscaled>();
     else joined.template operator()<joins::scaled>();
-    return true;
   };
-  switch (k) {
-    case 1: return steps.template operator()<1>();
-    case 2: return steps.template operator()<2>();
-    case 3: return steps.template operator()<3>();
-    default: return false;
-  }
+  constexpr int most = !is_complex<T> && FormB == transposition::none ? 7 : 3;
+  if (k < 1 || k > (n % 2 == 0 ? most : 3)) return false;
+  [&]<int... S>(std::integer_sequence<int, S...>) {
+    ((k == S + 1 ? steps.template operator()<S + 1>() : void()), ...);
+  }(std::make_integer_sequence<int, most>());
+  return true;
 }
 
 }  // namespace qor::blas::unpacked

@@ -11,6 +11,9 @@ template<class T>
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
     int64_t lda, const T* b, int64_t ldb, const T& beta, T* c, int64_t ldc);
 
+// Loop modes: both operands are packed, or B is read where it lies. 0 is what suits the size.
+inline constexpr int both_packed = 2, b_in_place = 4;
+
 // The blocked piece with a descriptor of its own and fresh block sizes. 0, or 1 when nothing was multiplied:
 // there is no such mode, or no memory for one whose operands are panels.
 template<class T>

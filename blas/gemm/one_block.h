@@ -24,7 +24,7 @@ __attribute__((noinline)) void gemm_in_registers(transposition ta, transposition
       [add](const V& old, const V& sum) { return add ? V(sum + old) : sum; });
 }
 
-// op(A) as a panel on the stack, strips of B one by one.
+// op(A) as a panel on the stack, strips of B one by one. pads: odd rows add up as if B were a panel, too.
 inline constexpr int64_t small_panel = 8 * 1024, small_depth = 128;
 template<class T> constexpr bool fits_one_block(int64_t m, int64_t n, int64_t k) {
   constexpr int64_t parts = detail::parts<T>;
@@ -34,7 +34,8 @@ template<class T> constexpr bool fits_one_block(int64_t m, int64_t n, int64_t k)
 }
 template<class T>
 __attribute__((noinline)) void gemm_one_block(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k,
-    const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc) {
+    const T& alpha, const T* a, int64_t lda, const T* b, int64_t ldb, bool add, T* c, int64_t ldc,
+    bool pads = !std::is_same_v<T, float>) {
   using enum transposition;
   constexpr int64_t mr = precision<T>.mr;
   alignas(64) T panel[small_panel / sizeof(T)];
@@ -44,8 +45,8 @@ __attribute__((noinline)) void gemm_one_block(transposition ta, transposition tb
   if (ta == none) pack_a<T, none>(m, k, a, lda, panel, stride, by);
   else if (!is_complex<T> || ta == transposed) pack_a<T, transposed>(m, k, a, lda, panel, stride, by);
   else pack_a<T, conjugated>(m, k, a, lda, panel, stride, by);
-  block_product<T>{m, n, k, panel, stride, b, ldb, plain_form<T>(tb), !std::is_same_v<T, float>, add, c, ldc,
-      reinterpret_cast<real_of<T>*>(scratch)}
+  block_product<T>{
+      m, n, k, panel, stride, b, ldb, plain_form<T>(tb), pads, add, c, ldc, reinterpret_cast<real_of<T>*>(scratch)}
       .run();
 }
 

@@ -48,7 +48,7 @@ private:
   // columns of op(B) stand ready to be spread.
   void by_columns(int64_t end) const {
     constexpr int L = lanes_per_register<T>, width = 8, twice = 8 / sizeof(T);
-    constexpr int64_t most_steps = 1024, most_rows = 256;
+    constexpr int64_t most_steps = border(1024, 32), most_rows = border(256, 16);
     const int64_t whole = k / 4 * 4;
     alignas(16) T number[most_steps * width * twice], sums[most_rows / L][width * L];
     for (int64_t j = 0; j < end; j += width)

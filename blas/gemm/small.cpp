@@ -18,6 +18,7 @@ template<class T> struct small_product {
   int64_t lda;
   const T* b;
   int64_t ldb;
+  bool overwrites;
   T* c;
   int64_t ldc;
 };
@@ -35,7 +36,7 @@ template<class T, int Count> inline register_of<T> gather(const T* from, int64_t
 template<class T, int K, transposition FormB, int Count> void multiply_rows(const small_product<T>& p, int64_t i) {
   using V = register_of<T>;
   constexpr bool plain_b = FormB == transposition::none;
-  const bool plain_a = p.ta == transposition::none, unit = is_one(p.alpha);
+  const bool plain_a = p.ta == transposition::none, unit = is_one(p.alpha) && !(is_complex<T> && p.overwrites);
   const factor<T> alpha(p.alpha);
   V x[K];
   if (plain_a)
@@ -50,12 +51,14 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   for (int64_t j = 0; j < p.n; ++j, b += plain_b ? p.ldb : 1, c += p.ldc) {
     const auto value = [&](int l) { return conj_if<(FormB == transposition::conjugated)>(b[plain_b ? l : l * p.ldb]); };
     const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
-    V sum = load_first<Count>(c);
+    V sum = p.overwrites ? V{} : load_first<Count>(c);
     if (unit) {
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + term(l);
-    } else if constexpr (K == 1) sum = sum + factor<T>(p.alpha * value(0)) * x[0];
-    else {
+    } else if (K == 1 || p.overwrites) {
+#pragma GCC unroll 10
+      for (int l = 0; l < K; ++l) sum = sum + factor<T>(p.alpha * value(l)) * x[l];
+    } else if constexpr (K > 1) {
       V products = term(0) + term(1);
       int l = 2;
       if constexpr (std::is_same_v<T, float> && K >= 4 && Count < 4) {
@@ -85,27 +88,20 @@ template<class T, int K, transposition FormB> void multiply_small(const small_pr
 }  // namespace
 
 template<class T>
-void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
-    const T* b, int64_t ldb, T* c, int64_t ldc) {
-  if (is_zero(alpha)) return;
-  const auto form = [](char letter) {
-    return same_letter(letter, 'N')                    ? transposition::none
-           : is_complex<T> && same_letter(letter, 'C') ? transposition::conjugated
-                                                       : transposition::transposed;
-  };
+void gemm_small(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
+    int64_t lda, const T* b, int64_t ldb, bool overwrites, T* c, int64_t ldc) {
   using product = void(const small_product<T>&);
   static constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
     constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
     return std::array<std::array<product*, 3>, small_limit>{{{multiply_small<T, K + 1, transposition::none>,
         multiply_small<T, K + 1, transposition::transposed>, multiply_small<T, K + 1, conjugated>}...}};
   }(std::make_integer_sequence<int, small_limit>());
-  const transposition tb = form(transb);
-  by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
+  by_depth[k - 1][int(tb)]({ta, m, n, alpha, a, lda, b, ldb, overwrites, c, ldc});
 }
 
-#define INSTANTIATE(p, T)   \
-  template void gemm_small( \
-      char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
+#define INSTANTIATE(p, T)                                                                                        \
+  template void gemm_small(transposition, transposition, int64_t, int64_t, int64_t, const T&, const T*, int64_t, \
+      const T*, int64_t, bool, T*, int64_t);
 FOR_ALL(INSTANTIATE)
 
 }  // namespace qor::blas

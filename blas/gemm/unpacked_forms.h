@@ -1,6 +1,6 @@
 // How a thin product adds up is decided by its form. With a plain A, terms join C one by one: along its columns
 // (column_updates.h) or along less than four rows (row_updates.h). With a transposed one, sums are complete before they
-// meet C: of up to three steps (few_steps.h), by fours (products_in_fours.h) or along the depth (dot_products.h).
+// meet C: of few steps (few_steps.h), by fours (products_in_fours.h) or along the depth (dot_products.h).
 // One source a type, so that they compile side by side.
 #pragma once
 #include "unpacked.h"

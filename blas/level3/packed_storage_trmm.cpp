@@ -141,7 +141,7 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
         [&](int64_t rows, int64_t size, int64_t ld, const panel<T>& from, const panel<T>& to) {
           if (by_blocks)
             gemm_blocked<T>(
-                {&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, 4, kept);
+                {&letter, "N", rows, to.free, size, &alpha, tile, ld, from.b, ldb, &one, to.b, ldb}, b_in_place, kept);
           else
             gemm(
                 &letter, "N", rows, to.free, size, alpha, static_cast<const T*>(tile), ld, from.b, ldb, one, to.b, ldb);

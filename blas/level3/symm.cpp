@@ -2,6 +2,7 @@
 // as a full tile; what the triangle stores beside it serves twice, as it is and turned over.
 #include "blas/gemm/gemm.h"
 #include "blas/gemm/small.h"
+#include "numeric/caches.h"
 #include "numeric/registers.h"
 #include "qor_blas_symmetric.h"
 #include "triangle_tools.h"
@@ -49,6 +50,9 @@ template<class T> struct operands {
   }
 };
 
+// From column to column of a written-out block: a power of two apart, they would compete for the same cache lines.
+template<class T> constexpr int64_t pitch(int64_t order) { return order + per_cache_line<T>; }
+
 // Chunk by chunk of B, and for each block of A all that it contributes.
 template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
   const int64_t order = o.left ? o.m : o.n, across = o.left ? o.n : o.m;
@@ -70,8 +74,8 @@ template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
         o.multiply(o.alpha, as_stored ? 'N' : 'T', p, o.lda, i, l, length, nb, from, count);
       };
       beside(0, l, as_stored_above);
-      expand<false>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, nb);
-      o.multiply(T{1}, 'N', tile, nb, l, l, nb, nb, from, count, order > block ? T{1} : o.beta);
+      expand<false>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, pitch<T>(nb));
+      o.multiply(T{1}, 'N', tile, pitch<T>(nb), l, l, nb, nb, from, count, order > block ? T{1} : o.beta);
       beside(next, order - next, !as_stored_above);
     }
   }
@@ -84,8 +88,8 @@ template<class T> void multiply_hermitian(const operands<T>& o, T* tile) {
   if (order > block) o.scale_part(0, across);
   for (int64_t l = 0; l < order; l += block) {
     const int64_t nb = std::min(block, order - l);
-    expand<true>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, block);
-    o.multiply(o.alpha, 'N', tile, block, l, l, nb, nb, 0, across, order > block ? T{1} : o.beta);
+    expand<true>(o.half, nb, o.alpha, o.a + l + l * o.lda, o.lda, tile, pitch<T>(block));
+    o.multiply(o.alpha, 'N', tile, pitch<T>(block), l, l, nb, nb, 0, across, order > block ? T{1} : o.beta);
     if (!l) continue;
     // What lies before the block: above it or left of it. First as stored, then turned over.
     const T* const before = upper ? o.a + l * o.lda : o.a + l;
@@ -115,7 +119,7 @@ template<bool Hermitian, class T> void multiply_without_memory(const operands<T>
 
 template<bool Hermitian, class T> __attribute__((noinline)) void large_product(operands<T> o) {
   const int64_t order = std::min<int64_t>(o.left ? o.m : o.n, Hermitian ? 128 : 256);
-  const work_tile<T> tile(Hermitian ? 128 * order : order * order, name<T, Hermitian>);
+  const work_tile<T> tile(pitch<T>(Hermitian ? 128 : order) * order, name<T, Hermitian>);
   if (!tile) o.scale_part(0, o.left ? o.n : o.m), multiply_without_memory<Hermitian>(o);
   else if constexpr (Hermitian) multiply_hermitian<T>(o, tile);
   else multiply_symmetric<T>(o, tile);

@@ -61,7 +61,7 @@ template<task What, class T> struct general_products {
     const auto product = [&](const char* ta, const char* tb, int64_t m, int64_t n, int64_t k, const T* x, int64_t ldx,
                              const T* y, int64_t ldy) {
       if constexpr (What == task::multiply) gemm(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld);
-      else gemm_blocked(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld, is_complex<T> ? 2 : 4);
+      else gemm_blocked(ta, tb, m, n, k, f, x, ldx, y, ldy, one, to, b.ld, is_complex<T> ? both_packed : b_in_place);
     };
     if (b.right) product("N", &letter, b.free, rest.size(), r.size(), from, b.ld, a, e.ld);
     else product(&letter, "N", rest.size(), b.free, r.size(), a, e.ld, from, b.ld);

@@ -3,6 +3,7 @@
 
 #include "blas/complex_parts.h"
 #include "blas/gemm/blocked.h"
+#include "blas/gemm/one_block.h"
 #include "numeric/caches.h"
 #include "numeric/work_array.h"
 #include "qor_blas_mixed.h"
@@ -28,8 +29,21 @@ template<class R> struct mixed_product {
   const R* a_block(int64_t i, int64_t l) const { return a + (same_letter(*transa, 'N') ? i + l * lda : l + i * lda); }
   const T* b_block(int64_t l, int64_t j) const { return b + (same_letter(*transb, 'N') ? l + j * ldb : j + l * ldb); }
 
+  // So few that a descriptor, memory and panels would take longer than the products.
+  static constexpr int64_t few = 16;
+  bool is_small() const { return std::max({m, n, k}) <= few; }
+  void in_one_block() const {
+    R parts[2][few * few], sums[2][few * few];
+    split_parts<R>(transposition_of(*transb), k, n, b, ldb, alpha, false, {parts[0], parts[1], k});
+    for (int part = 0; part < 2; ++part)
+      gemm_one_block<R>(transposition_of(*transa), transposition::none, m, n, k, 1, a, lda, parts[part], k, false,
+          sums[part], m, true);
+    merge_parts<R>(m, n, {sums[0], sums[1], m}, beta, c, ldc);
+  }
+
   // false: there is no memory, and C is as it was.
-  bool by_panels(gemm_kernel_desc& d) const {
+  bool by_panels() const {
+    gemm_kernel_desc d = own_descriptor<R>();
     const int64_t m_blk = std::min<int64_t>(round_up(m, d.mr), 480), n_blk = std::min<int64_t>(round_up(n, d.nr), 256);
     qor_blas_ry4_dgemm_set_blks_size(m_blk, n_blk, depth_block, &d);
     d.get_bufs_size(a_scratch_b, cut_to_problem, &m, &n, &k, &d);
@@ -51,10 +65,10 @@ template<class R> struct mixed_product {
         const int64_t rows = std::min(m_blk, m - i), columns = std::min(n_blk, n - j);
         for (int64_t l = 0; l < k; l += depth_block) {
           const int64_t steps = std::min(depth_block, k - l), depth = round_up(steps, d.kr);
-          d.pack_a(4096, transa, nullptr, nullptr, nullptr, &rows, &steps, a_block(i, l), &lda, &a_panel, &d.a.stride,
-              nullptr);
-          d.pack_b(4096, transb, nullptr, nullptr, nullptr, &steps, &columns, b_block(l, j), &ldb_in_reals, b_panels,
-              &d.b.stride, &alpha);
+          d.pack_a(panels_for_real_by_complex, transa, nullptr, nullptr, nullptr, &rows, &steps, a_block(i, l), &lda,
+              &a_panel, &d.a.stride, nullptr);
+          d.pack_b(panels_for_real_by_complex, transb, nullptr, nullptr, nullptr, &steps, &columns, b_block(l, j),
+              &ldb_in_reals, b_panels, &d.b.stride, &alpha);
           for (int part = 0; part < 2; ++part)
             d.kernel("N", "N", &rows, &columns, &depth, &one, a_panel, &d.a.stride, b_panels[part], &d.b.stride,
                 l == 0 ? &zero : &one, sums[part], &rows, scratch, panel_mode);
@@ -66,7 +80,7 @@ template<class R> struct mixed_product {
 
   // The parts of alpha op(B) as one real matrix, columns in pairs. It is small: a very tall A passes by it once. Where
   // its blocks end is part of the result: fewer than four rows at the end are added in another order.
-  bool by_pairs(int loop_mode) const {
+  bool by_pairs() const {
     const int64_t m_blk = std::min<int64_t>(m, 4000 / sizeof(R));
     const auto memory = take_work<R>(2 * n * (k + m_blk));
     if (!memory) return false;
@@ -76,7 +90,7 @@ template<class R> struct mixed_product {
       const int64_t rows = std::min(m_blk, m - i);
       for (int64_t l = 0; l < k; l += depth_block)
         gemm_blocked<R>(transa, "N", rows, 2 * n, std::min(depth_block, k - l), 1, a_block(i, l), lda, pairs + l, k,
-            l > 0, sums, rows, loop_mode);
+            l > 0, sums, rows, b_in_place);
       merge_parts<R>(rows, n, {sums, sums + rows, 2 * rows}, beta, c + i, ldc);
     }
     return true;
@@ -89,9 +103,8 @@ template<class R> struct mixed_product {
       return;
     }
     if (m >= 4 && n >= 4 && k >= 4) {
-      gemm_kernel_desc d = own_descriptor<R>();
-      const int loop_mode = (d.flags & 4) && m > 1000000 && k * n < 16384 ? 4 : d.flags & 64 ? 64 : 2;
-      if (loop_mode == 64 ? by_panels(d) : by_pairs(loop_mode)) return;
+      if (is_small()) return in_one_block();
+      if (m > 1000000 && k * n < 16384 ? by_pairs() : by_panels()) return;
     }
     gemm_unpacked(transposition_of(*transa), transposition_of(*transb), m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }

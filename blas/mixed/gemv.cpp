@@ -57,7 +57,7 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
   with_walks(terms, x, incx, results, y, incy, [&](auto x, auto y) {
     scale<T>(results, beta, y);
     if (is_zero(alpha)) return;
-    constexpr int64_t on_stack = 1024, lanes = lanes_per_register<R>;
+    constexpr int64_t on_stack = border(1024, 64), lanes = lanes_per_register<R>;
     alignas(16) R small[on_stack];
     work_array<R> memory;
     const int64_t before_y = (2 * terms + lanes - 1) / lanes * lanes,  // y's real parts begin on 16 bytes
