@@ -9,9 +9,9 @@
 //   qor::qor_conv_ry4_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {1, 5, 6}
 //   qor::qor_conv_ry4_deletetask(&task);
 //
-//     correlation   c[k] = sum of x[j] y[j+k],  k = 1-nx .. ny-1         (complex values are never conjugated)
-//     convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
-//     z[m] = c[start + m decimation]                                     for each axis, axis 0 first
+//  correlation   c[k] = sum of x[j] y[j+k],  k = 1-nx .. ny-1         (complex values are never conjugated)
+//  convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
+//  z[m] = c[start + m decimation]                                     for each axis, axis 0 first
 //
 // The direct method promises its order of additions, and is the faster one while the smaller operand has up to
 // some 30 elements on one axis, 10 x 10 in planes, 5 x 5 x 5 in boxes. Beyond that take any other value:

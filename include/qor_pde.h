@@ -17,8 +17,7 @@
 //
 // What callers have to know:
 // - The reals of a solver take 5 (nx + ny + nz) / 2 + 16 entries, those of a transform 5 n / 2 + 2; nobody checks.
-// - Handles start as null, and ipar with zeros before its first init: commits test the `kind` entry, which only the
-//   inits of spherical solvers set, and `compact` is an input of the single-precision init of boxes.
+// - Handles start as null, ipar with zeros: `kind` is tested, but few inits set it, and `compact` is an input of some.
 // - A commit turns lengths into steps and makes new transforms. Before another one with stage 0: free and init.
 // - For a new right-hand side, store stage 9 in the status entry, commit and solve again.
 // - A negative q is solved with a warning, without pivoting.
