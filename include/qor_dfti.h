@@ -12,8 +12,8 @@
 // Real data has a half spectrum: of n values along the last axis n/2 + 1 complex ones. Here a plane goes there and
 // back:
 //
-//   double x[2][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}};
-//   qor::cdouble y[2][3];
+//   double u[2][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}};
+//   qor::cdouble v[2][3];
 //   const int64_t lengths[] = {2, 4}, reals[] = {0, 1, 4}, half[] = {0, 1, 3};
 //   qor::dft_descriptor* plane;
 //   qor::qor_dft_dfticreatedescriptor_d_md(&plane, qor::dft_real, 2, lengths);
@@ -22,10 +22,10 @@
 //   qor::qor_dft_dftisetvalue(plane, qor::dfti_backward_scale, 1 / 8.);
 //   plane->param_ops->set_output_strides(plane, half);
 //   qor::qor_dft_dfticommitdescriptor(plane);
-//   qor::qor_dft_dfticomputeforward(plane, x, y);  // y = {{36, -4 + 4i, -4}, {-16, 0, 0}}
+//   qor::qor_dft_dfticomputeforward(plane, u, v);  // v = {{36, -4 + 4i, -4}, {-16, 0, 0}}
 //   plane->param_ops->set_input_strides(plane, half), plane->param_ops->set_output_strides(plane, reals);
 //   qor::qor_dft_dfticommitdescriptor(plane);
-//   qor::qor_dft_dfticomputebackward(plane, y, x);  // x as it was
+//   qor::qor_dft_dfticomputebackward(plane, v, u);  // u as it was
 //   qor::qor_dft_dftifreedescriptor(&plane);
 //
 // Strides are an offset, then a stride for each axis, the innermost (last) one first: the other way round than lengths.

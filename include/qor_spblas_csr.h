@@ -11,16 +11,16 @@
 //
 // The letters of a name in this and the other classic formats, here dcsr1ng__f__mvout_par:
 //
-//   d      values: s float, d double, c and z their complex counterparts
-//   csr    the format
-//   1      columns are stored counted from 0 or from 1
-//   n      op(A): n A, t transposed, c conjugated and transposed, s conjugated
-//   g      A: g general, s symmetric, h Hermitian, a skew-symmetric, t triangular, d diagonal
-//   _      the triangle that counts: l or u
-//   _      its diagonal: n as stored, u all ones
-//   f      dense operands: c by rows, f by columns
-//   mvout  mv a product with a vector, mm with dense columns, sv and sm solves with them
-//   par    one thread's piece; seq: the whole operation
+//  d      values: s float, d double, c and z their complex counterparts
+//  csr    the format
+//  1      columns are stored counted from 0 or from 1
+//  n      op(A): n A, t transposed, c conjugated and transposed, s conjugated
+//  g      A: g general, s symmetric, h Hermitian, a skew-symmetric, t triangular, d diagonal
+//  _      the triangle that counts: l or u
+//  _      its diagonal: n as stored, u all ones
+//  f      dense operands: c by rows, f by columns
+//  mvout  mv a product with a vector, mm with dense columns, sv and sm solves with them
+//  par    one thread's piece; seq: the whole operation
 //
 // A has m rows and k columns, dense operands have n columns. A piece is what lies between first and last, both counted
 // from 1 and included: rows of A for vectors, and for dense operands by rows where A is general and not transposed;
