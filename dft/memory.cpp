@@ -23,37 +23,36 @@ void* take(dft_arena* arena, uint64_t size) {
   return block;
 }
 
-// Some requests name no arena. The core serves them, and these blocks alone are released again: a link before each
-// leads to the one that came before it.
+// Some requests name no arena. The core serves them, and these blocks alone are released again: a link at the end of
+// each leads to the one that came before it.
 struct stray {
   stray* next;
-  void* given;
+  void* block;
 };
 stray* strays;
 int32_t strays_lock;
 
 template<void* (*Serve)(int64_t, int32_t)> void* stray_block(uint64_t size, int32_t alignment) {
-  const int32_t edge = std::max(alignment, 64);
   int64_t bytes;
-  if (__builtin_add_overflow(size, edge, &bytes)) return nullptr;
-  char* const given = static_cast<char*>(Serve(bytes, edge));
-  if (!given) return nullptr;
-  stray* const link = reinterpret_cast<stray*>(given + edge) - 1;
+  if (__builtin_add_overflow(whole_lines(size), sizeof(stray), &bytes) || bytes < int64_t(size)) return nullptr;
+  char* const block = static_cast<char*>(Serve(bytes, alignment));
+  if (!block) return nullptr;
+  stray* const link = reinterpret_cast<stray*>(block + bytes) - 1;
   qor_serv_lock(&strays_lock);
-  *link = {strays, given};
+  *link = {strays, block};
   strays = link;
   qor_serv_unlock(&strays_lock);
-  return given + edge;
+  return block;
 }
 
 template<void (*Release)(void*)> void release_stray(void* block) {
   qor_serv_lock(&strays_lock);
   stray** at = &strays;
-  while (*at && *at + 1 != block) at = &(*at)->next;
+  while (*at && (*at)->block != block) at = &(*at)->next;
   stray* const found = *at;
   if (found) *at = found->next;
   qor_serv_unlock(&strays_lock);
-  if (found) Release(found->given);
+  if (found) Release(block);
 }
 
 constexpr dft_memory_hooks core_hooks = {qor_serv_free,
