@@ -131,7 +131,7 @@ template<class R> struct split_lines {
 // Vectors that move together: whole cache lines of neighbours, more than one while their rows stay near.
 template<class R> constexpr int64_t split_together(int64_t length, int64_t count) {
   constexpr int64_t least = per_cache_line<R>, most = bytes_together / sizeof(R);
-  const int64_t fit = 65536 / (2 * row_pitch(length * int64_t(sizeof(R))));
+  const int64_t fit = border(65536, 2048) / (2 * row_pitch(length * int64_t(sizeof(R))));
   return std::min(count, std::clamp(fit / least * least, least, most));
 }
 template<class R> constexpr int64_t split_rows_bytes(int64_t length, int64_t count) {

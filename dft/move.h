@@ -31,9 +31,9 @@ inline void move_vectors(int64_t length, int64_t count, E* rows, int64_t pitch, 
   // Adjacent vectors: squares of registers, whole cache lines of the array at a time. No hardware fetches lines ahead
   // that lie so far apart. Of what is written past the caches one line is fetched, and its page with it.
   constexpr int64_t ahead = 12, line = per_cache_line<E>;
-  const int64_t fetched = Way == move::scatter_past_caches                 ? 1
-                          : length * stride * int64_t(sizeof(E)) > 1 << 20 ? count
-                                                                           : 0;
+  const int64_t fetched = Way == move::scatter_past_caches                               ? 1
+                          : length * stride * int64_t(sizeof(E)) > border(1 << 20, 4096) ? count
+                                                                                         : 0;
   const int64_t whole = count - count % W;
   int64_t i = 0;
   for (; i + W <= length; i += W) {

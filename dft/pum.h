@@ -4,6 +4,7 @@
 
 #include "arithmetic.h"
 #include "memory.h"
+#include "numeric/caches.h"
 #include "primitives/pum_dft.h"
 #include "slots.h"
 
@@ -47,7 +48,7 @@ inline int32_t dft_status_from_pum(int32_t status) {
 
 // Long transforms go back and forth between the vector and the work buffer, half as fast where lines of both meet in
 // one set of the first cache. A work area of this size has room to begin half a page from the vector.
-inline constexpr int64_t spacious = 32768, page = 4096;
+inline constexpr int64_t spacious = border(32768, 1024), page = 4096;
 constexpr int64_t with_room(int64_t work_bytes) { return work_bytes + (work_bytes >= spacious ? page : 0); }
 inline void* apart_from(const void* vector, int64_t work_bytes, void* work) {
   if (!work || work_bytes < with_room(spacious)) return work;
