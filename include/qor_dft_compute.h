@@ -4,7 +4,7 @@
 //   qor::cdouble x[2][3] = {{{1, 0}, {2, 0}, {3, 0}}, {{4, 0}, {5, 0}, {6, 0}}};
 //   const int64_t lengths[] = {2, 3};
 //   qor::dft_descriptor* transform;
-//   qor::qor_dft_dfticreatedescriptor_d_md(&transform, qor::dft_complex, 2, lengths);  // of qor_dfti.h
+//   qor::qor_dft_dfticreatedescriptor_d_md(&transform, qor::dft_complex, 2, lengths);
 //   qor::qor_dft_dfticommitdescriptor(transform);
 //   qor::qor_dft_ry4_xzforward(transform, x, 1, nullptr);  // x[0][0] = 21
 //   qor::qor_dft_dftifreedescriptor(&transform);
@@ -14,7 +14,7 @@
 // reals to a half spectrum of complex values, zd the way back. With d or s alone the half spectrum is packed among
 // reals in the descriptor's format. `work` has room for the root's max_workspace_bytes.
 #pragma once
-#include "dft_descriptor.h"
+#include "qor_dfti.h"
 
 namespace qor {
 
