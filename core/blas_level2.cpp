@@ -31,7 +31,9 @@ range triangle_share(int64_t n, bool growing, int32_t part, int32_t parts) {
 }
 
 // Lines enough to be worth waking a thread for.
-int32_t parts_for(int64_t n) { return int32_t(std::clamp<int64_t>(n * n / border(1 << 17, 1 << 10), 1, thread_count())); }
+int32_t parts_for(int64_t n) {
+  return int32_t(std::clamp<int64_t>(n * n / border(1 << 17, 1 << 10), 1, thread_count()));
+}
 
 // Elements first .. last-1 of a vector of n, as a kernel takes them: where the lowest address stands.
 template<class T> T* section(T* x, int64_t n, int64_t inc, range r) {

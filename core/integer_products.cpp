@@ -11,7 +11,7 @@ namespace qor {
   void qor_blas_gemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                  \
     if (*n < 1) return;                                                                                      \
     const int64_t next_of_b = same_letter(*transb, 'N') ? *ldb : 1, next_of_co = same_letter(*offsetc, 'R'); \
-    const bool shared = double(*m) * double(*n) * double(*k) >= border(100'000, 1000);                                         \
+    const bool shared = double(*m) * double(*n) * double(*k) >= border(100'000, 1000);                       \
     core::run_parts(shared ? core::thread_count() : 1, [&](int32_t part, int32_t parts) {                    \
       const int64_t first = core::share_begin(*n, 2, part, parts),                                           \
                     columns = core::share_begin(*n, 2, part + 1, parts) - first;                             \

@@ -15,7 +15,9 @@ namespace {
 using namespace core;
 
 // A sleeping thread is worth waking for some 2 MB.
-int32_t parts_for(uint64_t bytes) { return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / border(2 << 20, 4 << 10))); }
+int32_t parts_for(uint64_t bytes) {
+  return int32_t(std::min<uint64_t>(thread_count(), 1 + bytes / border(2 << 20, 4 << 10)));
+}
 
 // A transposition is cut along its longer dimension, between cache lines of the result; a copy between lines, since
 // kernels may treat whole lines and pieces of them differently.
