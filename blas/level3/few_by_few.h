@@ -24,7 +24,7 @@ template<task What, int W, bool Alone, int N, class T> struct rows_in_registers 
   template<sum_order O = sum_order{}, bool Subtracted = What == task::solve>
   inline QOR_INLINE value add(value sum, int64_t s, range terms, bool backwards = false) const {
     const auto in_order = [&](const auto& place) QOR_INLINE {
-      return sum_of_rows<O, value>(terms.size(), [&](int64_t q) { return term<Subtracted>(s, place(q)); }, sum);
+      return ordered_sum<O, value>(terms.size(), [&](int64_t q) { return term<Subtracted>(s, place(q)); }, sum);
     };
     return backwards ? in_order([&](int64_t q) { return terms.end - 1 - q; })
                      : in_order([&](int64_t q) { return terms.begin + q; });

@@ -90,35 +90,6 @@ template<int W, class T> inline void put_row(T* x, const strip_value<T, W>& v) {
 }
 }  // namespace detail
 
-// start + terms 0 .. n-1 by an order of additions. A register's lanes, each a strip here, are added up one after the
-// other unless they fit into the registers side by side.
-template<sum_order O, class E, class Terms> inline QOR_INLINE E sum_of_rows(int64_t n, const Terms& term, E sum) {
-  constexpr int L = O.lanes;
-  int64_t whole = 0;
-  if constexpr (L > 1 && requires { sum.part; } && O.registers == 1 && O.block == L && O.across_lanes == join::halves &&
-                O.rest == leftover::one_by_one) {
-    whole = n / L * L;
-    const auto lane = [&](int64_t first, E all) QOR_INLINE {
-      for (int64_t q = first; q < whole; q += L) all = all + term(q);
-      return all;
-    };
-    if (whole && L == 2) sum = lane(0, sum) + lane(1, E{});
-    if (whole && L == 4 && E::registers <= 2) {
-      E part[4] = {sum};
-      for (int64_t q = 0; q < whole; q += 4)
-        part[0] = part[0] + term(q), part[1] = part[1] + term(q + 1), part[2] = part[2] + term(q + 2),
-        part[3] = part[3] + term(q + 3);
-      sum = (part[0] + part[2]) + (part[1] + part[3]);
-    } else if (whole && L == 4) {
-      sum = lane(0, sum) + lane(2, E{});
-      const E odd = lane(1, E{});
-      sum = sum + (odd + lane(3, E{}));
-    }
-  } else if constexpr (L * O.registers > 1) return ordered_sum<O, E>(n, term, sum);
-  for (int64_t q = whole; q < n; ++q) sum = sum + term(q);
-  return sum;
-}
-
 // W neighbouring values of each row. `Alone`: left over of groups. `Early`: the last register begins early enough to be
 // whole, and shares values with the one before.
 template<int W, bool Alone = false, bool Early = false> struct strip_width {
@@ -181,7 +152,7 @@ private:
   inline QOR_INLINE value add_products(value sum, int64_t s, range terms, bool backwards) const {
     const int64_t n = terms.size(), first = backwards ? terms.end - 1 : terms.begin, way = backwards ? -1 : 1;
     const auto term = [&](int64_t q) { return product<Subtracted>(s, first + way * q); };
-    if constexpr (O.lanes * O.registers > 1) return sum_of_rows<O, value>(n, term, sum);
+    if constexpr (O.lanes * O.registers > 1) return ordered_sum<O, value>(n, term, sum);
 #pragma GCC unroll 2
     for (int64_t q = 0; q < n; ++q) sum = sum + term(q);  // or the compiler keeps sums of many registers in memory
     return sum;
