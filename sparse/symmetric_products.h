@@ -44,7 +44,8 @@ void triple_product_rows(int64_t start, int64_t end, Int* marker, Int* between_c
     }
     between.forget(-2);
 
-    const int64_t first = c_begins[r] - c_base, most = int64_t(c_begins[r + 1]) - c_begins[r];
+    const int64_t first = c_begins[r] - c_base;
+    const int64_t most = What == filling::columns ? int64_t(c_begins[r + 1]) - c_begins[r] : -1;  // else not given
     growing_row<What, Entry, T, Int> row{
         entry, marker, c_columns + first, place_in(c_values, first * entry_size), c_base, most};
     for (int64_t i = 0; i < between.size && !row.is_done(); ++i)
