@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernels.h"
+#include "numeric/caches.h"
 #include "qor_blas_compact.h"
 #include "threads.h"
 
@@ -14,10 +15,11 @@ using namespace core;
 // each(first pack, its matrices' number) for every thread's share. Waking one pays from some 100000 operations on.
 template<class T, class Each> void share(int32_t format, int64_t nm, double operations, const Each& each) {
   const int64_t width = std::max<int64_t>(compact_width<T>(format), 1), packs = (nm + width - 1) / width;
-  run_parts(int32_t(std::min<double>(thread_count(), 1 + operations * nm / 1e5)), [&](int32_t part, int32_t parts) {
-    const auto begin = int64_t(share_begin(packs, 1, part, parts));
-    each(begin, (int64_t(share_begin(packs, 1, part + 1, parts)) - begin) * width);
-  });
+  run_parts(int32_t(std::min<double>(thread_count(), 1 + operations * nm / border(100'000, 100))),
+      [&](int32_t part, int32_t parts) {
+        const auto begin = int64_t(share_begin(packs, 1, part, parts));
+        each(begin, (int64_t(share_begin(packs, 1, part + 1, parts)) - begin) * width);
+      });
 }
 
 template<class T, class R, class Kernel> void multiply(const Kernel& kernel, QOR_GEMM_COMPACT(T, R)) {
