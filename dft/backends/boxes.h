@@ -41,48 +41,35 @@ inline axes axes_with_batch(const dft_descriptor* desc) {
   return a;
 }
 
-// One thread of those that share a piece of work. Each of them comes to every step; after a failure it only waits.
-struct worker {
-  team threads;
-  void* rows;  // a buffer of its own
-  int32_t status;
+// Shares the steps of one operation: step(first item, end, rows), where each thread has a buffer for rows of its own.
+struct step_shares {
+  const dft_descriptor* desc;
+  int64_t threads, rows_bytes;
 
-  // step(first item, end, buffer) for this thread's share.
-  template<class Step> void share(int64_t first, int64_t end, const Step& step) {
-    const int64_t items = end - first;
-    if (!status)
-      status = step(first + share_begin(items, threads.index, threads.count),
-          first + share_begin(items, threads.index + 1, threads.count), rows);
+  template<class Step> int32_t run(int64_t first, int64_t end, const Step& step) const {
+    return in_shares(desc, threads, end - first, rows_bytes,
+        [&](int64_t begin, int64_t stop, void* rows) { return step(first + begin, first + stop, rows); });
   }
-  template<class Step> void share(int64_t items, const Step& step) { share(0, items, step); }
-  void wait() const { threads.wait(); }
 
-  // Two steps on planes of so many items. As far as planes go round, each thread takes its own, one after another,
-  // while they are in its cache; the rest are shared.
+  // Two steps on planes of so many items. As far as planes go round, each thread takes whole ones, which stay in its
+  // cache; the rest are shared.
   template<class First, class Second>
-  void share_planes(int64_t planes, int64_t items, const First& first, int64_t more_items, const Second& second) {
-    const int64_t each = planes / threads.count, shared = each * threads.count;
-    for (int64_t p = threads.index * each; p < (threads.index + 1) * each && !status; ++p) {
-      status = first(p * items, (p + 1) * items, rows);
-      if (!status) status = second(p * more_items, (p + 1) * more_items, rows);
-    }
-    if (shared == planes) return;
-    share(shared * items, planes * items, first);
-    wait();
-    share(shared * more_items, planes * more_items, second);
+  int32_t run_planes(
+      int64_t planes, int64_t items, const First& first, int64_t more_items, const Second& second) const {
+    const int64_t whole = planes / threads * threads;
+    int32_t status = run(0, whole, [&](int64_t p, int64_t end, void* rows) {
+      int32_t status = dft_ok;
+      for (; p < end && !status; ++p) {
+        status = first(p * items, (p + 1) * items, rows);
+        if (!status) status = second(p * more_items, (p + 1) * more_items, rows);
+      }
+      return status;
+    });
+    if (!status && whole < planes) status = run(whole * items, planes * items, first);
+    if (!status && whole < planes) status = run(whole * more_items, planes * more_items, second);
+    return status;
   }
 };
-
-// work(worker) on as many threads as so many bytes are worth.
-template<class Work>
-int32_t with_workers(const dft_descriptor* desc, int64_t bytes, int64_t rows_bytes, const Work& work) {
-  return together(desc, bytes, [&](const team& t) -> int32_t {
-    const work_area rows(rows_bytes);
-    worker one{t, rows.get(), rows.missing ? dft_no_memory : dft_ok};
-    work(one);
-    return one.status;
-  });
-}
 
 // All vectors along an axis, dealt out in blocks of adjacent ones. The first axis has stride 1 on both sides.
 template<class T> struct vectors_along {

@@ -41,15 +41,15 @@ template<class E> struct chirp {
     c = static_cast<T*>(dft_memory.malloc((n + length) * sizeof(T), 4096, nullptr));
     if (!c) return dft_no_memory;
     T* const filter = c + n;
-    int32_t status = in_shares(desc, n, [&](int64_t k) { c[k] = unit_root<T>(k * k % (2 * n), 2 * n); });
+    int32_t status = for_each(desc, n, [&](int64_t k) { c[k] = unit_root<T>(k * k % (2 * n), 2 * n); });
     if (!status)
-      status = in_shares(desc, length, [&](int64_t k) {
+      status = for_each(desc, length, [&](int64_t k) {
         const int64_t distance = std::min(k, length - k);
         filter[k] = distance < n ? conj(c[distance]) : T{};
       });
     if (!status) status = inner_kernel<forward>(filter, filter, transform, nullptr);
     const R part = 1 / R(length);
-    return status ? status : in_shares(desc, length, [&](int64_t k) { filter[k] = part * filter[k]; });
+    return status ? status : for_each(desc, length, [&](int64_t k) { filter[k] = part * filter[k]; });
   }
 
   template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
@@ -83,12 +83,12 @@ private:
         if constexpr (is_complex<Out>) return in[k];
         else return k < half ? in[k] : conj(in[n - k]);
       };
-      int32_t status = in_shares(desc, length, [&](int64_t k) { work[k] = k < n ? value(k) * chirp_at(k) : T{}; });
+      int32_t status = for_each(desc, length, [&](int64_t k) { work[k] = k < n ? value(k) * chirp_at(k) : T{}; });
       if (!status) status = inner_kernel<forward>(work, work, transform, nullptr);
-      if (!status) status = in_shares(desc, length, [&](int64_t k) { work[k] = work[k] * conj_if<back>(filter[k]); });
+      if (!status) status = for_each(desc, length, [&](int64_t k) { work[k] = work[k] * conj_if<back>(filter[k]); });
       if (!status) status = inner_kernel<backward>(work, work, transform, nullptr);
       if (!status)
-        status = in_shares(desc, is_complex<In> ? n : half, [&](int64_t k) {
+        status = for_each(desc, is_complex<In> ? n : half, [&](int64_t k) {
           const T result = (scale * work[k]) * chirp_at(k);
           if constexpr (is_complex<Out>) out[k] = result;
           else out[k] = result.re;
@@ -99,11 +99,10 @@ private:
   }
 
   // one(k) for each k below n.
-  template<class One> static int32_t in_shares(const dft_descriptor* desc, int64_t n, const One& one) {
-    return in_threads(desc, n, n * int64_t(sizeof(T)), [&](int64_t index, int64_t count) -> int32_t {
-      const int64_t end = share_begin(n, index + 1, count);
-      for (int64_t k = share_begin(n, index, count); k < end; ++k) one(k);
-      return dft_ok;
+  template<class One> static int32_t for_each(const dft_descriptor* desc, int64_t n, const One& one) {
+    return in_shares(desc, threads_worth(desc, n * int64_t(sizeof(T))), n, 0, [&](int64_t k, int64_t end, void*) {
+      for (; k < end; ++k) one(k);
+      return int32_t(dft_ok);
     });
   }
 };

@@ -56,19 +56,19 @@ template<class T, int Rank> struct complex_box {
     for (int k = 1; k < Rank; ++k) rows = std::max(rows, rows_bytes<T>(a.at[k].length));
 
     // Whole transforms as far as they go round; the rest are shared.
-    return with_workers(desc, bytes, rows, [&](worker& by) {
-      const int64_t index = by.threads.index, each = batch.length / by.threads.count, shared = each * by.threads.count;
-      worker alone{{nullptr, 0, 1}, by.rows, by.status};
-      for (int64_t k = index * each; k < (index + 1) * each && !alone.status; ++k)
-        transform<Way>(in + k * batch.in, out + k * batch.out, a, 1, alone);
-      by.status = alone.status;
-      if (shared < batch.length)
-        transform<Way>(in + shared * batch.in, out + shared * batch.out, a, batch.length - shared, by);
+    const step_shares all{desc, threads_worth(desc, bytes), rows}, alone{desc, 1, rows};
+    const int64_t whole = batch.length / all.threads * all.threads;
+    int32_t status = in_shares(desc, all.threads, whole, 0, [&](int64_t k, int64_t end, void*) {
+      return transform<Way>(in + k * batch.in, out + k * batch.out, a, end - k, alone);
     });
+    if (!status && whole < batch.length)
+      status = transform<Way>(in + whole * batch.in, out + whole * batch.out, a, batch.length - whole, all);
+    return status;
   }
 
 private:
-  template<direction Way> void transform(T* in, T* out, axes a, int64_t howmany, worker& by) const {
+  template<direction Way>
+  int32_t transform(T* in, T* out, axes a, int64_t howmany, const step_shares& shares) const {
     a.at[Rank].length = howmany;
     const axes results = on_one_array(a, &axis::out);
     const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);
@@ -82,12 +82,13 @@ private:
       });
     };
     const vectors_along<T> columns{results, 1};
-    by.share_planes(planes, n1.length, rows, columns.blocks, columns.template step<Way>(along[1], out));
-    for (int d = 2; d < Rank; ++d) {
-      by.wait();
+    int32_t status =
+        shares.run_planes(planes, n1.length, rows, columns.blocks, columns.template step<Way>(along[1], out));
+    for (int d = 2; d < Rank && !status; ++d) {
       const vectors_along<T> further{results, d};
-      by.share(further.items(), further.template step<Way>(along[d], out));
+      status = shares.run(0, further.items(), further.template step<Way>(along[d], out));
     }
+    return status;
   }
 };
 

@@ -68,10 +68,9 @@ template<class R> struct half_length {
 private:
   template<direction Way> int32_t step(const dft_descriptor* desc, const T* in, T* out, int64_t h) const {
     const int64_t all = turns_between_halves<T>(h);
-    return in_threads(desc, all, h * int64_t(sizeof(T)), [&](int64_t index, int64_t count) -> int32_t {
-      step_between_halves<Way, T, true>(
-          in, out, h, turns, 1, share_begin(all, index, count), share_begin(all, index + 1, count));
-      return dft_ok;
+    return in_shares(desc, threads_worth(desc, h * int64_t(sizeof(T))), all, 0, [&](int64_t first, int64_t end, void*) {
+      step_between_halves<Way, T, true>(in, out, h, turns, 1, first, end);
+      return int32_t(dft_ok);
     });
   }
 };

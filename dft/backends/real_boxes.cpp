@@ -109,9 +109,9 @@ private:
     return bytes <= region * cache / 2 ? std::min(most, region) : most;
   }
 
-  template<class Work> static int32_t with_threads(const dft_descriptor* desc, const axes& a, const Work& work) {
+  static step_shares shares_of(const dft_descriptor* desc, const axes& a) {
     const int64_t n1 = a.at[1].length, n2 = a.at[2].length;
-    return with_workers(desc, a.at[0].length * n1 * n2 * int64_t(sizeof(R)), rows_bytes<T>(std::max(n1, n2)), work);
+    return {desc, threads_worth(desc, a.at[0].length * n1 * n2 * int64_t(sizeof(R))), rows_bytes<T>(std::max(n1, n2))};
   }
   // row(number, place in the input, in the output) for items that are rows.
   template<class Row> static auto each_row(const axes& a, const Row& row) {
@@ -131,13 +131,11 @@ private:
     const vectors_along<T> columns{half, 1}, further{half, 2};
     const auto rows = each_row(
         a, [&](int64_t, int64_t i, int64_t o) { return inner_kernel<forward>(in + i, out + o, row_forward, nullptr); });
-    return with_threads(desc, a, [&](worker& by) {
-      by.share_planes(
-          a.at[2].length, a.at[1].length, rows, columns.blocks, columns.template step<forward>(along[1], out));
-      if (plane) return;
-      by.wait();
-      by.share(further.items(), further.template step<forward>(along[Rank - 1], out));
-    });
+    const step_shares shares = shares_of(desc, a);
+    const int32_t status = shares.run_planes(
+        a.at[2].length, a.at[1].length, rows, columns.blocks, columns.template step<forward>(along[1], out));
+    return plane || status ? status
+                           : shares.run(0, further.items(), further.template step<forward>(along[Rank - 1], out));
   }
 
   int32_t transform(const dft_descriptor* desc, T* in, R* out, const axes& a) const {
@@ -170,16 +168,16 @@ private:
       out[o + 1] = nyquist[row].re;
       return inner_kernel<backward>(out + o, out + o, row_backward, nullptr);
     });
-    return with_threads(desc, a, [&](worker& by) {
-      if constexpr (plane) by.share_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
-      else {
-        by.share(n1 * items, vectors(2, to_half, in, to_nyquist, in + columns));
-        by.wait();
-        by.share_planes(n2, items,
-            vectors(1, on_one_array(to_half, &axis::out), half, on_one_array(to_nyquist, &axis::out), nyquist), n1,
-            reals);
-      }
-    });
+    const step_shares shares = shares_of(desc, a);
+    if constexpr (plane) return shares.run_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
+    else {
+      const int32_t status = shares.run(0, n1 * items, vectors(2, to_half, in, to_nyquist, in + columns));
+      return status ? status
+                    : shares.run_planes(n2, items,
+                          vectors(1, on_one_array(to_half, &axis::out), half, on_one_array(to_nyquist, &axis::out),
+                              nyquist),
+                          n1, reals);
+    }
   }
 };
 

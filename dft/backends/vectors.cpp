@@ -80,10 +80,10 @@ private:
     const int64_t howmany = desc->internal_batch.items[0].length;
     const distances apart = distances_of(desc, Way, here);
     if (here && apart.in != apart.out) return dft_invalid;  // results would run into what is still to be read
-    return in_threads(desc, howmany, howmany * desc->length * int64_t(sizeof(E)), [&](int64_t index, int64_t count) {
-      const int64_t begin = share_begin(howmany, index, count), end = share_begin(howmany, index + 1, count);
+    const int64_t threads = threads_worth(desc, howmany * desc->length * int64_t(sizeof(E)));
+    return in_shares(desc, threads, howmany, 0, [&](int64_t begin, int64_t end, void*) {
       return run_share<Way>(static_cast<char*>(in) + begin * apart.in, static_cast<char*>(out) + begin * apart.out,
-          apart, end - begin, count == 1 ? workspace : nullptr);
+          apart, end - begin, threads == 1 ? workspace : nullptr);
     });
   }
   template<direction Way>

@@ -18,26 +18,21 @@ using test::only;
 using test::real_case;
 using test::transform_case;
 
-TEST(Backends, WaitForTheirThreads) {
+TEST(Backends, ShareEachItemOnceAndTellAFailure) {
   test::descriptor d;
   const test::layout l = test::filled({}, {64});
   ASSERT_EQ(test::make<cdouble>(d, {.lengths = {64}, .threads = 8}, dft_complex, l, l), 0);
-  d->thread_count = 8;
-  std::vector<int64_t> counted(8);
-  std::atomic<int64_t> wrong{0};
-  const int32_t status = together(d.handle, 1 << 20, [&](const team& t) -> int32_t {
-    for (int64_t round = 1; round <= 1000; ++round) {
-      counted[t.index] = round;
-      t.wait();
-      for (int64_t other = 0; other < t.count; ++other) wrong += counted[other] != round;
-      t.wait();
+  for (const int64_t n : {0, 1, 5, 1000})
+    for (const int64_t threads : {1, 8}) {
+      std::vector<std::atomic<int>> runs(n);
+      const auto count = [&](int64_t k, int64_t end, void* buffer) {
+        std::memset(buffer, 1, 100);
+        for (; k < end; ++k) ++runs[k];
+        return int32_t(end == n ? dft_not_served : dft_ok);
+      };
+      EXPECT_EQ(in_shares(d.handle, threads, n, 100, count), n ? dft_not_served : dft_ok);
+      for (const auto& r : runs) EXPECT_EQ(r, 1) << n << " items on " << threads;
     }
-    // Whoever is busy with this has no threads for more.
-    together(d.handle, 1 << 20, [&](const team& inside) { return wrong += inside.count != 1, dft_ok; });
-    return t.index == t.count - 1 ? dft_not_served : dft_ok;
-  });
-  EXPECT_EQ(status, dft_not_served);
-  EXPECT_EQ(wrong, 0);
 }
 
 TEST(Backends, HaveDescriptorsOfTheirOwn) {
