@@ -118,7 +118,7 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
 }
 
 // How a row is added up, lower ones in storage order and upper ones from their last entry back. Not every kernel cares.
-std::optional<sum_order> specified_order(const kernel& k, bool dense) {
+std::optional<sum_order> promised_order(const kernel& k, bool dense) {
   constexpr sum_order four_in_turn{1, 4, 4, join::in_order}, two{2, 1, 8};
   if (k.wide) return k.type == 'c' && (k.base == 1 || !dense) ? two : four_in_turn;
   if (k.type != 'c' || k.base == 1) return {};
@@ -129,7 +129,7 @@ std::optional<sum_order> specified_order(const kernel& k, bool dense) {
 // One row depends on others, which are solved already.
 template<class T, class Int> void check_order(const solver<T, Int>& solve) {
   const kernel& k = solve.k;
-  const auto how = specified_order(k, solve.dense);
+  const auto how = promised_order(k, solve.dense);
   if (k.kind == kind::diagonal || !how) return;
   inputs in(7);
   for (const int64_t size : {1, 3, 4, 7, 8, 11, 14, 15, 16, 37}) {
