@@ -44,7 +44,7 @@ const sparse_opt_slot0_data<Int>* slices_for(
   return nullptr;
 }
 template<class T, class Int>
-void multiply_slices(const sparse_opt_slot0_data<Int>& slices, T alpha, const T* x, T beta, T* y) {
+void multiply_by_slices(const sparse_opt_slot0_data<Int>& slices, T alpha, const T* x, T beta, T* y) {
   const int64_t height = slices.numbers[0], rows = slices.numbers[1], count = (rows + height - 1) / height;
   const auto* const places = static_cast<const Int*>(slices.arrays[0]);
   run_parts(int32_t(std::min<int64_t>(thread_count(), count)), [&](int32_t part, int32_t parts) {
@@ -71,7 +71,7 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
   if (descr->type != sparse_general && a.rows != a.cols) return sparse_invalid;
   if (!a.values && way.how != form::identity) return sparse_internal;
   if (const auto* const slices = slices_for(*matrix, operation, *descr)) {
-    multiply_slices(*slices, alpha, x, beta, y);
+    multiply_by_slices(*slices, alpha, x, beta, y);
     return sparse_ok;
   }
   const int64_t lines = a.lines(matrix->format), size = int64_t(turned ? a.cols : a.rows) * a.block_size;  // of y

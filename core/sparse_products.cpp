@@ -190,7 +190,7 @@ int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols,
 }
 
 template<class T, class Int>
-int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_operands<T, Int> x,
+int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_factors<T, Int> x,
     const sparse_matrix_descr& b_descr, const sparse_matrix_handle<Int>& b, int64_t c_base,
     const product_arrays<T, Int>& c) {
   x.left.elements = x.right.elements = entry.elements();
@@ -209,7 +209,7 @@ int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_operand
 }
 
 template<class T, class Int>
-int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_operands<T, Int> x, int64_t c_base,
+int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_factors<T, Int> x, int64_t c_base,
     const product_arrays<T, Int>& c) {
   x.left.elements = x.right.elements = entry.elements();
   if (sparse::is_structure(stage)) return sparse_not_supported;  // its kernel always forms values

@@ -161,12 +161,12 @@ int32_t complete(const sparse_csr_data<Int>& b, const sparse_matrix_descr& descr
 }
 
 // op(A) and its transpose out of A and A'. The latter is sorted, A needn't be.
-template<class T, class Int> struct symmetric_operands {
+template<class T, class Int> struct symmetric_factors {
   int64_t order, inner;
   line_reader<T, Int> left, right;
   own_rows<T, Int> tidy_left, tidy_right;
 
-  symmetric_operands(
+  symmetric_factors(
       int32_t operation, int64_t rows, int64_t cols, const line_reader<T, Int>& a, const line_reader<T, Int>& t)
       : order(operation == sparse_plain ? rows : cols),
         inner(operation == sparse_plain ? cols : rows),
