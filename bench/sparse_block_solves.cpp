@@ -27,7 +27,7 @@ template<class T> struct band_of_blocks {
       order.push_back(r), backwards.push_back(rows - 1 - r);
     }
     const core::block_reader<T, int32_t> a(
-        {values.data(), columns.data(), begin.data(), begin.data() + 1, 0}, rows, size, false);
+        {0, values.data(), columns.data(), begin.data(), begin.data() + 1}, rows, size, false);
     diagonal.form(a), smoother.form(a);
     void** const arrays = diagonal_arrays(record);
     arrays[0] = diagonal.reciprocals.get(), arrays[1] = diagonal.factors.get(), arrays[2] = diagonal.pivots.get();

@@ -20,20 +20,19 @@ FOR_ALL(FACTOR)
 
 // Rows of square blocks; rows and columns from 0.
 template<class T, class Int> struct block_reader {
-  line_reader<T, Int> lines;
+  stored_rows<T, Int> lines;
   int64_t rows, size;
   bool by_columns;
 
-  block_reader(const line_reader<T, Int>& lines, int64_t rows, int64_t size, bool by_columns)
+  block_reader(const stored_rows<T, Int>& lines, int64_t rows, int64_t size, bool by_columns)
       : lines(lines), rows(rows), size(size), by_columns(by_columns) {
     this->lines.elements = size * size;
   }
   explicit block_reader(const sparse_csr_data<Int>& a)
-      : block_reader(line_reader<T, Int>(a), a.rows, a.block_size, a.block_layout != 0) {}
+      : block_reader(rows_of<T>(a), a.rows, a.block_size, a.block_layout != 0) {}
 
   template<class Use> void each(int64_t r, const Use& use) const {  // use(column, block, position)
-    for (int64_t p = lines.begin[r] - lines.base; p < lines.end[r] - lines.base; ++p)
-      use(lines.columns[p] - lines.base, lines.values + p * size * size, p);
+    for (int64_t p = lines.begin(r); p < lines.end(r); ++p) use(lines.column(p), lines.values + p * size * size, p);
   }
   // Element by element, by rows or as columns.
   void copy(const T* block, bool as_columns, T* to) const {

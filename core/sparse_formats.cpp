@@ -25,7 +25,7 @@ template<class T, class Int, class Use> void each_value(const sparse_matrix_hand
   const auto& record = *a.lines();
   const int64_t size = record.block_size, row_step = record.block_layout ? 1 : size,
                 column_step = record.block_layout ? size : 1;
-  line_reader<T, Int>(record).each(record.lines(a.format), [&](int64_t line, int64_t number, const T* entry) {
+  rows_of<T>(record).each(record.lines(a.format), [&](int64_t line, int64_t number, const T* entry) {
     if (a.format == sparse_csc) return use(number, line, entry);
     for (int64_t i = 0; i < size; ++i)
       for (int64_t j = 0; j < size; ++j)
@@ -58,7 +58,7 @@ int32_t export_rows(const sparse_matrix_handle<Int>* matrix, int32_t operation, 
 
 // Blocks in the order in which their rows reach them. Entries that meet are summed.
 template<class T, class Int>
-int32_t to_blocks(const Int* job, int64_t m, int64_t size, const line_reader<T, Int>& a, T* block_values,
+int32_t to_blocks(const Int* job, int64_t m, int64_t size, const stored_rows<T, Int>& a, T* block_values,
     Int* block_columns, Int* block_starts) {
   const int64_t base = job[1], rows = m / size, row_step = job[2] ? 1 : size, column_step = job[2] ? size : 1;
   const bool counting = job[5] == -1;
@@ -89,7 +89,7 @@ template<class T, class Int, bool Conjugated = false>
 int32_t transpose(const sparse_csr_data<Int>& a, int32_t format, own_rows<T, Int>& result) {
   const int64_t size = a.block_size;
   return result.form(format == sparse_csc ? a.rows : a.cols, a.index_base, size * size, a.values, [&](const auto& use) {
-    line_reader<T, Int>(a).each(a.lines(format), [&](int64_t line, int64_t number, const T* entry) {
+    rows_of<T>(a).each(a.lines(format), [&](int64_t line, int64_t number, const T* entry) {
       use(number, line, [&](T* to) {
         for (int64_t i = 0; i < size; ++i)
           for (int64_t j = 0; j < size; ++j) to[i * size + j] = conj_if<Conjugated>(entry[j * size + i]);
@@ -151,7 +151,7 @@ template<class T, class Int> int32_t close_gaps(sparse_matrix_handle<Int>* matri
   const int64_t elements = int64_t(a.block_size) * a.block_size, n = a.lines(matrix->format);
   own_rows<T, Int> lines;
   const int32_t status = lines.form(n, a.index_base, elements, a.values, [&](const auto& use) {
-    line_reader<T, Int>(a).each(n, [&](int64_t line, int64_t number, const T* entry) {
+    rows_of<T>(a).each(n, [&](int64_t line, int64_t number, const T* entry) {
       use(line, number, [&](T* to) { std::copy_n(entry, elements, to); });
     });
   });
@@ -190,9 +190,8 @@ template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int
   int32_t qor_sparse_##p##_csrbsr_##w(const Int* job, const Int* m, const Int* block_size, const Int*,                 \
       const T* values, const Int* columns, const Int* starts, T* block_values, Int* block_columns,                     \
       Int* block_starts) {                                                                                             \
-    return core::to_blocks(job, *m, *block_size,                                                                       \
-        core::line_reader<T, Int>(values, columns, starts, starts + 1, job[1]), block_values, block_columns,           \
-        block_starts);                                                                                                 \
+    return core::to_blocks(job, *m, *block_size, stored_rows<T, Int>{job[1], values, columns, starts, starts + 1},     \
+        block_values, block_columns, block_starts);                                                                    \
   }                                                                                                                    \
   /* other block sizes go by way of single values */                                                                   \
   int32_t qor_sparse_##p##_bsrbsr_##w(                                                                                 \

@@ -27,7 +27,7 @@ int32_t write_out(
       const T value = conjugated ? conj(v) : v;
       turned ? use(c, r, [=](T* to) { *to = value; }) : use(r, c, [=](T* to) { *to = value; });
     };
-    line_reader<T, Int>(a).each(a.rows, [&](int64_t r, int64_t c, const T* v) {
+    rows_of<T>(a).each(a.rows, [&](int64_t r, int64_t c, const T* v) {
       if (!general && (r == c ? unit : (half || !whole) && (d.mode == sparse_lower ? c > r : c < r))) return;
       put(r, c, *v);
       if (half && r != c) put(c, r, mirrored ? *v : conj(*v));
@@ -163,14 +163,14 @@ int32_t compact_rows(const sparse_csr_data<Int>& a, const sparse_hint<Int>&, spa
   auto offsets = take_scratch<int16_t>(a.nnz);
   auto values = take_scratch<T>(a.nnz), diagonal = take_scratch<T>(n);
   if (!near_count || !far_count || !offsets || !values || !diagonal) return sparse_no_memory;
-  const line_reader<T, Int> lines(a);
+  const auto lines = rows_of<T>(a);
   int64_t place = 0;
   for (int64_t r = 0; r < n; ++r) {
-    const int64_t from = lines.begin[r] - lines.base, end = std::max<int64_t>(lines.end[r] - lines.base, from);
+    const int64_t from = lines.begin(r), end = std::max<int64_t>(lines.end(r), from);
     int64_t counts[2] = {}, diagonals = 0;
     for (const bool near : {true, false})
       for (int64_t p = from; p < end; ++p) {
-        const int64_t c = lines.columns[p] - lines.base;
+        const int64_t c = lines.column(p);
         if (c == r) diagonals += near, diagonal[r] = lines.values[p];
         else if (is_near(r, c) == near) {
           const int64_t offset = near ? c - r : c - n;

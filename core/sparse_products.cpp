@@ -62,23 +62,23 @@ FOR_SPARSE(ENTRY_KERNELS)
 template<class E> E* from_base(E* array, int64_t base, int64_t elements = 1) {
   return array ? array - base * elements : nullptr;
 }
-#define ROWS(x) Int((x).base), (x).values, (x).columns, (x).begin, (x).end
+#define ROWS(x) Int((x).base), (x).values, (x).columns, (x).begins, (x).ends
 
 template<class T, class Int> struct product_kernels {
   entry_form entry;
-  line_reader<T, Int> a, b;
+  stored_rows<T, Int> a, b;
   int64_t c_base;
 
   void skip(product_scratch<T, Int>&, int64_t, int64_t) const {}
   void count(product_scratch<T, Int>& own, int64_t first, int64_t last, Int* counts) const {
-    entry_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begin, a.end, a.values,
-        a.columns - a.base, b.begin - a.base, b.end - a.base, b.columns - b.base, counts);
+    entry_kernels<T, Int>::count()(Int(first), Int(last), own.marker.get() - b.base, a.begins, a.ends, a.values,
+        a.columns - a.base, b.begins - a.base, b.ends - a.base, b.columns - b.base, counts);
   }
   void fill(product_scratch<T, Int>& own, int64_t first, int64_t last, bool with_values, const Int* starts,
       Int* columns, T* values) const {
     const auto run = [&](const auto& kernel, int64_t marked_from, auto... block_size) {
-      kernel(0, 0, Int(first), Int(last), own.marker.get() - marked_from, a.begin, a.end,
-          from_base(a.values, a.base, a.elements), a.columns - a.base, b.begin - a.base, b.end - a.base,
+      kernel(0, 0, Int(first), Int(last), own.marker.get() - marked_from, a.begins, a.ends,
+          from_base(a.values, a.base, a.elements), a.columns - a.base, b.begins - a.base, b.ends - a.base,
           b.columns - b.base, from_base(b.values, b.base, b.elements), Int(b.base), Int(c_base), starts,
           from_base(values, c_base, a.elements), columns - c_base, block_size...);
     };
@@ -92,7 +92,7 @@ template<class T, class Int> struct product_kernels {
 #define SHARE own.marker.get(), own.between.get(), own.values.get(), own.cursor.get(), Int(first), Int(last)
 template<class T, class Int> struct triple_kernels {
   entry_form entry;
-  line_reader<T, Int> a, b, t;
+  stored_rows<T, Int> a, b, t;
   int64_t c_base;
   int64_t* products;
 
@@ -115,14 +115,14 @@ template<class T, class Int> struct triple_kernels {
 
 template<class T, class Int> struct rank_k_kernels {
   entry_form entry;
-  line_reader<T, Int> a, t;
+  stored_rows<T, Int> a, t;
   int64_t c_base;
   int64_t* products;
 
   // A cursor counts a column's entries in all rows above.
   void skip(product_scratch<T, Int>& own, int64_t first, int64_t last) const {
     for (int64_t r = first; r < last; ++r)
-      for (int64_t p = a.begin[r] - a.base; p < a.end[r] - a.base; ++p) ++own.cursor[a.columns[p] - a.base];
+      for (int64_t p = a.begin(r); p < a.end(r); ++p) ++own.cursor[a.column(p)];
   }
   void count(product_scratch<T, Int>& own, int64_t first, int64_t last, Int* counts) const {
     entry_kernels<T, Int>::count_rank_k()(
@@ -140,7 +140,7 @@ template<class T, class Int> struct rank_k_kernels {
 };
 
 template<class T, class Int>
-int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, line_reader<T, Int> a, line_reader<T, Int> b,
+int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a, stored_rows<T, Int> b,
     int64_t c_base, int32_t stage, const product_arrays<T, Int>& c) {
   a.elements = b.elements = entry.elements();
   if (forms_values(stage) && (!a.values || !b.values)) return sparse_invalid;      // only structures were given
@@ -150,8 +150,8 @@ int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, line_reade
 
 // Rows of A one after the other, each into its place.
 template<class T, class Int>
-int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, line_reader<T, Int> a,
-    line_reader<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
+int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a,
+    stored_rows<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
   a.elements = b.elements = entry.elements();
   if (!a.values || !b.values) return sparse_invalid;
   using kernels = entry_kernels<T, Int>;
@@ -166,16 +166,15 @@ int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols,
         for (T* x = c + j * ldc + first * size; x != c + j * ldc + last * size; ++x)
           *x = is_zero(beta) ? T{} : beta * *x;
     for (int64_t r = first; r < last; ++r) {
-      const int64_t p = a.begin[r] - a.base;
+      const int64_t p = a.begin(r);
       const auto into_rows = [&](const auto& kernel, auto... more) {
-        kernel(Int(a.end[r] - a.begin[r]), a.columns + p, a.values + p * a.elements, Int(cols * size), Int(b.base),
-            from_base(b.values, b.base, b.elements), b.begin - a.base, b.end - a.base, b.columns - b.base,
+        kernel(Int(a.size(r)), a.columns + p, a.values + p * a.elements, Int(cols * size), Int(b.base),
+            from_base(b.values, b.base, b.elements), b.begins - a.base, b.ends - a.base, b.columns - b.base,
             c + r * size * ldc - shift, more...);
       };
       const auto into_lines = [&](const auto& kernel, auto... more) {
-        kernel(Int(a.end[r] - a.begin[r]), a.columns + p, a.values + p * a.elements,
-            from_base(b.values, b.base, b.elements), b.begin - a.base, b.end - a.base, b.columns - b.base,
-            c + r * size - shift * ldc, Int(ldc), more...);
+        kernel(Int(a.size(r)), a.columns + p, a.values + p * a.elements, from_base(b.values, b.base, b.elements),
+            b.begins - a.base, b.ends - a.base, b.columns - b.base, c + r * size - shift * ldc, Int(ldc), more...);
       };
       const Int by_columns[] = {entry.a_by_columns, entry.b_by_columns};
       if (by_rows && entry.block_size)
@@ -224,7 +223,7 @@ int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_factors
 }  // namespace
 }  // namespace core
 
-#define GIVEN(x) {x##_values, x##_columns, x##_begin, x##_end, x##_base}
+#define GIVEN(x) {x##_base, x##_values, x##_columns, x##_begin, x##_end}
 #define RESULT {*c_values, *c_columns, *c_starts}
 #define DEFINE(p, T, w, Int)                                                                                          \
   int32_t qor_sparse_##p##_csr__g_n_spmm_##w(QOR_SPARSE_SPMM(T, Int)) {                                               \

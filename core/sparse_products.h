@@ -101,16 +101,16 @@ int32_t product_in_stages(
 }
 
 // Rows with rising columns, none of them twice: equal ones are summed.
-template<class T, class Int> bool is_tidy(const line_reader<T, Int>& a, int64_t rows) {
+template<class T, class Int> bool is_tidy(const stored_rows<T, Int>& a, int64_t rows) {
   bool tidy = true;
   for (int64_t r = 0; r < rows && tidy; ++r)
-    for (int64_t p = a.begin[r] - a.base + 1; p < a.end[r] - a.base; ++p) tidy &= a.columns[p - 1] < a.columns[p];
+    for (int64_t p = a.begin(r) + 1; p < a.end(r); ++p) tidy &= a.columns[p - 1] < a.columns[p];
   return tidy;
 }
 template<class T, class Int>
-int32_t make_tidy(const line_reader<T, Int>& a, int64_t rows, int64_t cols, own_rows<T, Int>& result) {
+int32_t make_tidy(const stored_rows<T, Int>& a, int64_t rows, int64_t cols, own_rows<T, Int>& result) {
   const int64_t elements = a.elements;
-  const auto turn = [elements](const line_reader<T, Int>& from, int64_t lines) {
+  const auto turn = [elements](const stored_rows<T, Int>& from, int64_t lines) {
     return [=](const auto& use) {
       from.each(
           lines, [&](int64_t r, int64_t c, const T* v) { use(c, r, [=](T* to) { std::copy_n(v, elements, to); }); });
@@ -141,7 +141,7 @@ int32_t complete(const sparse_csr_data<Int>& b, const sparse_matrix_descr& descr
   const bool lower = descr.mode == sparse_lower, hermitian = descr.type == sparse_hermitian;
   const int64_t n = b.block_size;
   return result.form(b.rows, b.index_base, n * n, b.values, [&](const auto& use) {
-    line_reader<T, Int>(b).each(b.rows, [&](int64_t r, int64_t c, const T* v) {
+    rows_of<T>(b).each(b.rows, [&](int64_t r, int64_t c, const T* v) {
       if (lower ? c > r : c < r) return;
       // Elements that aren't there mirror those that are.
       const auto write = [&](int64_t r, int64_t c, const auto& is_there) {
@@ -163,11 +163,11 @@ int32_t complete(const sparse_csr_data<Int>& b, const sparse_matrix_descr& descr
 // op(A) and its transpose out of A and A'. The latter is sorted, A needn't be.
 template<class T, class Int> struct symmetric_factors {
   int64_t order, inner;
-  line_reader<T, Int> left, right;
+  stored_rows<T, Int> left, right;
   own_rows<T, Int> tidy_left, tidy_right;
 
   symmetric_factors(
-      int32_t operation, int64_t rows, int64_t cols, const line_reader<T, Int>& a, const line_reader<T, Int>& t)
+      int32_t operation, int64_t rows, int64_t cols, const stored_rows<T, Int>& a, const stored_rows<T, Int>& t)
       : order(operation == sparse_plain ? rows : cols),
         inner(operation == sparse_plain ? cols : rows),
         left(operation == sparse_plain ? a : t),

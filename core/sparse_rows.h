@@ -4,35 +4,17 @@
 #include <limits>
 #include <utility>
 
-#include "numeric/complex.h"
+#include "numeric/sparse_rows.h"
 #include "numeric/work_array.h"
 #include "sparse_matrix.h"
 
 namespace qor::core {
 
-// Rows, columns or rows of blocks as they are stored; numbers from 0.
-template<class T, class Int> struct line_reader {
-  const T* values;
-  const Int *columns, *begin, *end;
-  int64_t base, elements = 1;                      // of an entry
-
-  line_reader(const T* values, const Int* columns, const Int* begin, const Int* end, int64_t base, int64_t elements = 1)
-      : values(values), columns(columns), begin(begin), end(end), base(base), elements(elements) {}
-  explicit line_reader(const sparse_csr_data<Int>& a)
-      : values(static_cast<const T*>(a.values)),
-        columns(a.col_index),
-        begin(a.row_begin),
-        end(a.row_end),
-        base(a.index_base),
-        elements(int64_t(a.block_size) * a.block_size) {}
-
-  // use(line, number, entry) for all entries of n lines, in order. Without values there are no entries to look into.
-  template<class Use> void each(int64_t n, const Use& use) const {
-    for (int64_t r = 0; r < n; ++r)
-      for (int64_t p = begin[r] - base; p < end[r] - base; ++p)
-        use(r, columns[p] - base, values ? values + p * elements : nullptr);
-  }
-};
+// A record's rows, columns or rows of blocks, as they are stored.
+template<class T, class Int> stored_rows<T, Int> rows_of(const sparse_csr_data<Int>& a) {
+  return {a.index_base, static_cast<const T*>(a.values), a.col_index, a.row_begin, a.row_end,
+      int64_t(a.block_size) * a.block_size};
+}
 
 template<class T, class Int> struct own_rows {
   scratch_array<Int> starts, columns;
@@ -64,8 +46,8 @@ template<class T, class Int> struct own_rows {
     starts[0] = Int(base);
     return sparse_ok;
   }
-  line_reader<T, Int> read() const {
-    return {values.get(), columns.get(), starts.get(), starts.get() + 1, base, elements};
+  stored_rows<T, Int> read() const {
+    return {base, values.get(), columns.get(), starts.get(), starts.get() + 1, elements};
   }
 
   // From now on they belong to a record.

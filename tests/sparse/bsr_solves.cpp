@@ -40,7 +40,7 @@ template<class T, class Int> struct solvable_blocks : awkward_blocks<T, Int> {
     }
   }
   core::block_reader<T, Int> read(bool by_columns) const {
-    return {{this->values.data(), this->columns.data(), this->row_ptr.data(), this->row_ptr.data() + 1, this->base},
+    return {{this->base, this->values.data(), this->columns.data(), this->row_ptr.data(), this->row_ptr.data() + 1},
         this->rows, this->size, by_columns};
   }
 };
