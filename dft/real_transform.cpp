@@ -146,13 +146,13 @@ int32_t backward_planes(complex_of<R>* in, R* out, const axes& a, dft_descriptor
       [&](int64_t i, int64_t o) { return backward_plane(in + i, out + o, strides_of(a), root, rows, work); });
 }
 
-// One transform, or `together` ones whose elements are interleaved: these have no planes, but rows and then columns.
+// One transform by planes, or `together` ones whose elements are interleaved: these have rows, and then columns.
 template<class R>
-int32_t forward_any(
-    R* in, complex_of<R>* out, const axes& a, int64_t together, dft_descriptor* root, void* rows, void* work) {
+int32_t forward_any(R* in, complex_of<R>* out, const axes& a, bool planes, int64_t together, dft_descriptor* root,
+    void* rows, void* work) {
   const axes half = on_one_array(with_half(a, root), &axis::out);
   dft_descriptor* const next = root->next_node;
-  if (together == 1) {
+  if (planes) {
     const int32_t status = forward_planes(in, out, a, root, rows, work);
     return status ? status : transform_further(out, half, next->next_node, forward, rows, work);
   }
@@ -165,10 +165,9 @@ int32_t forward_any(
 
 // `spare`: the input may be overwritten. Otherwise the axes beyond the second go through an array of their own.
 template<class R>
-int32_t backward_any(complex_of<R>* in, R* out, const axes& a, int64_t together, bool spare, dft_descriptor* root,
-    void* rows, void* work) {
+int32_t backward_any(complex_of<R>* in, R* out, const axes& a, bool planes, int64_t together, bool spare,
+    dft_descriptor* root, void* rows, void* work) {
   using T = complex_of<R>;
-  const bool planes = together == 1;
   const axes half = planes ? with_half(a, root) : interleaved(with_half(a, root), together),
              between = spare || half.rank < 3 ? half : packed_densely(half, &axis::in);
   const work_area own(spare || half.rank < 3 ? 0 : values_in(half) * int64_t(sizeof(T)));
@@ -199,9 +198,10 @@ int32_t backward_any(complex_of<R>* in, R* out, const axes& a, int64_t together,
   });
 }
 
-// So many at a time: adjacent ones by whole cache lines.
-template<class R> int64_t taken_together(int64_t in_distance, int64_t out_distance) {
-  return in_distance == 1 && out_distance == 1 ? bytes_together / int64_t(sizeof(complex_of<R>)) : 1;
+// So many at a time: those that are adjacent on both sides by whole cache lines.
+template<class R> int64_t taken_together(int64_t howmany, int64_t in_distance, int64_t out_distance) {
+  const bool adjacent = howmany > 1 && in_distance == 1 && out_distance == 1;
+  return adjacent ? bytes_together / int64_t(sizeof(complex_of<R>)) : 1;
 }
 template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root, int64_t together = 1) {
   const axes half = with_half(a, root);
@@ -213,15 +213,15 @@ template<class R> int64_t any_bytes(const axes& a, const dft_descriptor* root, i
 template<class R>
 int32_t forward_batch(
     dft_descriptor* root, R* in, complex_of<R>* out, const axes& a, int64_t in_distance, int64_t howmany, void* work) {
-  const int64_t out_distance = root->output_distance, together = taken_together<R>(in_distance, out_distance);
+  const int64_t out_distance = root->output_distance, together = taken_together<R>(howmany, in_distance, out_distance);
   if (a.rank == 1)
     return run_lines<R, complex_of<R>>({in, root->length, a.at[0].in, in_distance},
         {out, bins_of(root->length), a.at[0].out, out_distance}, howmany, real_call<R>(root, forward, work));
   const work_area buffer(std::max(any_bytes<R>(a, root), any_bytes<R>(a, root, together)));
   if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; t += together)
-    if (const int32_t status = forward_any(
-            in + t * in_distance, out + t * out_distance, a, std::min(together, howmany - t), root, buffer.get(), work))
+    if (const int32_t status = forward_any(in + t * in_distance, out + t * out_distance, a, together == 1,
+            std::min(together, howmany - t), root, buffer.get(), work))
       return status;
   return dft_ok;
 }
@@ -229,14 +229,14 @@ int32_t forward_batch(
 template<class R>
 int32_t backward_batch(dft_descriptor* root, complex_of<R>* in, R* out, const axes& a, int64_t in_distance, bool spare,
     int64_t howmany, void* work) {
-  const int64_t out_distance = root->output_distance, together = taken_together<R>(in_distance, out_distance);
+  const int64_t out_distance = root->output_distance, together = taken_together<R>(howmany, in_distance, out_distance);
   if (a.rank == 1)
     return run_lines<complex_of<R>, R>({in, bins_of(root->length), a.at[0].in, in_distance},
         {out, root->length, a.at[0].out, out_distance}, howmany, real_call<R>(root, backward, work));
   const work_area buffer(std::max(any_bytes<R>(a, root), any_bytes<R>(a, root, together)));
   if (buffer.missing) return dft_no_memory;
   for (int64_t t = 0; t < howmany; t += together)
-    if (const int32_t status = backward_any(in + t * in_distance, out + t * out_distance, a,
+    if (const int32_t status = backward_any(in + t * in_distance, out + t * out_distance, a, together == 1,
             std::min(together, howmany - t), spare, root, buffer.get(), work))
       return status;
   return dft_ok;
@@ -256,15 +256,15 @@ bool rows_coincide(const In* in, const Out* out, const axes& a, const dft_descri
          (howmany == 1 || root->input_distance * in_size == root->output_distance * out_size);
 }
 
-// Any other layout in place works from a copy of the whole input without gaps, where adjacent transforms stay adjacent.
+// Any other layout in place works from a copy of the whole input without gaps. Transforms that are taken together stay
+// adjacent there.
 template<class E> struct dense_copy {
   axes a;  // with its strides as those of the input
   int64_t distance;
   const work_area area;
 
-  dense_copy(const E* in, const axes& from, int64_t apart, int64_t howmany)
+  dense_copy(const E* in, const axes& from, int64_t apart, int64_t howmany, bool adjacent = false)
       : a(from), area(howmany * values_in(from) * int64_t(sizeof(E))) {
-    const bool adjacent = apart == 1;
     axes all = interleaved(from, howmany);
     if (!adjacent) std::copy_n(from.at, a.rank, all.at), all.at[a.rank] = {howmany, apart, 0};
     all = packed_densely(all, &axis::out);
@@ -285,7 +285,8 @@ int32_t forward_in_place(dft_descriptor* root, R* in, complex_of<R>* out, int64_
   const axes a = axes_of(root);
   if (rows_coincide(in, out, a, root, howmany))
     return forward_batch(root, in, out, a, root->input_distance, howmany, work);
-  const dense_copy<R> copy(in, a, root->input_distance, howmany);
+  const bool adjacent = taken_together<R>(howmany, root->input_distance, root->output_distance) > 1;
+  const dense_copy<R> copy(in, a, root->input_distance, howmany, adjacent);
   return copy.area.missing ? int32_t(dft_no_memory)
                            : forward_batch(root, copy.start(), out, copy.a, copy.distance, howmany, work);
 }
@@ -295,7 +296,8 @@ int32_t backward_in_place(dft_descriptor* root, complex_of<R>* in, R* out, int64
   const axes a = axes_of(root);
   if (rows_coincide(in, out, a, root, howmany))
     return backward_batch(root, in, out, a, root->input_distance, true, howmany, work);
-  const dense_copy<complex_of<R>> copy(in, with_half(a, root), root->input_distance, howmany);
+  const bool adjacent = taken_together<R>(howmany, root->input_distance, root->output_distance) > 1;
+  const dense_copy<complex_of<R>> copy(in, with_half(a, root), root->input_distance, howmany, adjacent);
   return copy.area.missing ? int32_t(dft_no_memory)
                            : backward_batch(root, copy.start(), out, copy.a, copy.distance, true, howmany, work);
 }

@@ -36,12 +36,26 @@ TEST(RealTransforms, AgreeWithDirectSums) {
         for (const int64_t n0 : {50, 51}) cases.push_back({{n0, 60}, dft_as_reals, packed, in_place, 1, 3, threads});
       cases.push_back({{30}, dft_as_reals, dft_ccs, in_place, 21, 1, threads, true});
       for (const std::vector<int64_t>& lengths : std::vector<std::vector<int64_t>>{{30}, {10, 9}, {9, 10}, {6, 5, 4}})
-        cases.push_back({lengths, dft_as_complex, dft_ccs, in_place, 21, 1, threads, true});
+        cases.push_back({lengths, dft_as_complex, dft_ccs, in_place, 33, 1, threads, true});
     }
   for (const real_case& c : cases) {
     check<double>(c, name_of(c));
     check<float>(c, name_of(c) + ", single");
   }
+}
+
+// In place adjacent half spectra may become reals that lie apart.
+TEST(RealTransforms, NeedNotBeAdjacentOnBothSides) {
+  constexpr int64_t n = 6, howmany = 4;  // and as many bins
+  const std::vector<int64_t> lengths{n, n};
+  test::descriptor d;
+  ASSERT_EQ((test::make<double>(d, {.lengths = lengths, .howmany = howmany, .conjugate_even = dft_as_complex}, dft_real,
+                {{n * howmany, howmany}, 1}, {{2 * n * howmany, 2 * howmany}, 2})),
+      0);
+  std::vector<cdouble> x(n * n * howmany);
+  for (int64_t t = 0; t < howmany; ++t) x[t] = {double(t + 1), 0};  // spectra of constants
+  ASSERT_EQ(qor_dft_dfticomputebackward(d.handle, x.data()), 0);
+  for (int64_t i = 0; i < n * n * howmany; ++i) ASSERT_NEAR(x[i].re, double(i % howmany + 1), 1e-14) << i;
 }
 
 TEST(RealTransforms, OutOfPlaceMayGetOneArrayTwice) {
