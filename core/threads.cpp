@@ -50,7 +50,7 @@ public:
   }
 
 private:
-  // Without memory, fewer threads do the same work.
+  // Where the system refuses a thread, fewer do the same work.
   void hire(int32_t wanted) {
     if (helpers_ >= wanted) return;
     // Look-ups wait while a library is being loaded. Its static objects may be what the threads work for.
@@ -58,9 +58,9 @@ private:
     static bool forks_are_known = false;
     if (!forks_are_known && pthread_atfork(nullptr, nullptr, start_anew)) return;
     forks_are_known = true;
-    try {
-      for (; helpers_ < wanted; ++helpers_) std::thread([this] { help(); }).detach();
-    } catch (...) {}
+    const auto help = [](void* all) -> void* { static_cast<crew*>(all)->help(); };
+    for (pthread_t one; helpers_ < wanted && pthread_create(&one, nullptr, help, this) == 0; ++helpers_)
+      pthread_detach(one);
   }
   static void start_anew();                            // in a forked process, which has none of its parent's threads
 

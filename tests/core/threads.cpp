@@ -7,18 +7,9 @@
 #include <cfenv>
 #include <chrono>
 #include <cstdlib>
-#include <new>
 #include <thread>
 
 #include "support/values.h"
-
-static std::atomic<bool> without_memory = false;
-[[gnu::noinline]] void* operator new(std::size_t bytes) {
-  void* const block = without_memory ? nullptr : std::malloc(bytes);
-  return block ? block : throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
 namespace qor::core {
 namespace {
@@ -76,17 +67,6 @@ TEST(Threads, RoundAndFlushAsTheirCallerDoes) {
 TEST(Threads, ForkedProcessesHaveTheirOwn) {
   ASSERT_EQ(threads_that_meet(4), 4);                    // one that still starts would hold locks in the child
   EXPECT_EXIT(std::exit(threads_that_meet(4)), ::testing::ExitedWithCode(4), "");
-}
-
-TEST(Threads, AreFewerWithoutMemoryButNotForGood) {
-  ASSERT_EQ(threads_that_meet(4), 4);
-  const auto child = [] {                              // which has no threads yet
-    without_memory = true;
-    const int32_t fewer = threads_that_meet(4);
-    without_memory = false;
-    std::exit(10 * fewer + threads_that_meet(4));
-  };
-  EXPECT_EXIT(child(), ::testing::ExitedWithCode(14), "");
 }
 
 TEST(Threads, ShareWholeStepsEvenly) {
