@@ -14,7 +14,9 @@ inline constexpr int32_t panel_mode = 2, in_place_mode = 3, padded_in_place_mode
 inline constexpr int32_t panels_for_real_by_complex = 4096;
 
 // So few rows that packing B would take longer than the product.
-inline constexpr int64_t few_rows = 16;
+template<class T> constexpr int64_t few_rows(bool plain_b) {
+  return plain_b ? 16 : std::max<int64_t>(8, 4 * precision<T>.mr);
+}
 
 enum class b_operand { panel, plain, plain_transposed, plain_conjugated };
 template<class T> constexpr b_operand plain_form(transposition t) {
@@ -139,7 +141,8 @@ private:
       multiply(i, rows, s,
           [&](auto, int v) { return detail::b_numbers<R, decltype(step)::value>{strip + v / 4 * fours, fours}; });
     };
-    if (const bool unpacked = m <= few_rows || s.columns * parts < 3; unpacked && form == b_operand::plain)
+    if (const bool unpacked = m <= few_rows<T>(form == b_operand::plain) || s.columns * parts < 3;
+        unpacked && form == b_operand::plain)
       return straight_from(std::false_type()), nullptr;
     else if (unpacked && form == b_operand::plain_transposed) return straight_from(std::true_type()), nullptr;
     if constexpr (std::is_same_v<R, float>)

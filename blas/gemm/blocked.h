@@ -110,7 +110,7 @@ template<class T> int gemm_blocked(gemm_problem<T> p, int mode, gemm_kernel_desc
 
   // Few rows or steps repay no panel of B, which is read where it lies: sums stay those of one. With few rows a panel
   // holds all of A, so that B can be read by whole columns, as memory gives it fastest.
-  const bool holds_a = room && walk.b == operand::packed && p.m <= few_rows;
+  const bool holds_a = room && walk.b == operand::packed && p.m <= few_rows<T>(tb == transposition::none);
   const bool reads_b = walk.b == operand::packed && (holds_a || shallow);
   const gemm_request request = reads_b ? a_scratch : walk.request;  // a panel of B that stays empty costs time, too
   void* raw = nullptr;

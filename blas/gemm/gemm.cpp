@@ -51,21 +51,19 @@ void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t 
   constexpr auto& p = precision<T>;
   if (m <= 0 || n <= 0) return;
   const T alpha = read(alpha_at), beta = read(beta_at);        // either may lie in C
-  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
-  const bool small = m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && !is_zero(alpha);
-  if (small && is_one(beta) && m >= p.small_from && n >= p.small_from) {
-    const auto form = [](transposition t, char letter) {       // letters that nobody knows only transpose here
-      return t == transposition::conjugated && !same_letter(letter, 'C') ? transposition::transposed : t;
-    };
-    return gemm_small(form(ta, *transa), form(tb, *transb), m, n, k, alpha, a, lda, b, ldb, false, c, ldc);
-  }
+  if (m <= small_limit && n <= small_limit && k >= 1 && k <= small_limit && is_one(beta) && m >= p.small_from &&
+      n >= p.small_from)
+    return gemm_small(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
+
   const bool by_blocks = m >= p.m_min && n >= p.nr && k >= depth_step,
              overwrites = by_blocks && is_zero(beta) && !is_zero(alpha);  // the first blocks of a sum do it themselves
-  if (small && is_zero(beta) && !by_blocks && ta == transposition::none && k < 8)
-    return gemm_small(ta, tb, m, n, k, alpha, a, lda, b, ldb, true, c, ldc);
+  if (is_zero(beta) && !by_blocks && !is_zero(alpha) && same_letter(*transa, 'N') && std::max(m, n) <= small_limit &&
+      k >= 1 && k < 8)  // from eight steps on some sums go by halves
+    return gemm_small<T, true>(*transa, *transb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
   if (!is_one(beta) && !overwrites) scale(m, n, beta, c, ldc);
   if (is_zero(alpha)) return;
   const T one{1};
+  const transposition ta = transposition_of(*transa), tb = transposition_of(*transb);
   if (!by_blocks) return gemm_unpacked(ta, tb, m, n, k, alpha, a, lda, b, ldb, one, c, ldc);
 
   if (fits_registers<T>(m, n, k)) gemm_in_registers(ta, tb, m, n, k, alpha, a, lda, b, ldb, !overwrites, c, ldc);

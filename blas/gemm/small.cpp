@@ -18,7 +18,6 @@ template<class T> struct small_product {
   int64_t lda;
   const T* b;
   int64_t ldb;
-  bool overwrites;
   T* c;
   int64_t ldc;
 };
@@ -33,10 +32,11 @@ template<class T, int Count> inline register_of<T> gather(const T* from, int64_t
 }
 
 // Count rows of C from row i on.
-template<class T, int K, transposition FormB, int Count> void multiply_rows(const small_product<T>& p, int64_t i) {
+template<class T, int K, transposition FormB, bool Overwrites, int Count>
+void multiply_rows(const small_product<T>& p, int64_t i) {
   using V = register_of<T>;
   constexpr bool plain_b = FormB == transposition::none;
-  const bool plain_a = p.ta == transposition::none, unit = is_one(p.alpha) && !(is_complex<T> && p.overwrites);
+  const bool plain_a = p.ta == transposition::none, unit = is_one(p.alpha);
   const factor<T> alpha(p.alpha);
   V x[K];
   if (plain_a)
@@ -51,14 +51,16 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   for (int64_t j = 0; j < p.n; ++j, b += plain_b ? p.ldb : 1, c += p.ldc) {
     const auto value = [&](int l) { return conj_if<(FormB == transposition::conjugated)>(b[plain_b ? l : l * p.ldb]); };
     const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
-    V sum = p.overwrites ? V{} : load_first<Count>(c);
-    if (unit) {
-#pragma GCC unroll 10
-      for (int l = 0; l < K; ++l) sum = sum + term(l);
-    } else if (K == 1 || p.overwrites) {
+    V sum{};
+    if constexpr (!Overwrites) sum = load_first<Count>(c);
+    if constexpr (Overwrites) {
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + factor<T>(p.alpha * value(l)) * x[l];
-    } else if constexpr (K > 1) {
+    } else if (unit) {
+#pragma GCC unroll 10
+      for (int l = 0; l < K; ++l) sum = sum + term(l);
+    } else if constexpr (K == 1) sum = sum + factor<T>(p.alpha * value(0)) * x[0];
+    else {
       V products = term(0) + term(1);
       int l = 2;
       if constexpr (std::is_same_v<T, float> && K >= 4 && Count < 4) {
@@ -75,33 +77,44 @@ template<class T, int K, transposition FormB, int Count> void multiply_rows(cons
   }
 }
 
-template<class T, int K, transposition FormB> void multiply_small(const small_product<T>& p) {
+template<class T, int K, transposition FormB, bool Overwrites> void multiply_small(const small_product<T>& p) {
   constexpr int L = lanes_per_register<T>;
   int64_t i = 0;
-  for (; i + L <= p.m; i += L) multiply_rows<T, K, FormB, L>(p, i);
+  for (; i + L <= p.m; i += L) multiply_rows<T, K, FormB, Overwrites, L>(p, i);
   if constexpr (L == 4)
-    if (i + 2 <= p.m) multiply_rows<T, K, FormB, 2>(p, i), i += 2;
+    if (i + 2 <= p.m) multiply_rows<T, K, FormB, Overwrites, 2>(p, i), i += 2;
   if constexpr (L > 1)
-    if (i < p.m) multiply_rows<T, K, FormB, 1>(p, i);
+    if (i < p.m) multiply_rows<T, K, FormB, Overwrites, 1>(p, i);
 }
 
 }  // namespace
 
-template<class T>
-void gemm_small(transposition ta, transposition tb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a,
-    int64_t lda, const T* b, int64_t ldb, bool overwrites, T* c, int64_t ldc) {
+template<class T, bool Overwrites>
+void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
+    const T* b, int64_t ldb, T* c, int64_t ldc) {
+  if (is_zero(alpha)) return;
+  const auto form = [](char letter) {
+    const bool conjugates = Overwrites ? !same_letter(letter, 'T') : same_letter(letter, 'C');
+    return same_letter(letter, 'N')      ? transposition::none
+           : is_complex<T> && conjugates ? transposition::conjugated
+                                         : transposition::transposed;
+  };
   using product = void(const small_product<T>&);
   static constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
     constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
-    return std::array<std::array<product*, 3>, small_limit>{{{multiply_small<T, K + 1, transposition::none>,
-        multiply_small<T, K + 1, transposition::transposed>, multiply_small<T, K + 1, conjugated>}...}};
+    return std::array<std::array<product*, 3>, small_limit>{{{multiply_small<T, K + 1, transposition::none, Overwrites>,
+        multiply_small<T, K + 1, transposition::transposed, Overwrites>,
+        multiply_small<T, K + 1, conjugated, Overwrites>}...}};
   }(std::make_integer_sequence<int, small_limit>());
-  by_depth[k - 1][int(tb)]({ta, m, n, alpha, a, lda, b, ldb, overwrites, c, ldc});
+  const transposition tb = form(transb);
+  by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
 }
 
-#define INSTANTIATE(p, T)                                                                                        \
-  template void gemm_small(transposition, transposition, int64_t, int64_t, int64_t, const T&, const T*, int64_t, \
-      const T*, int64_t, bool, T*, int64_t);
+#define INSTANTIATE(p, T)                                                                                  \
+  template void gemm_small<T>(                                                                             \
+      char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t); \
+  template void gemm_small<T, true>(                                                                       \
+      char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
 FOR_ALL(INSTANTIATE)
 
 }  // namespace qor::blas

@@ -30,14 +30,16 @@ template<class R> struct mixed_product {
   const T* b_block(int64_t l, int64_t j) const { return b + (same_letter(*transb, 'N') ? l + j * ldb : j + l * ldb); }
 
   // So few that a descriptor, memory and panels would take longer than the products.
-  static constexpr int64_t few = 16;
+  static constexpr int64_t few = 8;
   bool is_small() const { return std::max({m, n, k}) <= few; }
   void in_one_block() const {
     R parts[2][few * few], sums[2][few * few];
     split_parts<R>(transposition_of(*transb), k, n, b, ldb, alpha, false, {parts[0], parts[1], k});
+    const transposition ta = transposition_of(*transa), tb = transposition::none;
     for (int part = 0; part < 2; ++part)
-      gemm_one_block<R>(transposition_of(*transa), transposition::none, m, n, k, 1, a, lda, parts[part], k, false,
-          sums[part], m, true);
+      if constexpr (std::is_same_v<R, double>)
+        gemm_in_registers<R>(ta, tb, m, n, k, 1, a, lda, parts[part], k, false, sums[part], m);
+      else gemm_one_block<R>(ta, tb, m, n, k, 1, a, lda, parts[part], k, false, sums[part], m, true);
     merge_parts<R>(m, n, {sums[0], sums[1], m}, beta, c, ldc);
   }
 

@@ -90,7 +90,7 @@ TYPED_TEST(MixedGemm, HasTheBitsOfTwoRealProducts) {
     for (const char tb : {'n', 'T', 'C', 'x'})
       for (const T alpha : {T{1}, in.next<T>()}) check(ta, tb, 23, 14, 9, alpha, in.next<T>());
   for (const T beta : {T{}, T{1}, in.next<T>()}) check('N', 'N', 4, 4, 4, {0, 1}, beta);
-  for (const int64_t n : {5, 16}) check('T', 'C', n, n - 1, n, in.next<T>(), in.next<T>());  // no panels
+  for (const int64_t n : {5, 8}) check('T', 'C', n, n - 1, n, in.next<T>(), in.next<T>());  // no panels
   for (const int64_t k : {128, 129, 260}) check('T', 'C', 9, 11, k, in.next<T>(), in.next<T>());
   check('N', 'N', 490, 6, 5, {2}, {1}), check('T', 'T', 6, 262, 5, {2}, {}), check('N', 'T', 967, 7, 4, {2}, {});
 }
