@@ -63,9 +63,10 @@ int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* dat
   }                                                                                                                  \
   int32_t qor_dft_dfticreatedescriptor_##p##_md(                                                                     \
       dft_descriptor** handle, int32_t domain, int32_t rank, const int64_t* lengths) {                               \
+    if (rank < 1) return dft_invalid;                                                                                \
     const auto innermost_first = take_scratch<int64_t>(rank);                                                        \
     if (!innermost_first) return dft_no_memory;                                                                      \
-    std::reverse_copy(lengths, lengths + std::max(rank, 0), innermost_first.get());                                  \
+    std::reverse_copy(lengths, lengths + rank, innermost_first.get());                                               \
     return finished(domain == dft_real                                                                               \
                         ? KERNEL(qor_dft_ry4_dfti_create_##kind##rmd)(handle, rank, innermost_first.get(), nullptr)  \
                         : KERNEL(qor_dft_ry4_dfti_create_##kind##cmd)(handle, rank, innermost_first.get(), nullptr), \

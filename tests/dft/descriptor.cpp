@@ -4,6 +4,7 @@
 #include "dft/memory.h"
 #include "dft/arithmetic.h"
 #include "dft/plan_memory.h"
+#include "qor_dfti.h"
 #include "support/values.h"
 
 namespace qor {
@@ -37,6 +38,14 @@ TEST(Descriptor, BeginsWithNaturalStridesAndDefaults) {
   EXPECT_EQ(listed(d->user_batch), (dims{{1, 0, 0}}));
   EXPECT_EQ(d->commit_state, dft_uncommitted);
   EXPECT_EQ(std::memcmp(&d->magic, "DFT", 4), 0);
+}
+
+TEST(Descriptor, NeedsAnAxis) {
+  const int64_t length = 4;
+  dft_descriptor* d = nullptr;
+  for (const int32_t rank : {0, -1})
+    EXPECT_EQ(qor_dft_dfticreatedescriptor_d_md(&d, dft_complex, rank, &length), dft_invalid) << rank;
+  EXPECT_EQ(d, nullptr);
 }
 
 TEST(Descriptor, LeavesNothingBehindWhenMemoryRunsOut) {
