@@ -38,9 +38,9 @@
       (const sparse_matrix_handle<Int>* matrix, int32_t* index_base, int32_t* block_layout, Int* rows, Int* cols,      \
        Int* block_size, Int** row_begin, Int** row_end, Int** col_index, T** values))
 
-// One stored value, or all: the latter take the place of the caller's array, and stand as they stood there. With a count
-// of 0 they stand as export shows them, which differs once a product has closed gaps between rows. What was prepared for
-// the old ones is gone then, and the hints for it with all of them.
+// One stored value, or all: the latter take the place of the caller's array, and stand as they stood there. Where a
+// product has closed gaps between rows since, and export has shown the new arrays, they stand as in these. What was
+// prepared for the old ones is gone then, and the hints for it with all of them.
 #define QOR_SPARSE_NEW_VALUES(KERNEL, p, T, w, Int)                                                                    \
   KERNEL(int32_t, p, set_value, w, (sparse_matrix_handle<Int>* matrix, Int row, Int col, T value))                     \
   KERNEL(int32_t, p, update_values, w,                                                                                 \

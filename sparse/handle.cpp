@@ -30,7 +30,8 @@ int32_t export_lines(const sparse_matrix_handle<Int>* matrix, int32_t format, in
   if (!matrix || !index_base || !rows || !cols || !begin || !end || !index || !values) return sparse_not_initialized;
   if (matrix->format != format) return sparse_invalid;
   if (!matrix->data) return sparse_internal;
-  const auto& record = *matrix->lines();
+  auto& record = *matrix->lines();
+  if (record.owns_arrays && record.opt_data) release_array(record.opt_data->slot5);  // new values stand as these now
   *index_base = int32_t(record.index_base), *rows = record.rows, *cols = record.cols;
   *begin = record.row_begin, *end = record.row_end, *index = record.col_index;
   *values = static_cast<T*>(record.values);

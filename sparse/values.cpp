@@ -88,9 +88,10 @@ int32_t update_values(
   if (!matrix->has_entries()) return sparse_internal;
   auto& record = *matrix->lines();
   const int64_t elements = int64_t(record.block_size) * record.block_size, n = record.nnz * elements;
-  // Where gaps were closed, an application may still count by its own arrays.
-  const Int* const places = record.opt_data ? static_cast<const Int*>(record.opt_data->slot5) : nullptr;
-  const bool has_gaps = places && count != n && count == places[record.rows] * elements;
+  // Where gaps were closed, the application goes by its own arrays until it has seen the new ones.
+  const bool was_closed = record.owns_arrays && record.opt_data;
+  const Int* const places = was_closed ? static_cast<const Int*>(record.opt_data->slot5) : nullptr;
+  const bool has_gaps = places && (count == 0 || count == places[record.rows] * elements);
   const bool fits = has_gaps || count == 0 || count == n;
   release_computed(*matrix, fits ? change::values : change::none);
   if (!fits) return sparse_invalid;

@@ -249,7 +249,7 @@ TEST(SparseHandle, ForgetsWhatOldValuesHaveGiven) {
 }
 
 // A symmetric product closes the gaps of its middle operand. What was derived from the old places goes with them, and
-// new values still come as the application has and counts them.
+// new values still come as the application has them.
 TEST(SparseHandle, LosesItsGapsWithoutATrace) {
   with_all_types([]<class T, class Int> {
     using api = entries_of<T, Int>;
@@ -286,9 +286,9 @@ TEST(SparseHandle, LosesItsGapsWithoutATrace) {
       multiply("without gaps");
 
       const Int application_count = (a.end.back() - how.base) * how.block_size * how.block_size;
-      for (int round = 0; round < 2; ++round) {
+      for (const Int count : {Int(0), application_count}) {
         for (T& v : a.values) v = in.next<T>();
-        ASSERT_EQ(api::update_values(a.get(), application_count, nullptr, nullptr, a.values.data()), sparse_ok);
+        ASSERT_EQ(api::update_values(a.get(), count, nullptr, nullptr, a.values.data()), sparse_ok);
         sparse_matrix_handle<Int>* as_given = nullptr;
         ASSERT_EQ((how.format == sparse_csr ? api::create_csr(&as_given, how.base, 12, 12, a.begin.data(), a.end.data(),
                                                   a.index.data(), a.values.data())
