@@ -1,6 +1,8 @@
 // Handles made, looked into and destroyed.
 #include "handle.h"
 
+#include <atomic>
+
 #include "exports.h"
 #include "qor_gemm_objects.h"
 #include "qor_sparse.h"
@@ -31,7 +33,9 @@ int32_t export_lines(const sparse_matrix_handle<Int>* matrix, int32_t format, in
   if (matrix->format != format) return sparse_invalid;
   if (!matrix->data) return sparse_internal;
   auto& record = *matrix->lines();
-  if (record.owns_arrays && record.opt_data) release_array(record.opt_data->slot5);  // new values stand as these now
+  // New values stand as these arrays now. Several threads may look into a matrix.
+  if (record.owns_arrays && record.opt_data)
+    if (void* places = std::atomic_ref(record.opt_data->slot5).exchange(nullptr)) release_array(places);
   *index_base = int32_t(record.index_base), *rows = record.rows, *cols = record.cols;
   *begin = record.row_begin, *end = record.row_end, *index = record.col_index;
   *values = static_cast<T*>(record.values);

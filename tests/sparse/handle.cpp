@@ -1,4 +1,7 @@
 // The life of a handle: made, copied, converted, hinted, optimized, given new values, destroyed.
+#include <atomic>
+#include <thread>
+
 #include "handles.h"
 
 namespace qor {
@@ -301,6 +304,39 @@ TEST(SparseHandle, LosesItsGapsWithoutATrace) {
       }
     }
   });
+}
+
+// After a look at the new arrays, new values stand as these. Threads may look at the same time.
+TEST(SparseHandle, ShowsItsArraysToSeveralThreads) {
+  using api = entries_of<double, int32_t>;
+  constexpr sparse_matrix_descr symmetric{sparse_symmetric, sparse_upper, sparse_non_unit};
+  constexpr int rounds = 4000;
+  int32_t begin[] = {0, 2}, end[] = {1, 3}, columns[] = {0, 7, 1};
+  double given[] = {3, 7, 4}, next[] = {5, 6};
+  sparse_matrix_handle<int32_t>*a = nullptr, *c = nullptr;
+  std::atomic<int> round = 0, seen = 0;
+  const auto look = [&] {
+    int32_t base, rows, cols, *from, *to, *index;
+    double* values;
+    qor_sparse_d_export_csr_i4_ry4(a, &base, &rows, &cols, &from, &to, &index, &values);
+  };
+  std::thread other([&] {
+    for (int r = 1; r <= rounds; seen = r++) {
+      while (round < r) {}  // so that both begin at once
+      look();
+    }
+  });
+  for (int r = 1; r <= rounds; ++r) {
+    EXPECT_EQ(api::create_csr(&a, 0, 2, 2, begin, end, columns, given), sparse_ok);
+    EXPECT_EQ(api::sypr(sparse_plain, a, a, &symmetric, &c, sparse_all), sparse_ok);
+    round = r;
+    look();
+    while (seen < r) std::this_thread::yield();
+    EXPECT_EQ(api::update_values(a, 0, nullptr, nullptr, next), sparse_ok);
+    EXPECT_EQ(static_cast<const double*>(a->lines()->values)[1], 6);
+    destroy_handle()(c), destroy_handle()(a);
+  }
+  other.join();
 }
 
 // An application that changes a value and prepares its matrix again, for ever.
