@@ -13,13 +13,24 @@
 namespace qor {
 namespace {
 
-// On the core's threads: the first status that isn't 0 counts.
+// ---- transforms on the core's threads: the first status that isn't 0 counts
+
+int32_t parts_for(int64_t count) { return int32_t(std::clamp<int64_t>(count, 1, INT32_MAX)); }
+void keep_first(std::atomic<int32_t>& result, int32_t status) {
+  int32_t none = dft_ok;
+  result.compare_exchange_strong(none, status);
+}
+
 int32_t run(int64_t count, int32_t (*worker)(int64_t, int64_t, void*), void* context) {
   std::atomic<int32_t> result{dft_ok};
-  core::run_parts(int32_t(std::clamp<int64_t>(count, 1, INT32_MAX)), [&](int32_t index, int32_t n) {
-    int32_t none = dft_ok;
-    result.compare_exchange_strong(none, worker(index, n, context));
-  });
+  core::run_parts(parts_for(count), [&](int32_t index, int32_t n) { keep_first(result, worker(index, n, context)); });
+  return result;
+}
+int32_t run_together(int64_t count, int32_t (*worker)(dft_spin_barrier*, int64_t, int64_t, void*), void* context) {
+  std::atomic<int32_t> result{dft_ok};
+  dft_spin_barrier barrier{};
+  core::run_together(
+      parts_for(count), [&](int32_t index, int32_t n) { keep_first(result, worker(&barrier, index, n, context)); });
   return result;
 }
 
@@ -29,6 +40,7 @@ constexpr dft_thread_services services = {.parallel_allowed = []() -> int32_t { 
     .region_threads = []() -> int32_t { return 1; },
     .cache_size = [](int32_t) { return qor_serv_get_cache_size(1); },  // the last one is everybody's
     .run = run,
+    .run_together = run_together,
     .sequential = []() -> int32_t { return 0; }};
 
 // The first descriptor shows where the kernel library keeps them.

@@ -35,10 +35,11 @@ class crew {
 public:
   using part_body = void (*)(const void*, int32_t, int32_t);
 
-  // False when another operation has the crew.
-  bool run(int32_t parts, part_body body, const void* work) {
+  // False when another operation has the crew. With `together`, no more parts than there are threads.
+  bool run(int32_t parts, part_body body, const void* work, bool together) {
     if (busy_.exchange(true)) return false;
     hire(std::min(parts, most_threads) - 1);
+    if (together) parts = std::min(parts, helpers_ + 1);
     body_ = body, work_ = work, parts_ = unfinished_ = parts;
     std::fegetenv(&arithmetic_);
     open_ = parts;
@@ -106,8 +107,12 @@ QOR_EXPORT void qor_test_set_threads(int32_t threads) {
 int32_t thread_count() { return threads_set; }
 
 void qor_core_run_parts(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
-  if (parts > 1 && the_crew.run(parts, body, work)) return;
+  if (parts > 1 && the_crew.run(parts, body, work, false)) return;
   for (int32_t part = 0; part < parts; ++part) body(work, part, parts);
+}
+
+void qor_core_run_together(int32_t parts, void (*body)(const void*, int32_t, int32_t), const void* work) {
+  if (parts < 2 || !the_crew.run(parts, body, work, true)) body(work, 0, 1);
 }
 
 }  // namespace qor::core

@@ -19,6 +19,15 @@ template<class Body> void run_parts(int32_t parts, const Body& body) {
       &body);
 }
 
+// The same for parts that wait for each other: only as many as there are threads free to run them at the same time.
+QOR_EXPORT void qor_core_run_together(
+    int32_t parts, void (*body)(const void* work, int32_t part, int32_t parts), const void* work);
+template<class Body> void run_together(int32_t parts, const Body& body) {
+  qor_core_run_together(
+      parts, [](const void* work, int32_t part, int32_t parts) { (*static_cast<const Body*>(work))(part, parts); },
+      &body);
+}
+
 // Where a part's share of n items begins, in whole steps; part `parts` begins at the end.
 constexpr uint64_t share_begin(uint64_t n, uint64_t step, int32_t part, int32_t parts) {
   const uint64_t steps = n / step + (n % step != 0), each = steps / parts, more = steps % parts, p = part;

@@ -65,8 +65,15 @@ using dft_name = char[10];
 using dft_release_routine = void (*)(dft_descriptor*);
 using dft_any_function = void (*)();              // called through its own type again
 
-// Functions that the core fills in, by position. `run` calls worker(index, n, context) for each index below n, the same
-// n for all, 1 <= n <= max(count, 1), and returns when all have ended: 0, or a status that wasn't.
+// Where threads of one run wait for each other; both counters are equal when it begins.
+struct dft_spin_barrier {
+  alignas(64) int64_t arrivals;
+  alignas(64) int64_t releases;
+};
+
+// Functions that the core fills in, by position. Both `run` call worker(index, n, context) for each index below n, the
+// same n for all, 1 <= n <= max(count, 1). They return when all have ended: 0, or a status that wasn't. Workers that
+// run together may wait for each other.
 struct dft_thread_services {
   int32_t (*parallel_allowed)();
   dft_any_function unused1;
@@ -75,7 +82,10 @@ struct dft_thread_services {
   dft_any_function unused4;
   int64_t (*cache_size)(int32_t selector);          // bytes that one thread has to itself
   int32_t (*run)(int64_t count, int32_t (*worker)(int64_t index, int64_t n, void* context), void* context);
-  dft_any_function unused7[5];
+  dft_any_function unused7[2];
+  int32_t (*run_together)(int64_t count,
+      int32_t (*worker)(dft_spin_barrier* barrier, int64_t index, int64_t n, void* context), void* context);
+  dft_any_function unused10[2];
   int32_t (*sequential)();
 };
 

@@ -377,6 +377,21 @@ TEST(Pieces, LeaveAColumnWithoutGapsAlone) {
   }
 }
 
+// No kernel here waits for others, but the record of services offers it.
+TEST(Threads, MayWaitForEachOther) {
+  test::descriptor d;
+  ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&d.handle, dft_complex, 8), 0);
+  int64_t met = 0;
+  const auto meet = [](dft_spin_barrier* barrier, int64_t index, int64_t n, void* met) -> int32_t {
+    const std::atomic_ref arrivals(barrier->arrivals);
+    for (++arrivals; arrivals < n;) std::this_thread::yield();
+    if (index == 0) *static_cast<int64_t*>(met) = n;
+    return index == n - 1 ? dft_not_served : dft_ok;
+  };
+  EXPECT_EQ(d->thread_services->run_together(4, meet, &met), dft_not_served);
+  EXPECT_EQ(met, 4);
+}
+
 TEST(Threads, MayCommitAndComputeAtOnce) {
   test::descriptor shared;
   const transform_case c{.lengths = {60, 50}};
