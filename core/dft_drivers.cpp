@@ -187,11 +187,12 @@ void share_long_vector(dft_descriptor* root) {
   root->par_entry_z_fwd = root->par_entry_z_bwd = root->par_entry_c_fwd = root->par_entry_c_bwd = nullptr;
   const bool wide = root->precision == dft_double,
              one_vector = root->internal_rank == 1 && root->number_of_transforms == 1;
-  const int64_t bytes = root->length * int64_t(wide ? sizeof(cdouble) : sizeof(cfloat));
-  constexpr int64_t least = 1 << 20;  // anything shorter is done before the threads are at work
+  // Anything shorter than 1 MB is done before the threads are at work.
+  const int64_t least = (1 << 20) / int64_t(wide ? sizeof(cdouble) : sizeof(cfloat));
   if (root->create_config || root->forward_domain != dft_complex || root->complex_storage != dft_interleaved ||
-      !one_vector || root->input_stride != 1 || root->output_stride != 1 || bytes < least || root->thread_count < 2 ||
-      root->user_threads > 1 || (root->placement == dft_in_place && root->workspace == dft_avoid))
+      !one_vector || root->input_stride != 1 || root->output_stride != 1 || root->length < least ||
+      root->thread_count < 2 || root->user_threads > 1 ||
+      (root->placement == dft_in_place && root->workspace == dft_avoid))
     return;
   if ((wide ? KERNEL(qor_dft_ry4_xz_init_data_1d_via_2d) : KERNEL(qor_dft_ry4_xc_init_data_1d_via_2d))(root, root))
     return;

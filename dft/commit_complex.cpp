@@ -30,9 +30,9 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
   using R = real_of<T>;
   if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16)
     return false;
-  // From so many bytes on they are as quick as passes, whose tables take longer to fill than several transforms.
-  constexpr int64_t long_vector = 32 << 20;
-  if (node->length * int64_t(sizeof(T)) < long_vector && root->workspace != dft_avoid) return false;
+  // From 32 MB on they are as quick as passes, whose tables take longer to fill than several transforms.
+  constexpr int64_t long_vector = (32 << 20) / sizeof(T);
+  if (node->length < long_vector && root->workspace != dft_avoid) return false;
   if (init_data_1d_via_2d<T>(node, root) != dft_ok) return false;
   set_kernels<R>(node, four_step_fwd<T>, four_step_bwd<T>);
   if (root->number_of_transforms == 1) node->layout_flags |= one_four_step;

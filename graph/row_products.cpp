@@ -41,6 +41,7 @@ template<product P, class I, class V> struct row_terms {
 
 // value(0) .. value(3), cut as `to` cuts them: compilers make no register of four single cuts.
 using four_i32 = i32 __attribute__((vector_size(16)));
+inline four_i32 plus(four_i32 a, four_i32 b) { return (four_i32)_mm_add_epi32((__m128i)a, (__m128i)b); }  // which wrap
 template<class Value> inline four_i32 cut_four(const Value& value) {
   if constexpr (sizeof(value(0)) == 4) return (four_i32)_mm_cvttps_epi32(f32x4{value(0), value(1), value(2), value(3)});
   else
@@ -73,9 +74,9 @@ inline Out row_result(i64 n, const V* x, const V* values, const I* indices) {
       for (; k + 4 <= n; k += 4) {
         const auto value = [=](int i) { return values[k + i]; };
         const auto of_x = [=](int i) { return x[indices[k + i]]; };
-        if constexpr (!least) results += cut_four([=](int i) { return value(i) * of_x(i); });
+        if constexpr (!least) results = plus(results, cut_four([=](int i) { return value(i) * of_x(i); }));
         else {
-          const four_i32 terms = P.matrix_values ? cut_four(value) + cut_four(of_x) : cut_four(of_x);
+          const four_i32 terms = P.matrix_values ? plus(cut_four(value), cut_four(of_x)) : cut_four(of_x);
           results = terms < results ? terms : results;
         }
       }
