@@ -64,7 +64,7 @@ const char* filled(int32_t number, int32_t count, va_list values) {
     to += piece.copy(to, std::min<std::size_t>(piece.size(), std::end(filled_text) - 1 - to));
   };
   std::string* const record = tests_ask ? &asked : nullptr;
-  if (record) *record += (record->empty() ? "" : " ") + std::to_string(number);
+  if (record) record->append(record->empty() ? "" : " ").append(std::to_string(number));
   int32_t used = 0;
   std::string_view text = text_of(number);
   for (std::size_t at; (at = text.find('%')) != text.npos; text.remove_prefix(at + 2)) {
@@ -75,7 +75,7 @@ const char* filled(int32_t number, int32_t count, va_list values) {
     if (text[at + 1] == 's') value = va_arg(values, const char*);
     else std::snprintf(digits, sizeof digits, "%g", va_arg(values, double));
     add(value);
-    if (record) *record += (used ? "," : ":") + std::string(value);
+    if (record) record->append(used ? "," : ":").append(value);
     ++used;
   }
   add(text);
