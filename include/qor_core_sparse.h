@@ -91,8 +91,8 @@ namespace qor {
 QOR_SPARSE_CORE_SERVICES(QOR_CORE_SERVICE)
 
 // y := alpha op(A) x + beta y, shared among the core's threads: with what optimizers have built for it, if they have.
-#define DECLARE(p, T, w, Int)                                                                                          \
-  QOR_EXPORT int32_t qor_sparse_##p##_mv_##w(sparse_matrix_handle<Int>* matrix, int32_t operation,                     \
+#define DECLARE(p, T, w, Int)                                                                      \
+  QOR_EXPORT int32_t qor_sparse_##p##_mv_##w(sparse_matrix_handle<Int>* matrix, int32_t operation, \
       const sparse_matrix_descr* descr, scalar<T> alpha, const T* x, scalar<T> beta, T* y);
 FOR_SPARSE(DECLARE)
 #undef DECLARE

@@ -84,9 +84,9 @@ namespace qor {
 
 FOR_SPARSE_LIST(QOR_SPARSE_CREATION, QOR_SPARSE_DECLARE)
 FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, QOR_SPARSE_DECLARE)
-#define DECLARE(w, Int)                                                                                                \
-  QOR_SPARSE_HINTS(QOR_SPARSE_DECLARE_ROUTINE, w, Int)                                                                 \
-  QOR_SPARSE_COPIES(QOR_SPARSE_DECLARE_ROUTINE, w, Int)                                                                \
+#define DECLARE(w, Int)                                 \
+  QOR_SPARSE_HINTS(QOR_SPARSE_DECLARE_ROUTINE, w, Int)  \
+  QOR_SPARSE_COPIES(QOR_SPARSE_DECLARE_ROUTINE, w, Int) \
   QOR_SPARSE_DESTRUCTION(QOR_SPARSE_DECLARE_ROUTINE, w, Int)
 FOR_INDEX_WIDTHS(DECLARE)
 #undef DECLARE

@@ -157,8 +157,8 @@ template<class Int> struct sparse_csr_data {
   Int nnz;
   Int index_base, block_size;
   Int block_layout;  // 0: blocks by rows, 1: by columns
-  Int owns_arrays;   // the next four arrays are released with the record
-  Int three_array;   // row_end is row_begin + 1: no gaps between rows
+  Int owns_arrays;  // the next four arrays are released with the record
+  Int three_array;  // row_end is row_begin + 1: no gaps between rows
   Int *row_begin, *row_end, *col_index;
   void *values, *extra;  // extra: conjugated values, always owned
   sparse_index_data<Int>* index_data;
@@ -194,10 +194,10 @@ template<class Int> struct sparse_hint {
   Int dense_width;
   sparse_optimizer<Int> optimizer;
   void *result, *core_word;
-  int32_t done;               // 1: the optimizer was asked
-  sparse_hint* next;          // of the handle's hints
+  int32_t done;  // 1: the optimizer was asked
+  sparse_hint* next;  // of the handle's hints
   sparse_hint* next_optimized;  // of those that its operation can use
-  sparse_hint** list_head;      // where the latter begin
+  sparse_hint** list_head;  // where the latter begin
   void* core_words[3];
 };
 
@@ -220,7 +220,7 @@ template<class Int> struct sparse_matrix_handle {
 
   // False where the creation failed, and for a product whose rows are only counted.
   bool has_entries() const { return data && (format == sparse_coo || lines()->col_index); }
-  sparse_csr_data<Int>* lines() const { return static_cast<sparse_csr_data<Int>*>(data); }     // CSR, CSC, BSR
+  sparse_csr_data<Int>* lines() const { return static_cast<sparse_csr_data<Int>*>(data); }  // CSR, CSC, BSR
   sparse_coo_data<Int>* entries() const { return static_cast<sparse_coo_data<Int>*>(data); }  // COO
 };
 

@@ -40,9 +40,7 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
     lower(i - 1, [=](T x, T below) { return x - du[i - 1] * below; });
     return true;
   };
-  const auto finish = [&](int64_t i) QOR_INLINE {
-    upper(i, [=](T x, T below) { return d[i] * (x - du[i] * below); });
-  };
+  const auto finish = [&](int64_t i) QOR_INLINE { upper(i, [=](T x, T below) { return d[i] * (x - du[i] * below); }); };
 
   upper.begin(0), lower.begin(n - 1);
   for (int64_t s = 0; s < pairs; ++s) {

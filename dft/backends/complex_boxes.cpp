@@ -67,8 +67,7 @@ template<class T, int Rank> struct complex_box {
   }
 
 private:
-  template<direction Way>
-  int32_t transform(T* in, T* out, axes a, int64_t howmany, const step_shares& shares) const {
+  template<direction Way> int32_t transform(T* in, T* out, axes a, int64_t howmany, const step_shares& shares) const {
     a.at[Rank].length = howmany;
     const axes results = on_one_array(a, &axis::out);
     const auto [n0, n1] = std::pair(a.at[0].length, a.at[1]);

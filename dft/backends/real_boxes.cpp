@@ -169,7 +169,8 @@ private:
       return inner_kernel<backward>(out + o, out + o, row_backward, nullptr);
     });
     const step_shares shares = shares_of(desc, a);
-    if constexpr (plane) return shares.run_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
+    if constexpr (plane)
+      return shares.run_planes(1, items, vectors(1, to_half, in, to_nyquist, in + columns), n1, reals);
     else {
       const int32_t status = shares.run(0, n1 * items, vectors(2, to_half, in, to_nyquist, in + columns));
       return status ? status

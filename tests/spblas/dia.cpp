@@ -162,8 +162,7 @@ std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std:
     const auto value = [&](int64_t d, int64_t row) { return k.conjugated ? conj(a.value(d, row)) : a.value(d, row); };
     for (const auto& [block, place, d] : terms) x[r] = x[r] - value(d, k.transposed ? source(d) : r) * x[source(d)];
     if (!k.unit)
-      x[r] =
-          divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
+      x[r] = divided(x[r], value(std::find(a.distances.begin(), a.distances.end(), 0) - a.distances.begin(), r));
   }
   return x;
 }
