@@ -81,7 +81,7 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
     if (k >= whole_from && k + many <= whole_to) {
       put<E, V>(z + k * z_step, z_step,
           ordered_sum<common, abreast<register_of<V>, registers>>(
-              nx, neighbours<E, V, registers>{taps, y + k - whole_from}));
+              nx, outputs_abreast<E, V, registers>{taps, y + k - whole_from}));
       k += many;
     } else four(k), k += 4;
   for (; k < nz; ++k) alone(k);

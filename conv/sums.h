@@ -45,7 +45,7 @@ template<class E, class V, bool Unit> struct row_products {
 };
 
 // The products of a term with what it meets for neighbouring outputs, which fill N registers.
-template<class E, class V, int N> struct neighbours {
+template<class E, class V, int N> struct outputs_abreast {
   const factor<V>* x;
   const E* y;
   abreast<register_of<V>, N> one(int64_t k) const {

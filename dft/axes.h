@@ -79,13 +79,13 @@ int32_t transform_plane(T* in, T* out, const axis& a, const axis& b, dft_node_ke
 }
 
 // Axes before d that follow each other without a gap are one long row of adjacent vectors.
-struct neighbours {
+struct row_of_vectors {
   int64_t count;
   int axes;
 };
-inline neighbours adjacent_below(const axes& a, int d) {
+inline row_of_vectors adjacent_below(const axes& a, int d) {
   const auto [first, in, out] = a.at[0];
-  neighbours v{first, 1};
+  row_of_vectors v{first, 1};
   for (; v.axes < d && a.at[v.axes].in == in * v.count && a.at[v.axes].out == out * v.count; ++v.axes)
     v.count *= a.at[v.axes].length;
   return v;

@@ -143,10 +143,10 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
     }
   }
 
-  void set_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { form<true>(c, k, a, b, j); }
-  void add_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { form<false>(c, k, a, b, j); }
+  void set_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { store_product<true>(c, k, a, b, j); }
+  void add_product(T* c, int64_t k, const auto& a, const T* b, int64_t j) const { store_product<false>(c, k, a, b, j); }
 
-  template<bool New> void form(T* c, int64_t place, const auto& a, const T* b, int64_t j) const {
+  template<bool New> void store_product(T* c, int64_t place, const auto& a, const T* b, int64_t j) const {
     c += place * size * size, b += j * size * size;
     if constexpr (Size == 0) {
       const T *const with_values = a_has_lines ? b : a, *const with_lines = a_has_lines ? a : b;

@@ -10,7 +10,7 @@ namespace qor::spblas {
 // One triangle of a matrix, sorted by rows when there is memory for it, and looked up anew for each row when not.
 template<kernel K, class Int> class coo_triangle {
   using T = value_of<K>;
-  static constexpr bool lower = K.triangle == triangle::lower;
+  static constexpr bool lower = K.triangle == half::lower;
 
 public:
   coo_triangle(const coo_matrix<T, Int>& a, int64_t m)

@@ -16,7 +16,7 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   using X = dense_view<const T, 1, false, in_registers>;
   using Y = dense_view<T, 1, false, in_registers>;
   // The operands of a symmetric product with an upper triangle and its diagonal begin at the piece's first row.
-  constexpr bool windowed = K.plain() && K.kind == kind::symmetric && K.triangle == triangle::upper && !K.unit;
+  constexpr bool windowed = K.plain() && K.kind == kind::symmetric && K.triangle == half::upper && !K.unit;
   const int64_t shift = K.base + (windowed ? first - 1 : 0);
   const csr_triangles<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == kind::general && !K.transposed) {
@@ -95,7 +95,7 @@ void csr_dense(int64_t first, int64_t last, int64_t m, [[maybe_unused]] int64_t 
     csr_times_columns<K>(first, last, m, alpha, a, b, ldb, c, ldc, beta);
   else
     csr_dense_columns<for_either_triangle(K), Int>(
-        first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.triangle != triangle::upper);
+        first, last, m, k, alpha, a, b, ldb, c, ldc, beta, K.triangle != half::upper);
 }
 
 }  // namespace qor::spblas

@@ -208,8 +208,8 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 
   __attribute__((noinline)) void run(int64_t m, const T& alpha) const {
     if constexpr (K.kind == kind::diagonal) diagonal(m, alpha);
-    else if constexpr (K.transposed) K.triangle == triangle::lower ? lower_transposed(m) : upper_transposed(m);
-    else if constexpr (K.triangle == triangle::lower) lower(m);
+    else if constexpr (K.transposed) K.triangle == half::lower ? lower_transposed(m) : upper_transposed(m);
+    else if constexpr (K.triangle == half::lower) lower(m);
     else {
       if constexpr (remembers)
         if (a.unpredictable(0, m)) return upper_irregular(m);
@@ -221,7 +221,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
 // Kernels of both bases and layouts share a body: only upper triangles may add in orders of their own.
 template<kernel K, class Int, bool Many>
 using csr_solve_of = csr_solve<for_any_base(K), Int,
-    K.triangle == triangle::upper && !K.transposed ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{},
+    K.triangle == half::upper && !K.transposed ? order_of(K, Many ? step::dense_solve : step::solve) : sum_order{},
     Many>;
 
 template<kernel K, class Int>

@@ -11,7 +11,7 @@ template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<
   using rows::one_column, rows::own, rows::mirrored, rows::finish;
   using rows::a, rows::x, rows::y, rows::alpha, rows::beta;
   using rows::rows_prefetched, rows::prefetch;
-  bool lower = K.triangle != triangle::upper;  // the one that counts
+  bool lower = K.triangle != half::upper;  // the one that counts
 
   // Loops that are told the first row's number serve both index bases.
   auto for_any_base() const { return csr_triangles<spblas::for_any_base(K), Int, X, Y>{a, x, y, alpha, beta, lower}; }
@@ -20,8 +20,8 @@ template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<
   struct column_range {
     int64_t from, end;
     bool holds(int64_t column) const {
-      if constexpr (K.triangle == triangle::lower) return column < end;
-      else if constexpr (K.triangle == triangle::upper) return column >= from;
+      if constexpr (K.triangle == half::lower) return column < end;
+      else if constexpr (K.triangle == half::upper) return column >= from;
       else return uint64_t(column - from) < uint64_t(end - from);
     }
   };
@@ -38,8 +38,8 @@ template<kernel K, class Int, class X, class Y> struct csr_triangles : csr_rows<
     column_range inside;
     E one(int64_t k) const { return inside.holds(a.columns[k]) ? own(a.values[k]) * p.x(a.columns[k]) : E{}; }
     four_marks counting(int64_t k) const {
-      return K.triangle == triangle::lower ? four_below(a.columns + k, inside.end)
-                                           : ~four_below(a.columns + k, inside.from);
+      return K.triangle == half::lower ? four_below(a.columns + k, inside.end)
+                                       : ~four_below(a.columns + k, inside.from);
     }
     template<int L> requires(L == 4 && std::is_same_v<E, float>) f32x4 vector(int64_t k) const {
       return _mm_and_ps(__m128(counting(k)), load<f32x4>(a.values + k) * gathered<L>(p.x.at, a.columns + k));

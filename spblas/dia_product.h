@@ -81,7 +81,7 @@ template<class T, class Int> struct dia_product {
   bool counts(int64_t distance) const {
     if (k.kind == kind::general) return true;
     if (distance == 0) return k.counts_diagonal();
-    return k.kind != kind::diagonal && (distance < 0) == (k.triangle == triangle::lower);
+    return k.kind != kind::diagonal && (distance < 0) == (k.triangle == half::lower);
   }
 
   // Entries lie by their row in A; rows and offsets are those of op(A).

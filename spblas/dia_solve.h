@@ -34,7 +34,7 @@ template<class T, class Int> struct dia_solve {
   }
 
   int64_t block_height(const dia_triangle& t) const {
-    const bool lower = k.triangle == triangle::lower;
+    const bool lower = k.triangle == half::lower;
     const int64_t nearest = lower ? t.last : t.first;
     if (t.last < t.first || nearest == 0) return m;
     const int64_t distance = a.distances[nearest - 1], height = lower ? -distance : distance;
@@ -49,7 +49,7 @@ template<class T, class Int> struct dia_solve {
 
   // Blocks of one row: each gathers what solved rows take out of it, the farthest first, instead of being reached.
   template<int W, bool Conjugated> void row_by_row(const dia_triangle& t, T* x) const {
-    const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
+    const bool lower = k.triangle == half::lower, forward = lower != k.transposed;
     const int64_t farthest = lower ? t.first : t.last, inwards = lower ? 1 : -1, count = t.last - t.first + 1;
     for (int64_t done = 0; done < m; ++done) {
       const int64_t r = forward ? done : m - 1 - done;
@@ -67,7 +67,7 @@ template<class T, class Int> struct dia_solve {
   }
 
   template<int W> void triangular(const dia_triangle& t, T* x) const {
-    const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
+    const bool lower = k.triangle == half::lower, forward = lower != k.transposed;
     const int64_t height = block_height(t);
     if (height <= 0) return;
     if (height == 1 && m > 1 && ascending(t))

@@ -13,11 +13,10 @@ using namespace spblas;
           {values, columns, row_begin, row_end, *size, K.base, K.base == 1, *row_begin}, *alpha, x, *beta, y))
 SPARSE_TYPES(BSR_VECTOR_PIECES, DEFINE)
 #undef DEFINE
-#define DEFINE(T, name)                                                                                \
-  DEFINE_KERNEL(BSR_SYMMETRIC_PIECE, T, name,                                                          \
-      if (*first <= *last)                                                                             \
-          bsr_symmetric_times_vector<K.base, T, Int>(*first - 1, *last, K.triangle == triangle::lower, \
-              {values, columns, row_begin, row_end, *size, K.base, K.base == 1, *row_begin}, *alpha, x, y))
+#define DEFINE(T, name)                                                                                             \
+  DEFINE_KERNEL(BSR_SYMMETRIC_PIECE, T, name,                                                                       \
+      if (*first <= *last) bsr_symmetric_times_vector<K.base, T, Int>(*first - 1, *last, K.triangle == half::lower, \
+          {values, columns, row_begin, row_end, *size, K.base, K.base == 1, *row_begin}, *alpha, x, y))
 SPARSE_TYPES(BSR_SYMMETRIC_PIECES, DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                                                                                      \

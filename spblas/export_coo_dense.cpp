@@ -9,7 +9,7 @@ using namespace spblas;
   DEFINE_KERNEL(COO_DENSE_PIECE, T, name, constexpr bool triangular = K.kind == kind::triangular;                      \
       coo_dense<for_either_triangle(K), Int>(*first, *last, read_if(!triangular || K.unit, m), read_if(triangular, k), \
           *alpha, {values, rows, columns, read_if(has_entries(K), size)}, b, *ldb, c, *ldc, *beta,                     \
-          K.triangle == triangle::lower))
+          K.triangle == half::lower))
 COO_DENSE_PIECES(DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)                    \

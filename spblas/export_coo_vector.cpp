@@ -8,7 +8,7 @@ using namespace spblas;
 #define DEFINE(T, name)                                                                                          \
   DEFINE_KERNEL(COO_VECTOR_PIECE, T, name, constexpr bool piece = takes_pieces(K);                               \
       coo_vector<for_either_triangle(K), Int>(piece ? *first - 1 : 0, piece ? *last : *size, read_if(K.unit, m), \
-          *alpha, {values, rows, columns}, x, y, K.triangle == triangle::lower))
+          *alpha, {values, rows, columns}, x, y, K.triangle == half::lower))
 COO_VECTOR_PIECES(DEFINE)
 #undef DEFINE
 #define DEFINE(T, name)              \

@@ -7,7 +7,7 @@ using namespace spblas;
 
 // Only the position of a main diagonal that is read may be asked for.
 template<class Int> dia_triangle triangle_at(const kernel& k, DIA_POSITIONS(Int)) {
-  return {*first_off, *last_off, k.unit ? 0 : k.triangle == triangle::lower ? *last_all : *first_all};
+  return {*first_off, *last_off, k.unit ? 0 : k.triangle == half::lower ? *last_all : *first_all};
 }
 
 #define DEFINE(T, name)                    \

@@ -16,14 +16,14 @@
 namespace qor::spblas {
 
 enum class kind { general, symmetric, hermitian, skew, triangular, diagonal };
-enum class triangle { none, lower, upper, either };  // either: told at run time
+enum class half { none, lower, upper, either };      // either: told at run time
 
 struct kernel {
   char type;                                  // of the values: s d c z
   bool wide;                                  // 64-bit integers
   int base;                                   // of stored column numbers
   spblas::kind kind;
-  spblas::triangle triangle = triangle::none;  // which counts: of A, or of op(A) if A is skew
+  half triangle = half::none;  // which counts: of A, or of op(A) if A is skew
   bool unit = false;                          // ones on the diagonal, whatever is stored there
   bool transposed = false, conjugated = false;  // op(A)
   bool row_major = false;                     // dense operands
@@ -51,7 +51,7 @@ template<class Int> constexpr kernel parse(std::string_view name) {
     return k;
   }
   k.kind = kind(place("gshatd", 6));
-  k.triangle = triangle(place("_lu", 7));
+  k.triangle = half(place("_lu", 7));
   k.unit = name[8] == 'u';
   k.row_major = name[9] == 'c';
   // The transpose of a mirrored matrix is the matrix itself, its conjugate or, if it is skew, its negative.
@@ -63,7 +63,7 @@ template<class Int> constexpr kernel parse(std::string_view name) {
 
 // Large kernels that differ only in the triangle that counts share one body, which is told at run time.
 constexpr kernel for_either_triangle(kernel k) {
-  if (k.triangle != triangle::none) k.triangle = triangle::either;
+  if (k.triangle != half::none) k.triangle = half::either;
   return k;
 }
 

@@ -81,7 +81,7 @@ constexpr sum_order order_of(const kernel& k, step s) {
     case step::coordinate_solve:
     case step::coordinate_dense_solve:
       if (t != 'c' || (k.wide && !second && s == step::coordinate_dense_solve)) return in_turn;
-      if (narrow && k.triangle == triangle::lower) return order(t, 4, 8, leftover::second_round);
+      if (narrow && k.triangle == half::lower) return order(t, 4, 8, leftover::second_round);
       return narrow && k.conjugated ? eight_then_pairs : order(t, 2, 8);
   }
   return one_by_one;

@@ -75,7 +75,7 @@ struct step_shares {
 template<class T> struct vectors_along {
   axes a;
   int d;
-  neighbours adjacent = adjacent_below(a, d);
+  row_of_vectors adjacent = adjacent_below(a, d);
   static constexpr int64_t block = bytes_together / int64_t(sizeof(T));
   int64_t blocks = (adjacent.count + block - 1) / block;
 

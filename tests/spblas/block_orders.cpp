@@ -198,7 +198,7 @@ template<class T> T diagonal_row(int n, int r, bool before, element<T> e) {
 template<class T, class Kernel> void check_small_symmetric(const char* name, Kernel& run) {
   const spblas::kernel k = spblas::parse<int64_t>(name);
   const int base = k.base;
-  const bool lower = k.triangle == spblas::triangle::lower;
+  const bool lower = k.triangle == spblas::half::lower;
   for (int round = 0; round < 20; ++round)                    // some sums come out the same in more than one order
     for (const bool diagonal : {false, true}) {
       const int64_t n = 2 + round % 5;

@@ -113,7 +113,7 @@ template<class T, class Int, class Kernel> void check_general(const char* name, 
 template<class T, class Int, class Kernel> void check_symmetric(const char* name, Kernel& run) {
   inputs in(2);
   const kernel k = parse<Int>(name);
-  const bool lower = k.triangle == triangle::lower;
+  const bool lower = k.triangle == half::lower;
   for (const int64_t size : sizes) {
     const blocks<T, Int> a(in, order, order, size, k.base, 0);
     const auto d = triangle_of(a, lower, true, mirror::same);

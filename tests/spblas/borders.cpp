@@ -25,7 +25,7 @@ template<class T, class Int> struct two_matrices {
         with_others.values.push_back(v), with_others.column.push_back(Int(column));
         rows[1].push_back(Int(r + k.base));
       };
-      if (r % 4 != 1) add(not_a_number<T>(), k.base + (k.triangle == triangle::upper ? -far : order + far));
+      if (r % 4 != 1) add(not_a_number<T>(), k.base + (k.triangle == half::upper ? -far : order + far));
       for (std::size_t i = 0; i < given.values.size(); ++i)
         if (given.row_of[i] == r) add(given.values[i], given.column[i]), rows[0].push_back(Int(r + k.base));
       with_others.end.push_back(with_others.values.size() + 7);

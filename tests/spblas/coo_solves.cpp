@@ -79,7 +79,7 @@ template<class T, class Int> void check_solution(const solver<T, Int>& solve) {
     for (int64_t r = 0; r < order; r += 3) more.add(r, r, not_a_number<T>());
     for (std::size_t i = 0; i < entries.values.size(); ++i) {
       const int64_t r = entries.rows[i], c = entries.columns[i];
-      const bool counts = (r == c && !k.unit) || (k.triangle == triangle::lower ? r > c : r < c);
+      const bool counts = (r == c && !k.unit) || (k.triangle == half::lower ? r > c : r < c);
       more.add(r - k.base, c - k.base, counts ? entries.values[i] : not_a_number<T>());
     }
     entries = more;
@@ -122,7 +122,7 @@ std::optional<sum_order> promised_order(const kernel& k, bool dense) {
   constexpr sum_order four_in_turn{1, 4, 4, join::in_order}, two{2, 1, 8};
   if (k.wide) return k.type == 'c' && (k.base == 1 || !dense) ? two : four_in_turn;
   if (k.type != 'c' || k.base == 1) return {};
-  if (k.triangle == triangle::lower) return sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round};
+  if (k.triangle == half::lower) return sum_order{2, 2, 8, join::pairs, join::halves, leftover::second_round};
   return k.plain() ? two : sum_order{2, 1, 8, join::pairs, join::halves, leftover::second_round};
 }
 
@@ -133,7 +133,7 @@ template<class T, class Int> void check_order(const solver<T, Int>& solve) {
   if (k.kind == kind::diagonal || !how) return;
   inputs in(7);
   for (const int64_t size : {1, 3, 4, 7, 8, 11, 14, 15, 16, 37}) {
-    const int64_t order = size + 1, at = k.triangle == triangle::lower ? size : 0;
+    const int64_t order = size + 1, at = k.triangle == half::lower ? size : 0;
     coordinates<T, Int> a{order, k.base};
     for (int64_t c = 0; c < order; ++c)
       if (c != at) a.add(c, c, T{1}), a.add(at, c, in.next<T>());
@@ -143,7 +143,7 @@ template<class T, class Int> void check_order(const solver<T, Int>& solve) {
     std::vector<std::size_t> row;
     for (std::size_t i = 0; i < a.values.size(); ++i)
       if (a.rows[i] == at + k.base && a.columns[i] != a.rows[i]) row.push_back(i);
-    if (k.triangle == triangle::upper) std::reverse(row.begin(), row.end());
+    if (k.triangle == half::upper) std::reverse(row.begin(), row.end());
     const auto op = [&](T v) { return k.conjugated ? conj(v) : v; };
     const auto b = in.vector<T>(solve.size(order));
     const auto x = solve(a, b);

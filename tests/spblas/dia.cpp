@@ -57,7 +57,7 @@ T in_order(const kernel& k, bool dense, const diagonals<T, Int>& a, int64_t row,
     if (k.kind == kind::diagonal ? distance != 0
                                  : k.kind != kind::general && (distance == 0 ? !k.counts_diagonal()
                                                                              : ((skew ? offset : distance) < 0) !=
-                                                                                   (k.triangle == triangle::lower)))
+                                                                                   (k.triangle == half::lower)))
       continue;
     const auto add = [&](int64_t i, bool mirrored) {             // the entry in row i of op(A)
       const int64_t j = i + offset;
@@ -145,7 +145,7 @@ TEST(SparseDiagonals, TimesDenseColumns) {
 // goes by their blocks, then by diagonals, the nearest first for a transposed lower triangle.
 template<class T, class Int>
 std::vector<T> solved_in_order(const kernel& k, const diagonals<T, Int>& a, std::vector<T> x) {
-  const bool lower = k.triangle == triangle::lower, forward = lower != k.transposed;
+  const bool lower = k.triangle == half::lower, forward = lower != k.transposed;
   const int64_t m = a.rows;
   const auto used = [&](int64_t d) { return lower ? a.distances[d] < 0 : a.distances[d] > 0; };
   int64_t height = m, count = std::ssize(a.distances);
@@ -189,7 +189,7 @@ template<class T, class Int> void check_solve(const char* name, solve_call<T, In
       else run(narrow);
     };
 #define SEARCH(triangle) search(qor_spblas_ry4_find_diag_par_##triangle, qor_spblas_lp64_ry4_find_diag_par_##triangle)
-    if (k.triangle == triangle::lower) k.unit ? SEARCH(lu) : SEARCH(ln);
+    if (k.triangle == half::lower) k.unit ? SEARCH(lu) : SEARCH(ln);
     else k.unit ? SEARCH(uu) : SEARCH(un);
 #undef SEARCH
     const Int ldb = m + 2;

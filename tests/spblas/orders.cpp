@@ -87,7 +87,7 @@ template<class T> struct one_row {
     const auto own = [&](int64_t i) { return k.conjugated ? conj(values[i]) : values[i]; };
     const auto mirrored = [&](int64_t i) { return k.kind == kind::hermitian ? conj(own(i)) : own(i); };
     const auto side = [&](int64_t i) {
-      return k.kind == kind::general ? 1 : k.triangle == triangle::lower ? at - columns[i] : columns[i] - at;
+      return k.kind == kind::general ? 1 : k.triangle == half::lower ? at - columns[i] : columns[i] - at;
     };
     const auto counts = [&](int64_t i) { return side(i) > 0 || (side(i) == 0 && !k.unit && !skew); };
     const auto plain = [&](int64_t i) { return own(i) * x[columns[i]]; };
@@ -237,7 +237,7 @@ template<class T, class Int>
 void solve(const kernel& k, const sum_order& order, bool vector, bool estimates, T alpha, const sample<T, Int>& a,
     std::vector<T>& y) {
   constexpr auto by = std::is_same_v<T, cdouble> ? quotient_by::one_reciprocal : quotient_by::two_divisions;
-  const bool lower = k.triangle == triangle::lower, downwards = k.kind == kind::diagonal || lower != k.transposed;
+  const bool lower = k.triangle == half::lower, downwards = k.kind == kind::diagonal || lower != k.transposed;
   for (int64_t done = 0; done < a.rows; ++done) {
     const int64_t r = downwards ? done : a.rows - 1 - done;
     std::vector<T> values;

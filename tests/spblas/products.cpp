@@ -25,7 +25,7 @@ template<class T, class Int> void check_vector(const char* name, vector_call<T, 
   const sample<T, Int> a(in, order, columns, k.base, false);
   const auto op = a.meant(k);
   const int64_t rows_out = k.transposed ? columns : order, columns_in = k.transposed ? order : columns;
-  const bool windowed = k.plain() && k.kind == kind::symmetric && k.triangle == triangle::upper && !k.unit;
+  const bool windowed = k.plain() && k.kind == kind::symmetric && k.triangle == half::upper && !k.unit;
   const bool owns_rows = !k.transposed && (k.kind == kind::general || k.kind == kind::triangular);
   const T alpha = in.next<T>();
   for (const T beta : {T{}, in.next<T>()}) {

@@ -5,7 +5,7 @@
 
 namespace qor::test {
 
-using spblas::kernel, spblas::kind, spblas::parse, spblas::triangle;
+using spblas::kernel, spblas::kind, spblas::parse, spblas::half;
 
 // A matrix with empty rows, repeated and unsorted entries in both triangles, positions that start at 7.
 template<class T, class Int> struct sample {
@@ -47,7 +47,7 @@ template<class T, class Int> struct sample {
   std::vector<wider<T>> meant(const kernel& k) const {
     std::vector<wider<T>> d(rows * columns);  // the kind's matrix, row-major
     const auto conj_wide = [](wider<T> v) { return conj(v); };
-    const bool lower = (k.triangle == triangle::lower) !=
+    const bool lower = (k.triangle == half::lower) !=
                        (k.kind == kind::skew && k.transposed);  // a skew kind names the triangle of op(A)
     for (std::size_t i = 0; i < values.size(); ++i) {
       const int64_t r = row_of[i], c = column[i] - k.base, side = lower ? r - c : c - r;

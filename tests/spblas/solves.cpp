@@ -86,7 +86,7 @@ TEST(SparseSolves, ManyColumns) {
 // Upper triangles with rows of many lengths, few and many of them: bit for bit, also where a diagonal is missing.
 template<class T, class Int, class Solve> void check_irregular(const char* name, const Solve& solve) {
   const kernel k = parse<Int>(name);
-  if (k.is_complex() || k.transposed || k.triangle != triangle::upper) return;
+  if (k.is_complex() || k.transposed || k.triangle != half::upper) return;
   for (const int64_t rows : {300, 17'000}) {
     inputs in(9);
     sample<T, Int> a(in, 0, 0, 0, false);
