@@ -64,10 +64,12 @@ TEST(Threads, RoundAndFlushAsTheirCallerDoes) {
   EXPECT_EQ(others, 0);
 }
 
+#ifndef __SANITIZE_ADDRESS__  // whose own locks a starting thread may hold in the child, for ever
 TEST(Threads, ForkedProcessesHaveTheirOwn) {
-  ASSERT_EQ(threads_that_meet(4), 4);                    // one that still starts would hold locks in the child
+  ASSERT_EQ(threads_that_meet(4), 4);
   EXPECT_EXIT(std::exit(threads_that_meet(4)), ::testing::ExitedWithCode(4), "");
 }
+#endif
 
 TEST(Threads, ShareWholeStepsEvenly) {
   for (const uint64_t n : {0, 1, 16, 17, 100, 4096})
