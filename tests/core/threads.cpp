@@ -20,7 +20,7 @@ int32_t threads_that_meet(int32_t parts) {
   const auto end = clock::now() + std::chrono::seconds(1);
   std::atomic<int32_t> present{0}, most{0};
   run_parts(parts, [&](int32_t, int32_t all) {
-    most = std::max<int32_t>(most, ++present);
+    for (int32_t met = ++present, before = most; before < met && !most.compare_exchange_weak(before, met);) {}
     while (most < all && clock::now() < end) std::this_thread::yield();
     --present;
   });
