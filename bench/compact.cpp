@@ -36,7 +36,7 @@ template<class T> struct routines;
     static constexpr auto solve = qor_blas_ry4_x##p##trsm_compact;        \
     static constexpr auto lu = qor_lapack_ps_ry4_##p##getrfnp_compact_ps; \
   };
-FOR_ALL_COMPACT(ROUTINES)
+QOR_FOR_ALL_COMPACT(ROUTINES)
 
 // Every matrix is the identity and every right-hand side stays as it is, however often it is computed.
 template<class T> void measure(int64_t n) {

@@ -62,19 +62,19 @@ template<class T> void measure(char letter, char ta, char tb, int64_t m, int64_t
 
 #define EACH(p, T) \
   for (const int64_t n : {16, 32, 35, 39, 47, 64, 128, 512, 1000, 2000}) measure<T>(#p[0], 'N', 'N', n, n, n);
-BENCH(gemm_square) { FOR_ALL(EACH) }
+BENCH(gemm_square) { QOR_FOR_ALL(EACH) }
 #undef EACH
 
 #define EACH(p, T)                        \
   for (const char ta : {'N', 'T', 'C'})   \
     for (const char tb : {'N', 'T', 'C'}) \
       for (const int64_t n : {35, 39, 500}) measure<T>(#p[0], ta, tb, n, n, n);
-BENCH(gemm_letters) { FOR_ALL(EACH) }
+BENCH(gemm_letters) { QOR_FOR_ALL(EACH) }
 #undef EACH
 
 #define EACH(p, T) \
   for (const int64_t k : {1, 4, 8, 16, 32}) measure<T>(#p[0], 'N', 'N', 1024, 1024, k);
-BENCH(gemm_shallow) { FOR_ALL(EACH) }
+BENCH(gemm_shallow) { QOR_FOR_ALL(EACH) }
 #undef EACH
 
 // One extent next to nothing, the large operand beyond the caches and as it lies or transposed.
@@ -83,7 +83,7 @@ BENCH(gemm_shallow) { FOR_ALL(EACH) }
     for (const int64_t thin : {1, 2, 4, 6, 8})                                                              \
       measure<T>(#p[0], 'N', t, thin, 3000, 3000, true), measure<T>(#p[0], t, 'N', 3000, thin, 3000, true), \
           measure<T>(#p[0], t, 'N', 3000, 3000, thin, true);
-BENCH(gemm_thin) { FOR_ALL(EACH) }
+BENCH(gemm_thin) { QOR_FOR_ALL(EACH) }
 #undef EACH
 
 // Against the plain complex product, whose operations they are counted by.
@@ -102,4 +102,4 @@ BENCH(gemm_thin) { FOR_ALL(EACH) }
     bench::row("gemm3m " #p, "n = " + std::to_string(n), three, 8. * n * n * n, bench::unit::flops, bench::peak<T>(), \
         remark);                                                                                                      \
   }
-BENCH(gemm_by_three) { FOR_COMPLEX(EACH) }
+BENCH(gemm_by_three) { QOR_FOR_COMPLEX(EACH) }

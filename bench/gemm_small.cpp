@@ -42,4 +42,4 @@ template<class T> void measure(char letter, char ta, char tb, int64_t n, T alpha
       measure<T>(#p[0], 'T', 'N', n, T{1}, beta);        \
       measure<T>(#p[0], 'T', 'T', n, T{1}, beta);        \
     }
-BENCH(gemm_small) { FOR_ALL(EACH) }
+BENCH(gemm_small) { QOR_FOR_ALL(EACH) }

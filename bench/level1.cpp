@@ -136,4 +136,4 @@ void compare_all(const std::string& p, const Largest& largest, const Rotate& rot
 }  // namespace
 
 #define COMPARE(p, T) compare_all<T>(#p, qor_blas_ry4_xi##p##amax, qor_blas_ry4_x##p##rot);
-BENCH(level1) { FOR_ALL(COMPARE) }
+BENCH(level1) { QOR_FOR_ALL(COMPARE) }

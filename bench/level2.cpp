@@ -26,7 +26,7 @@ void row(const std::string& operation, const std::string& size, double seconds, 
 // Runs work(letter, T{}) for every precision.
 template<class Work> void in_each_precision(const Work& work) {
 #define RUN(p, T) work(std::string(#p), T{});
-  FOR_ALL(RUN)
+  QOR_FOR_ALL(RUN)
 #undef RUN
 }
 
@@ -121,13 +121,13 @@ UPDATES(float, xssyr, xssyr2) UPDATES(double, xdsyr, xdsyr2) UPDATES(cfloat, che
 // clang-format on
 #define GENERAL(p, T) \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
-FOR_ALL(GENERAL)
+QOR_FOR_ALL(GENERAL)
 #undef GENERAL
 #define TRIANGULAR(p, T)                                                                                        \
   constexpr auto triangular_of(T) { return std::array{qor_blas_ry4_x##p##trmv, qor_blas_ry4_x##p##trsv}; }      \
   constexpr auto packed_triangular_of(T) { return std::array{qor_blas_ry4_##p##tpmv, qor_blas_ry4_##p##tpsv}; } \
   constexpr auto banded_triangular_of(T) { return std::array{qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv}; }
-FOR_ALL(TRIANGULAR)
+QOR_FOR_ALL(TRIANGULAR)
 #undef TRIANGULAR
 
 }  // namespace

@@ -30,7 +30,7 @@ template<class T> struct letters {
 };
 
 // Columns of A as they lie: a column is added to another, or multiplied with it.
-template<class T> __attribute__((noinline)) void plain_trmm(TRIANGULAR_ARGUMENTS(T)) {
+template<class T> __attribute__((noinline)) void plain_trmm(QOR_TRIANGULAR_ARGUMENTS(T)) {
   const letters<T> e(*side, *uplo, *transa, *diag, a, *lda);
   const int64_t rows = *m, columns = *n, ld = *lda;
   const T f = *alpha;
@@ -66,7 +66,7 @@ template<class T> __attribute__((noinline)) void plain_trmm(TRIANGULAR_ARGUMENTS
       }
     }
 }
-template<class T> __attribute__((noinline)) void plain_trsm(TRIANGULAR_ARGUMENTS(T)) {
+template<class T> __attribute__((noinline)) void plain_trsm(QOR_TRIANGULAR_ARGUMENTS(T)) {
   const letters<T> e(*side, *uplo, *transa, *diag, a, *lda);
   const int64_t rows = *m, columns = *n, ld = *lda;
   if (!is_one(*alpha))
@@ -131,4 +131,4 @@ void measure(const char* name, const char* letters, int64_t n, const Routine& mi
       measure<T>(#p "trmm", letters, n, qor_blas_ry4_x##p##trmm, plain_trmm<T>); \
       measure<T>(#p "trsm", letters, n, qor_blas_ry4_x##p##trsm, plain_trsm<T>); \
     }
-BENCH(small_orders) { FOR_ALL(EACH) }
+BENCH(small_orders) { QOR_FOR_ALL(EACH) }

@@ -125,6 +125,6 @@ void measure(const std::string& name, const char* letter, double products, const
     PRODUCTS(p, T, true, hemm)                       \
   }
 BENCH(small_updates) {
-  FOR_ALL(SYMMETRIC)
-  FOR_COMPLEX(HERMITIAN)
+  QOR_FOR_ALL(SYMMETRIC)
+  QOR_FOR_COMPLEX(HERMITIAN)
 }

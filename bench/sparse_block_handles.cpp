@@ -204,18 +204,18 @@ template<class T, class Into> void into_dense(const std::string& p, const Into& 
 #define EACH(p, T)                                                     \
   times_vector<false, T>(#p, qor_sparse_##p##_bsr0ng_n_mv_ker_i8_ry4); \
   times_vector<true, T>(#p, qor_sparse_##p##_bsr1ng_n_mv_ker_i8_ry4);
-BENCH(sparse_block_handles) { FOR_ALL(EACH) }
+BENCH(sparse_block_handles) { QOR_FOR_ALL(EACH) }
 #undef EACH
 #define EACH(p, T)                                                 \
   described<false, T>(#p, qor_sparse_##p##_bsr_mv_def_ker_i8_ry4); \
   described<true, T>(#p, qor_sparse_##p##_bsr_mv_def_ker_i8_ry4);
-BENCH(described_blocks) { FOR_ALL(EACH) }
+BENCH(described_blocks) { QOR_FOR_ALL(EACH) }
 #undef EACH
 #define EACH(p, T) residual<T>(#p, qor_sparse_##p##_block_diag_mv_ker_i8_ry4);
-BENCH(block_residuals) { FOR_ALL(EACH) }
+BENCH(block_residuals) { QOR_FOR_ALL(EACH) }
 #undef EACH
 #define EACH(p, T)                                                     \
   times_dense<false, T>(#p, qor_sparse_##p##_bsr_ng_n_mm_rows_i8_ry4); \
   times_dense<true, T>(#p, qor_sparse_##p##_bsr_ng_n_mm_rows_i8_ry4);  \
   into_dense<T>(#p, qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_i8_ry4);
-BENCH(blocks_with_dense) { FOR_ALL(EACH) }
+BENCH(blocks_with_dense) { QOR_FOR_ALL(EACH) }

@@ -67,7 +67,7 @@ BENCH(sparse_block_products) {
 #define PRODUCTS(p, T)                    \
   PRODUCT(p, T, rrr, false, false, false) \
   PRODUCT(p, T, ccc, true, true, true) PRODUCT(p, T, crr, true, false, false) PRODUCT(p, T, rcr, false, true, false)
-  FOR_ALL(PRODUCTS)
+  QOR_FOR_ALL(PRODUCTS)
 }
 
 }  // namespace

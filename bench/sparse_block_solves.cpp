@@ -102,7 +102,7 @@ template<class T, class Solve, class Lower> void solves(const std::string& p, co
 BENCH(sparse_block_solves) {
 #define SOLVES(p, T) \
   solves<T>(#p, qor_sparse_##p##_bsr_ntl_sv_ker_i4_ry4, qor_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_i4_ry4);
-  FOR_ALL(SOLVES)
+  QOR_FOR_ALL(SOLVES)
 }
 
 }  // namespace

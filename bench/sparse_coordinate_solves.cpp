@@ -50,8 +50,8 @@ template<class T> __attribute__((noinline)) void plain_solve(const triangle<T>& 
     }
 }
 
-template<class T> using vector_kernel = void(COO_VECTOR_SOLVE(T, int32_t));
-template<class T> using dense_kernel = void(COO_DENSE_SOLVE(T, int32_t));
+template<class T> using vector_kernel = void(QOR_COO_VECTOR_SOLVE(T, int32_t));
+template<class T> using dense_kernel = void(QOR_COO_DENSE_SOLVE(T, int32_t));
 
 template<class T> void solve_rows(const char* name, vector_kernel<T>* vector, dense_kernel<T>* dense, int64_t entries) {
   for (const auto& sample : all_samples<T, int32_t>(entries))

@@ -51,4 +51,4 @@ void measure(const char* type, const Vector& vector, const Dense& dense, const c
       "general, by columns", false);                                                                 \
   measure<T>(#p, qor_spblas_ry4_##p##coo0ntlnc__mvout_par, qor_spblas_ry4_##p##coo0ntlnc__mmout_par, \
       "triangular, by rows", true);
-BENCH(sparse_coordinates) { FOR_ALL(EACH) }
+BENCH(sparse_coordinates) { QOR_FOR_ALL(EACH) }

@@ -56,6 +56,6 @@ void measure(const char* type, const Vector& vector, const Vector& symmetric, co
 #define EACH(p, T)                                                                                   \
   measure<T>(#p, qor_spblas_ry4_##p##dia1ng__f__mvout_par, qor_spblas_ry4_##p##dia1nslnf__mvout_par, \
       qor_spblas_ry4_##p##dia1ng__f__mmout_par, qor_spblas_ry4_##p##dia1ntluf__svout_seq);
-BENCH(sparse_diagonals) { FOR_ALL(EACH) }
+BENCH(sparse_diagonals) { QOR_FOR_ALL(EACH) }
 
 }  // namespace qor

@@ -81,7 +81,7 @@ BENCH(sparse_row_products) {
   products<T>(#p, qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_i4_ry4,                                      \
       qor_sparse_##p##_csr__g_n_spmm_notr_row_i4_ry4, qor_sparse_##p##_csr__g_n_spmm_notr_row_pattern_i4_ry4, \
       qor_sparse_##p##_csr__g_n_spmm_notr_row_values_i4_ry4);
-  FOR_ALL(PRODUCTS)
+  QOR_FOR_ALL(PRODUCTS)
 }
 
 // A + A row by row.
@@ -122,7 +122,7 @@ template<class T, class Sorted> void sums(const std::string& p, const Sorted& so
 }
 BENCH(sparse_row_sums) {
 #define SUMS(p, T) sums<T>(#p, qor_sparse_##p##_add_sorted_ker_i4_ry4);
-  FOR_ALL(SUMS)
+  QOR_FOR_ALL(SUMS)
 }
 
 }  // namespace

@@ -74,7 +74,7 @@ BENCH(sparse_handle_products) {
 #define PRODUCTS(p, T)                                                                          \
   products<T>(#p, qor_sparse_##p##_csr_ng_n_mv_ker_i4_ry4, qor_sparse_##p##_xESB_SpMV_8_i4_ry4, \
       qor_spblas_lp64_ry4_##p##csr0ng__c__mvout_par);
-  FOR_ALL(PRODUCTS)
+  QOR_FOR_ALL(PRODUCTS)
 }
 
 template<class T, class Kernel, class Classic>
@@ -102,7 +102,7 @@ BENCH(sparse_handle_dense) {
       qor_spblas_lp64_ry4_##p##csr0ng__c__mmout_par, true);                           \
   times_dense<T>("handle x 8 columns " #p, qor_sparse_##p##_csr_ng_n_mm_f_ker_i4_ry4, \
       qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, false);
-  FOR_ALL(DENSE)
+  QOR_FOR_ALL(DENSE)
 }
 
 template<class T, class Scaled, class Sums> void merges(const std::string& p, const Scaled& scaled, const Sums& sums) {
@@ -121,7 +121,7 @@ template<class T, class Scaled, class Sums> void merges(const std::string& p, co
 }
 BENCH(sparse_handle_merges) {
 #define MERGES(p, T) merges<T>(#p, qor_sparse_##p##_csr_mv_merge_i4_ry4, qor_sparse_##p##_csr_mv_merge1_i4_ry4);
-  FOR_ALL(MERGES)
+  QOR_FOR_ALL(MERGES)
 }
 
 // y := y + A x for a symmetric matrix of which the lower triangle counts.
@@ -192,7 +192,7 @@ template<class T, class Kernel> void described(const std::string& p, const Kerne
 }
 BENCH(sparse_handle_described) {
 #define DESCRIBED(p, T) described<T>(#p, qor_sparse_##p##_csr_mv_def_ker_i4_ry4);
-  FOR_ALL(DESCRIBED)
+  QOR_FOR_ALL(DESCRIBED)
 }
 
 // A lower triangle with a heavy diagonal at the end of each row.
@@ -249,7 +249,7 @@ void solves(const std::string& p, const Row& solve_row, const Scheduled& schedul
 }
 BENCH(sparse_handle_solves) {
 #define SOLVES(p, T) solves<T>(#p, qor_sparse_##p##_csr_ntl_sv_ker_i4_ry4, qor_sparse_##p##_sv_fwd_ker_n_i4_ry4);
-  FOR_ALL(SOLVES)
+  QOR_FOR_ALL(SOLVES)
 }
 
 // Two sweeps over rows without their diagonal.
@@ -338,7 +338,7 @@ BENCH(sparse_handle_sweeps) {
 #define SWEEPS(p, T)                                                                                              \
   sweeps<T>(#p, qor_sparse_##p##_csr_lu_smoother_def_ker_i4_ry4, qor_sparse_##p##_csr_lu_smoother_opt_ker_i4_ry4, \
       qor_sparse_##p##_csr__g_n_symgs_def_i4_ry4);
-  FOR_ALL(SWEEPS)
+  QOR_FOR_ALL(SWEEPS)
 }
 
 template<class T, int N> __attribute__((noipa)) void plain_block(const T* a, const T* rhs, T* x, const T* inv_diag) {
@@ -390,7 +390,7 @@ BENCH(sparse_handle_blocks) {
 #define BLOCKS(p, T)                                                                            \
   blocks<T>(#p, qor_sparse_##p##_dense_l_sv8x8_i4_ry4, qor_sparse_##p##_dense_l_sv64x64_i4_ry4, \
       qor_sparse_##p##_dia_mv_ker_i4_ry4);
-  FOR_ALL(BLOCKS)
+  QOR_FOR_ALL(BLOCKS)
 }
 
 }  // namespace

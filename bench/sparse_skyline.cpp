@@ -93,4 +93,4 @@ void compare(const std::string& p, const Product& product, const Symmetric& symm
 
 #define COMPARE(p, T) \
   compare<T>(#p, qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
-BENCH(sparse_skyline) { FOR_ALL(COMPARE) }
+BENCH(sparse_skyline) { QOR_FOR_ALL(COMPARE) }

@@ -89,4 +89,4 @@ void all_kinds(const std::string& type, const Piece& piece, const General& gener
       qor_spblas_ry4_cspblas_##p##bsrmmskew);                                                         \
   all_kinds<1, T>(#p, qor_spblas_ry4_##p##bsr1nslnf__mvout_par, qor_spblas_ry4_##p##bsrmmgen,         \
       qor_spblas_ry4_##p##bsrmmsym, qor_spblas_ry4_##p##bsrmmtr, qor_spblas_ry4_##p##bsrmmskew);
-BENCH(sparse_small_blocks) { FOR_ALL(EACH) }
+BENCH(sparse_small_blocks) { QOR_FOR_ALL(EACH) }

@@ -261,7 +261,7 @@ BENCH(spblas_kinds_dense) {
   KIND(p, T, tg__, "transposed", plain_transposed) \
   KIND(p, T, nsln, "symmetric", plain_symmetric)   \
   KIND(p, T, ntln, "triangular", plain_triangle)
-  FOR_ALL(KINDS)
+  QOR_FOR_ALL(KINDS)
 }
 
 BENCH(spblas_products_dense) {
@@ -270,7 +270,7 @@ BENCH(spblas_products_dense) {
       qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, qor_spblas_lp64_ry4_##p##csr0ng__c__mvout_par, entries, \
       {__VA_ARGS__});
 #define IN_CACHE(p, T) DENSE(p, T, in_cache, 1, 4, 8, 32)
-  FOR_ALL(IN_CACHE)
+  QOR_FOR_ALL(IN_CACHE)
   DENSE(d, double, from_memory / 4, 8)
 }
 

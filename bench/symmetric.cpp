@@ -52,6 +52,6 @@ void measure(const std::string& name, int64_t n, double share, const Routine& ro
     RANK_K(p##herk, T, &one.re, &zero.re)           \
   }
 BENCH(symmetric_matrix) {
-  FOR_ALL(EACH)
-  FOR_COMPLEX(EACH_HERMITIAN)
+  QOR_FOR_ALL(EACH)
+  QOR_FOR_COMPLEX(EACH_HERMITIAN)
 }

@@ -103,6 +103,6 @@ constexpr double scaling = is_complex<T> ? 2. / 16 : 0;  // an operand times alp
         qor_blas_ry4_x##p##herk("U", "C", &n, &m, &one, b, &m, &zero, a, &n); \
       });
 BENCH(tall) {
-  FOR_ALL(EACH)
-  FOR_COMPLEX(HERMITIAN)
+  QOR_FOR_ALL(EACH)
+  QOR_FOR_COMPLEX(HERMITIAN)
 }

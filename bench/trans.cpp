@@ -16,7 +16,7 @@ template<class T> struct routines;
     static constexpr auto in_place = qor_trans_ry4_qor_##p##imatcopy; \
     static constexpr auto add = qor_trans_ry4_qor_##p##omatadd;       \
   };
-FOR_ALL(ROUTINES)
+QOR_FOR_ALL(ROUTINES)
 
 // Shares are of memcpy of the same bytes, timed in turn with the rest.
 template<class T> void measure(uint64_t n, uint64_t gap) {

@@ -36,4 +36,4 @@ void measure(const char* name, const Routine& routine, char side, char trans, in
         measure<T>(#p "trmm", qor_blas_ry4_x##p##trmm, side, trans, order, order); \
         measure<T>(#p "trsm", qor_blas_ry4_x##p##trsm, side, trans, order, order); \
       }
-BENCH(triangular_matrix) { FOR_ALL(EACH) }
+BENCH(triangular_matrix) { QOR_FOR_ALL(EACH) }

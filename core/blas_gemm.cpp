@@ -6,9 +6,9 @@
 namespace qor {
 
 #define GEMM(p, T)                                                                                 \
-  QOR_EXPORT void qor_blas_##p##gemm(GEMM_ARGUMENTS(T)) {                                          \
+  QOR_EXPORT void qor_blas_##p##gemm(QOR_GEMM_ARGUMENTS(T)) {                                      \
     KERNEL(qor_blas_ry4_x##p##gemm)(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); \
   }
-FOR_ALL(GEMM)
+QOR_FOR_ALL(GEMM)
 
 }  // namespace qor

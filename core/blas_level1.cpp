@@ -31,8 +31,8 @@ struct wide {                                          // an integer of either w
 #define AXPYS(p, T) BOTH_WIDTHS(AXPY, p, T, axpy)
 #define DOTS(p, T) BOTH_WIDTHS(DOT, p, T, dot)
 #define DOTUS(p, T) BOTH_WIDTHS(DOTU, p, T, dotu)
-FOR_ALL(AXPYS)
-FOR_REAL(DOTS)
-FOR_COMPLEX(DOTUS)
+QOR_FOR_ALL(AXPYS)
+QOR_FOR_REAL(DOTS)
+QOR_FOR_COMPLEX(DOTUS)
 
 }  // namespace qor

@@ -103,7 +103,7 @@ bool share_trmv(const Piece& piece, const char* uplo, const char* trans, const c
       const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy, int64_t) { \
     KERNEL(qor_blas_ry4_x##p##gemv)(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                        \
   }
-FOR_ALL(GEMV)
+QOR_FOR_ALL(GEMV)
 
 #define TRMV(p, T)                                                                                             \
   void qor_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, \
@@ -112,7 +112,7 @@ FOR_ALL(GEMV)
         !share_trmv(KERNEL(qor_blas_ry4_x##p##trmv_in_thread), uplo, trans, diag, *n, a, lda, x, incx))        \
       KERNEL(qor_blas_ry4_x##p##trmv)(uplo, trans, diag, n, a, lda, x, incx);                                  \
   }
-FOR_ALL(TRMV)
+QOR_FOR_ALL(TRMV)
 
 #define SYMMETRIC(p, T)                                                                                                \
   void qor_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,          \
@@ -143,6 +143,6 @@ FOR_ALL(TRMV)
         },                                                                                                             \
         *uplo, *n, *lda);                                                                                              \
   }
-FOR_REAL(SYMMETRIC)
+QOR_FOR_REAL(SYMMETRIC)
 
 }  // namespace qor

@@ -55,6 +55,6 @@ template<class T, class R, class Kernel> void solve(const Kernel& kernel, QOR_TR
     solve<T, R>(KERNEL(qor_blas_ry4_x##p##trsm_compact), layout, side, uplo, transa, diag, m, n, alpha, a, lda, b,  \
         ldb, format, nm);                                                                                           \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

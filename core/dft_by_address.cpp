@@ -31,7 +31,7 @@ constexpr const char* text_of(int64_t status) {
   int32_t qor_dft_dfti_compute_backward_##p(dft_descriptor** handle, R* x) {                                          \
     return qor_dft_dfticomputebackward(*handle, x);                                                                   \
   }
-FOR_REAL(DEFINE)
+QOR_FOR_REAL(DEFINE)
 #undef DEFINE
 
 int32_t qor_dft_dfti_set_value_intval(dft_descriptor** handle, const int64_t* code, const int64_t* value) {

@@ -208,7 +208,7 @@ void share_long_vector(dft_descriptor* root) {
   int32_t qor_dft_commit_node_##p##_##kind##_##rank##_omp(dft_descriptor* root) {          \
     return commit(root, KERNEL(qor_dft_ry4_commit_descriptor_core_##p##_##kind##_##rank)); \
   }
-FOR_DFT_ENGINES(ENGINE)
+QOR_FOR_DFT_ENGINES(ENGINE)
 
 #define COMPLEX_DRIVERS(p, T)                                                                              \
   int32_t qor_dft_compute_forward_##p##_par(dft_descriptor** cell, void* data, void* work) {               \

@@ -41,6 +41,6 @@ template<class T> int64_t factor(int64_t m, int64_t n, T* a, int64_t ld, int64_t
     solve_with_factors<T>(*trans, *n, a, *lda, ipiv, {b, 1, *ldb, *nrhs});                                             \
     *info = 0;                                                                                                         \
   }
-FOR_ALL(FACTORS)
+QOR_FOR_ALL(FACTORS)
 
 }  // namespace qor

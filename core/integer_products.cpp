@@ -8,7 +8,7 @@
 namespace qor {
 
 #define DEFINE(name, A, B)                                                                                   \
-  void qor_blas_gemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                  \
+  void qor_blas_gemm_##name(QOR_INTEGER_GEMM_ARGUMENTS(A, B)) {                                              \
     if (*n < 1) return;                                                                                      \
     const int64_t next_of_b = same_letter(*transb, 'N') ? *ldb : 1, next_of_co = same_letter(*offsetc, 'R'); \
     const bool shared = double(*m) * double(*n) * double(*k) >= border(100'000, 1000);                       \
@@ -19,6 +19,6 @@ namespace qor {
           b + first * next_of_b, ldb, bo, beta, c + first * *ldc, ldc, co + first * next_of_co);             \
     });                                                                                                      \
   }
-FOR_INTEGERS(DEFINE)
+QOR_FOR_INTEGERS(DEFINE)
 
 }  // namespace qor

@@ -59,6 +59,6 @@ template<class R> bool three_pole_root(bool right, const R* dd, const R* zz, R w
       const int64_t*, const int64_t* orgati, const R*, const R* dd, const R* zz, const R* w, R* eta, int64_t* info) { \
     *info = !three_pole_root(*orgati != 0, dd, zz, *w, eta);                                                          \
   }
-FOR_REAL(SECULAR)
+QOR_FOR_REAL(SECULAR)
 
 }  // namespace qor

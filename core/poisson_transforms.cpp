@@ -15,7 +15,7 @@ template<class R> struct transform_entries;
     static auto backward() { return KERNEL(qor_pdett_ry4_##p##_backward_trig_transform); } \
     static constexpr auto create = qor_dft_dfticreatedescriptor_##p##_1d;                  \
   };
-FOR_REAL(ENTRIES)
+QOR_FOR_REAL(ENTRIES)
 #undef ENTRIES
 
 // Odd periodic lines have no transforms of half their length: a Fourier transform of the whole one.

@@ -15,7 +15,7 @@ namespace qor::core {
     int64_t info;                                                                                         \
     qor_lapack_##p##getrs("N", &n, &count, factors, &n, pivots, b, &n, &info);                            \
   }
-FOR_ALL(FACTOR)
+QOR_FOR_ALL(FACTOR)
 #undef FACTOR
 
 // Rows of square blocks; rows and columns from 0.

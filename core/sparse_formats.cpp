@@ -206,7 +206,7 @@ template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int
   int32_t qor_sparse_##p##_convert_4arrays_format_##w(sparse_matrix_handle<Int>* matrix, scalar<T>) {                  \
     return core::close_gaps<T>(matrix);                                                                                \
   }
-FOR_SPARSE(DEFINE)
+QOR_FOR_SPARSE(DEFINE)
 
 // Nothing here works better with a copy of the caller's arrays.
 #define DEFINE_HANDLE(w, Int)                                                                    \
@@ -214,6 +214,6 @@ FOR_SPARSE(DEFINE)
   int32_t qor_sparse_transposeMatrix_##w(sparse_matrix_handle<Int>* matrix, int32_t operation) { \
     return core::transpose_any(matrix, operation);                                               \
   }
-FOR_INDEX_WIDTHS(DEFINE_HANDLE)
+QOR_FOR_INDEX_WIDTHS(DEFINE_HANDLE)
 
 }  // namespace qor

@@ -23,7 +23,7 @@ template<class T, class Int> struct mv_kernels;
     static auto merge() { return KERNEL(qor_sparse_##p##_csr_mv_merge_##w##_ry4); }     \
     static auto slices() { return KERNEL(qor_sparse_##p##_xESB_SpMV_8_##w##_ry4); }     \
   };
-FOR_SPARSE(MV_KERNELS)
+QOR_FOR_SPARSE(MV_KERNELS)
 
 // Where a part's lines begin: each gets as many entries as the others, if lines follow one another.
 template<class Int> int64_t first_line(const sparse_csr_data<Int>& a, int64_t lines, int32_t part, int32_t parts) {
@@ -112,6 +112,6 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
       const sparse_matrix_descr* descr, scalar<T> alpha, const T* x, scalar<T> beta, T* y) {              \
     return core::multiply<T, Int>(matrix, operation, descr, value_of<T>(alpha), x, value_of<T>(beta), y); \
   }
-FOR_SPARSE(DEFINE)
+QOR_FOR_SPARSE(DEFINE)
 
 }  // namespace qor

@@ -63,7 +63,7 @@ template<class T, class Int> int32_t factor_diagonal(sparse_matrix_handle<Int>& 
     KERNEL(qor_blas_ry4_jit_create_x##p##gemm)(&object, "C", "T", "N", &n, &one, &n, &alpha, &n, &n, &beta, &n); \
     return object;                                                                                               \
   }
-FOR_REAL(CREATE_OBJECT)
+QOR_FOR_REAL(CREATE_OBJECT)
 
 // Arrays: inverse blocks, the values of the lower and of the upper list, the lists themselves.
 template<class T, class Int> int32_t invert_diagonal(sparse_matrix_handle<Int>& matrix, sparse_hint<Int>& hint) {
@@ -112,6 +112,6 @@ int32_t optimize(sparse_matrix_handle<Int>* matrix, sparse_hint<Int>* hint, cons
   OPTIMIZER(trsv, w, Int, factor_diagonal) \
   OPTIMIZER(trsm, w, Int, factor_diagonal) \
   OPTIMIZER(lu_smoother, w, Int, invert_diagonal)
-FOR_INDEX_WIDTHS(OPTIMIZERS)
+QOR_FOR_INDEX_WIDTHS(OPTIMIZERS)
 
 }  // namespace qor

@@ -227,6 +227,6 @@ int32_t fill_slot(sparse_matrix_handle<Int>* matrix, sparse_hint<Int>* hint, Rec
       sparse_matrix_handle<Int>*, sparse_hint<Int>*, sparse_optimize_context<Int>*) { \
     return sparse_ok; /* its kernels read the rows as they are */                     \
   }
-FOR_INDEX_WIDTHS(OPTIMIZERS)
+QOR_FOR_INDEX_WIDTHS(OPTIMIZERS)
 
 }  // namespace qor

@@ -56,7 +56,7 @@ template<class T, class Int> struct entry_kernels;
     static auto into_block_rows() { return KERNEL(qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w##_ry4); }          \
     static auto into_block_lines() { return KERNEL(qor_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_ry4); }         \
   };
-FOR_SPARSE(ENTRY_KERNELS)
+QOR_FOR_SPARSE(ENTRY_KERNELS)
 
 // Kernels use stored numbers as they are: what those from 1 address begins one element, or block, earlier.
 template<class E> E* from_base(E* array, int64_t base, int64_t elements = 1) {
@@ -256,6 +256,6 @@ int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_factors
     return core::rank_k_product<T, Int>(                                                                              \
         {block_size, a_layout != 0}, stage, {operation, rows, cols, GIVEN(a), GIVEN(t)}, c_base, RESULT);             \
   }
-FOR_SPARSE(DEFINE)
+QOR_FOR_SPARSE(DEFINE)
 
 }  // namespace qor

@@ -70,6 +70,6 @@ template<class T> int32_t transpose_square(uint64_t n, T* ab, uint64_t lda, tran
   int32_t qor_trans_qor_##p##imatcopy_square_t_par(uint64_t n, T* ab, uint64_t lda, trans_square_part<T> body) {      \
     return transpose_square(n, ab, lda, body);                                                                        \
   }
-FOR_ALL(DEFINE)
+QOR_FOR_ALL(DEFINE)
 
 }  // namespace qor

@@ -244,6 +244,6 @@ int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, in
     return (*desc)->backend_list = backends_##kind##md;                                                          \
   }
 // clang-format on
-FOR_DFT_KINDS(KIND)
+QOR_FOR_DFT_KINDS(KIND)
 
 }  // namespace qor

@@ -166,36 +166,36 @@ namespace qor {
 using namespace graph;
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                             \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                            \
     return find_block_rows(rows, positions, columns, block_start, block_count, tolerance), 0; \
   }
-GRAPH_BLOCKINGS(DEFINE)
+QOR_GRAPH_BLOCKINGS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                                     \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                        \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                    \
     return measure_block_rows(                                                                                        \
         positions, columns, block_start, block_count, block_col_ptr, block_val_ptr, max_size, max_width, max_height); \
   }
-GRAPH_BLOCK_ARRAYS(DEFINE)
+QOR_GRAPH_BLOCK_ARRAYS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                                  \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                     \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                 \
     return fill_block_row(height, width, a_positions, a_columns, as_bits(a_values), work_a, work_b, block_columns, \
                as_bits(block_values)),                                                                             \
            0;                                                                                                      \
   }
-GRAPH_BLOCK_FILLS(DEFINE)
+QOR_GRAPH_BLOCK_FILLS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                                      \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                         \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                     \
     return block_row_dots(width, height, block_columns, block_values, a_positions, a_columns, a_values, cursors, sums, \
                c_positions, c_columns, c_values),                                                                      \
            0;                                                                                                          \
   }
-GRAPH_BLOCK_DOTS(DEFINE)
+QOR_GRAPH_BLOCK_DOTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

@@ -23,10 +23,10 @@ void spread_columns(i64 columns, Out* y, const V* x, const V* values, const R* p
 namespace qor {
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                           \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                              \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                          \
     return graph::spread_columns<graph::parse(#routine)>(end - start, y, x, values, positions, indices), 0; \
   }
-GRAPH_COLUMN_PRODUCTS(DEFINE)
+QOR_GRAPH_COLUMN_PRODUCTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

@@ -92,14 +92,14 @@ consteval pairing parse_pairing(std::string_view name) {
 namespace qor {
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                                 \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                    \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                \
     return graph::count_rows(start, end, a_positions, a_columns, b_positions, b_columns, c_positions, marker), 0; \
   }
-GRAPH_COUNTS(DEFINE)
+QOR_GRAPH_COUNTS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                                 \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                    \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                                \
     constexpr graph::pairing P = graph::parse_pairing(#routine);                                                  \
     using read = std::conditional_t<P == graph::pairing::none, bl, V>;                                            \
     return graph::fill_rows<P>(start, end, a_positions, a_columns, reinterpret_cast<const read*>(a_values),       \
@@ -107,7 +107,7 @@ GRAPH_COUNTS(DEFINE)
                marker, marker_base),                                                                              \
            0;                                                                                                     \
   }
-GRAPH_FILLS(DEFINE)
+QOR_GRAPH_FILLS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

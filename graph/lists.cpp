@@ -70,25 +70,25 @@ namespace qor {
 using namespace graph;
 
 #define DEFINE(routine, parameters, Out, R, I, V)                   \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {      \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {  \
     return balance(rows, threads, positions, split, empty_rows), 0; \
   }
-GRAPH_BALANCING(DEFINE)
+QOR_GRAPH_BALANCING(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V) \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return search(key, n, list, position); }
-GRAPH_SEARCHES(DEFINE)
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return search(key, n, list, position); }
+QOR_GRAPH_SEARCHES(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V) \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return routine(n, keys), 0; }
-GRAPH_SORTS(DEFINE)
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return routine(n, keys), 0; }
+QOR_GRAPH_SORTS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V) \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return routine(n, keys, as_bits(companions)), 0; }
-GRAPH_PAIR_SORTS(DEFINE)
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) { return routine(n, keys, as_bits(companions)), 0; }
+QOR_GRAPH_PAIR_SORTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

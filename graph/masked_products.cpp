@@ -93,7 +93,7 @@ namespace qor {
 using namespace graph;
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                 \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                    \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                \
     constexpr product P = parse(#routine);                                                        \
     const pattern<R, I> a{a_positions, a_columns}, b{b_positions, b_columns};                     \
     const mask_rule rule{true, P.mask_values, prune != 0};                                        \
@@ -101,17 +101,17 @@ using namespace graph;
       return masked_products(start, end, a, a_values, b, b_values, a, rule, c_columns, c_values); \
     else return counted_products(start, end, a, b, a, rule, c_columns, c_values);                 \
   }
-GRAPH_ALIASED_PRODUCTS(DEFINE)
+QOR_GRAPH_ALIASED_PRODUCTS(DEFINE)
 #undef DEFINE
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                           \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                              \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                          \
     const pattern<R, I> a{a_positions, a_columns}, b{b_positions, b_columns}, mask{c_positions, c_columns}; \
     const mask_rule rule{false, mask_values != nullptr, prune != 0};                                        \
     if (!a_values && !b_values) return counted_products(start, end, a, b, mask, rule, c_columns, c_values); \
     return masked_products(start, end, a, a_values, b, b_values, mask, rule, c_columns, c_values);          \
   }
-GRAPH_FALLBACK_PRODUCTS(DEFINE)
+QOR_GRAPH_FALLBACK_PRODUCTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

@@ -107,10 +107,10 @@ template<class V> void merge_min(i64 start, i64 end, i64 step, i32 count, const 
 namespace qor {
 
 #define DEFINE(routine, parameters, Out, R, I, V)                        \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {           \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {       \
     return graph::routine(start, end, step, count, partials, output), 0; \
   }
-GRAPH_MERGES(DEFINE)
+QOR_GRAPH_MERGES(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

@@ -105,10 +105,10 @@ void row_products(i64 rows, Out* y, const V* x, const V* values, const R* positi
 namespace qor {
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                                         \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                            \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                                        \
     return graph::row_products<graph::parse(#routine)>(end - start, y, x, values, positions, indices), 0; \
   }
-GRAPH_ROW_PRODUCTS(DEFINE)
+QOR_GRAPH_ROW_PRODUCTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

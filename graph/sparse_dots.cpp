@@ -20,10 +20,10 @@ void sparse_dots(i64 n, const I* list, const V* x, const R* positions, const I* 
 namespace qor {
 
 #define DEFINE(routine, parameters, Out, R, I, V)                                  \
-  i64 GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                     \
+  i64 QOR_GRAPH_NAME(routine, R, I, V)(parameters(Out, R, I, V)) {                 \
     return graph::sparse_dots(n, list, x, a_positions, a_columns, a_values, y), 0; \
   }
-GRAPH_DOTS(DEFINE)
+QOR_GRAPH_DOTS(DEFINE)
 #undef DEFINE
 
 }  // namespace qor

@@ -119,131 +119,131 @@ struct dft_param_ops {
 // FIELD(offset, type, name) and GAP(offset, bytes): the whole record. A multi-dimensional transform has a
 // chain of such records, one a dimension; the first is the descriptor that the caller holds.
 // clang-format off
-#define DFT_DESCRIPTOR(FIELD, GAP)                                                                       \
-  FIELD(0, dft_compute_entry, compute_forward)                                                           \
-  FIELD(8, dft_compute_entry, compute_backward)                                                          \
-  FIELD(16, dft_backend*, backend)              /* that has committed it */                              \
-  FIELD(24, void*, backend_data)                                                                         \
-  FIELD(32, dft_create_config*, create_config)                                                           \
-  FIELD(40, dft_backend_list, backend_list)     /* in the order in which a commit tries them */          \
-  FIELD(48, int32_t, data_arg_count)                                                                     \
-  FIELD(52, uint8_t, layout_flags)              /* see layout_flag */                                    \
-  FIELD(56, int32_t, magic)                                                                              \
-  FIELD(60, int32_t, commit_state)                                                                       \
-  FIELD(64, dft_dim_list, user_dims)                                                                     \
-  FIELD(80, dft_dim_list, user_batch)                                                                    \
-  FIELD(96, int32_t, rank)                                                                               \
-  FIELD(100, int32_t, internal_rank)                                                                     \
-  FIELD(104, dft_dim_list, internal_dims)       /* rebuilt by each commit */                             \
-  FIELD(120, dft_dim_list, internal_batch)                                                               \
-  FIELD(136, dft_release_routine, decommit)                                                              \
-  FIELD(144, dft_release_routine, release)                                                               \
-  FIELD(152, const dft_param_ops*, param_ops)                                                            \
-  FIELD(160, dft_thread_services*, thread_services)                                                      \
-  FIELD(168, dft_name, name)                    /* without an end mark */                                \
-  FIELD(180, int32_t, aux_setting_1)                                                                     \
-  FIELD(184, int32_t, forward_domain)                                                                    \
-  FIELD(188, int32_t, precision)                                                                         \
-  FIELD(192, int64_t, number_of_transforms)                                                              \
-  FIELD(200, int32_t, complex_storage)                                                                   \
-  FIELD(204, int32_t, real_storage)                                                                      \
-  FIELD(208, int32_t, conjugate_even_storage)                                                            \
-  FIELD(212, int32_t, placement)                                                                         \
-  FIELD(216, int32_t, packed_format)                                                                     \
-  FIELD(224, int64_t, input_stride)             /* of the first internal axis */                         \
-  FIELD(232, int64_t, output_stride)                                                                     \
-  FIELD(240, int32_t, aux_setting_2)                                                                     \
-  FIELD(244, int32_t, workspace)                                                                         \
-  FIELD(248, int32_t, ordering)                                                                          \
-  FIELD(252, int32_t, transpose)                                                                         \
-  FIELD(256, int64_t, dimension_index)                                                                   \
-  FIELD(264, int64_t, length)                                                                            \
-  FIELD(272, int64_t, ce_length)                /* length of a conjugate-even half */                    \
-  FIELD(280, void*, owned_buffer_a)                                                                      \
-  FIELD(288, void*, owned_buffer_b)                                                                      \
-  GAP(296, 24)                                                                                           \
-  FIELD(320, double, forward_scale)                                                                      \
-  FIELD(328, double, backward_scale)                                                                     \
-  FIELD(336, float, forward_scale_f)                                                                     \
-  FIELD(340, float, backward_scale_f)                                                                    \
-  FIELD(344, double, user_forward_scale)                                                                 \
-  FIELD(352, double, user_backward_scale)                                                                \
-  FIELD(360, int64_t, log2_length)              /* rounded down */                                       \
-  FIELD(368, int64_t, input_offset)                                                                      \
-  FIELD(376, int64_t, output_offset)                                                                     \
-  FIELD(384, int64_t, input_distance)                                                                    \
-  FIELD(392, int64_t, output_distance)                                                                   \
-  FIELD(400, int32_t, uses_pum_spec)                                                                     \
-  FIELD(408, int64_t, total_count)              /* elements of one transform */                          \
-  FIELD(416, int64_t, ce_total_count)                                                                    \
-  FIELD(424, dft_descriptor*, prev_node)                                                                 \
-  FIELD(432, dft_descriptor*, next_node)                                                                 \
-  FIELD(440, dft_node_kernel, kernel_c_bwd)                                                              \
-  FIELD(448, dft_node_kernel, kernel_c_fwd)                                                              \
-  FIELD(456, dft_node_kernel, kernel_z_bwd)                                                              \
-  FIELD(464, dft_node_kernel, kernel_z_fwd)                                                              \
-  FIELD(472, dft_node_kernel, par_entry_c_bwd)  /* one transform on several threads */                   \
-  FIELD(480, dft_node_kernel, par_entry_c_fwd)                                                           \
-  FIELD(488, dft_node_kernel, par_entry_z_bwd)                                                           \
-  FIELD(496, dft_node_kernel, par_entry_z_fwd)                                                           \
-  FIELD(504, dft_node_kernel, kernel_s_bwd)                                                              \
-  FIELD(512, dft_node_kernel, kernel_s_fwd)                                                              \
-  FIELD(520, dft_node_kernel, kernel_d_bwd)                                                              \
-  FIELD(528, dft_node_kernel, kernel_d_fwd)                                                              \
-  GAP(536, 32)                                                                                           \
-  FIELD(568, dft_any_function, kernel_2d_c)                                                              \
-  FIELD(576, dft_any_function, kernel_2d_z)                                                              \
-  FIELD(584, dft_any_function, entry_2d_s_fwd)                                                           \
-  FIELD(592, dft_any_function, entry_2d_d_fwd)                                                           \
-  FIELD(600, dft_any_function, entry_2d_s_bwd)                                                           \
-  FIELD(608, dft_any_function, entry_2d_d_bwd)                                                           \
-  FIELD(616, dft_any_function, pum_entry_s_inv)                                                          \
-  FIELD(624, dft_any_function, pum_entry_s_fwd)                                                          \
-  FIELD(632, dft_any_function, pum_entry_d_inv)                                                          \
-  FIELD(640, dft_any_function, pum_entry_d_fwd)                                                          \
-  FIELD(648, int64_t, work_length)                                                                       \
-  GAP(656, 4)                                                                                            \
-  FIELD(660, int32_t, pum_hint)                                                                          \
-  FIELD(664, void*, spec_c)                     /* one-dimensional transforms of the primitive layer */  \
-  FIELD(672, void*, spec_z)                                                                              \
-  FIELD(680, void*, spec_c_split)                                                                        \
-  FIELD(688, void*, spec_z_split)                                                                        \
-  FIELD(696, void*, spec_s)                                                                              \
-  FIELD(704, void*, spec_d)                                                                              \
-  GAP(712, 16)                                                                                           \
-  FIELD(728, int64_t, workspace_bytes)                                                                   \
-  FIELD(736, int64_t, max_workspace_bytes)      /* over all nodes */                                     \
-  GAP(744, 16)                                                                                           \
-  FIELD(760, int32_t, user_threads)                                                                      \
-  FIELD(764, int32_t, thread_count)                                                                      \
-  FIELD(768, int32_t, thread_limit)             /* 0: as many as there are */                            \
-  FIELD(772, int32_t, option_flags)             /* bit 4: the input may be overwritten */                \
-  GAP(776, 4)                                                                                            \
-  FIELD(780, int32_t, bwd_input_perm)           /* 1: the backward codelet reads PERM order */           \
-  GAP(784, 8)                                                                                            \
-  FIELD(792, void*, four_step_plan)                                                                      \
-  FIELD(800, dft_release_routine, four_step_release)                                                     \
-  FIELD(808, int32_t, parallel_allowed)                                                                  \
-  GAP(812, 20)                                                                                           \
-  FIELD(832, int64_t, batch_extra1)                                                                      \
-  FIELD(840, int64_t, aux_value_1)                                                                       \
-  FIELD(848, int64_t, batch_extra2)                                                                      \
-  FIELD(856, int64_t, aux_value_2)                                                                       \
+#define QOR_DFT_DESCRIPTOR(FIELD, GAP)                                                                  \
+  FIELD(0, dft_compute_entry, compute_forward)                                                          \
+  FIELD(8, dft_compute_entry, compute_backward)                                                         \
+  FIELD(16, dft_backend*, backend)              /* that has committed it */                             \
+  FIELD(24, void*, backend_data)                                                                        \
+  FIELD(32, dft_create_config*, create_config)                                                          \
+  FIELD(40, dft_backend_list, backend_list)     /* in the order in which a commit tries them */         \
+  FIELD(48, int32_t, data_arg_count)                                                                    \
+  FIELD(52, uint8_t, layout_flags)              /* see layout_flag */                                   \
+  FIELD(56, int32_t, magic)                                                                             \
+  FIELD(60, int32_t, commit_state)                                                                      \
+  FIELD(64, dft_dim_list, user_dims)                                                                    \
+  FIELD(80, dft_dim_list, user_batch)                                                                   \
+  FIELD(96, int32_t, rank)                                                                              \
+  FIELD(100, int32_t, internal_rank)                                                                    \
+  FIELD(104, dft_dim_list, internal_dims)       /* rebuilt by each commit */                            \
+  FIELD(120, dft_dim_list, internal_batch)                                                              \
+  FIELD(136, dft_release_routine, decommit)                                                             \
+  FIELD(144, dft_release_routine, release)                                                              \
+  FIELD(152, const dft_param_ops*, param_ops)                                                           \
+  FIELD(160, dft_thread_services*, thread_services)                                                     \
+  FIELD(168, dft_name, name)                    /* without an end mark */                               \
+  FIELD(180, int32_t, aux_setting_1)                                                                    \
+  FIELD(184, int32_t, forward_domain)                                                                   \
+  FIELD(188, int32_t, precision)                                                                        \
+  FIELD(192, int64_t, number_of_transforms)                                                             \
+  FIELD(200, int32_t, complex_storage)                                                                  \
+  FIELD(204, int32_t, real_storage)                                                                     \
+  FIELD(208, int32_t, conjugate_even_storage)                                                           \
+  FIELD(212, int32_t, placement)                                                                        \
+  FIELD(216, int32_t, packed_format)                                                                    \
+  FIELD(224, int64_t, input_stride)             /* of the first internal axis */                        \
+  FIELD(232, int64_t, output_stride)                                                                    \
+  FIELD(240, int32_t, aux_setting_2)                                                                    \
+  FIELD(244, int32_t, workspace)                                                                        \
+  FIELD(248, int32_t, ordering)                                                                         \
+  FIELD(252, int32_t, transpose)                                                                        \
+  FIELD(256, int64_t, dimension_index)                                                                  \
+  FIELD(264, int64_t, length)                                                                           \
+  FIELD(272, int64_t, ce_length)                /* length of a conjugate-even half */                   \
+  FIELD(280, void*, owned_buffer_a)                                                                     \
+  FIELD(288, void*, owned_buffer_b)                                                                     \
+  GAP(296, 24)                                                                                          \
+  FIELD(320, double, forward_scale)                                                                     \
+  FIELD(328, double, backward_scale)                                                                    \
+  FIELD(336, float, forward_scale_f)                                                                    \
+  FIELD(340, float, backward_scale_f)                                                                   \
+  FIELD(344, double, user_forward_scale)                                                                \
+  FIELD(352, double, user_backward_scale)                                                               \
+  FIELD(360, int64_t, log2_length)              /* rounded down */                                      \
+  FIELD(368, int64_t, input_offset)                                                                     \
+  FIELD(376, int64_t, output_offset)                                                                    \
+  FIELD(384, int64_t, input_distance)                                                                   \
+  FIELD(392, int64_t, output_distance)                                                                  \
+  FIELD(400, int32_t, uses_pum_spec)                                                                    \
+  FIELD(408, int64_t, total_count)              /* elements of one transform */                         \
+  FIELD(416, int64_t, ce_total_count)                                                                   \
+  FIELD(424, dft_descriptor*, prev_node)                                                                \
+  FIELD(432, dft_descriptor*, next_node)                                                                \
+  FIELD(440, dft_node_kernel, kernel_c_bwd)                                                             \
+  FIELD(448, dft_node_kernel, kernel_c_fwd)                                                             \
+  FIELD(456, dft_node_kernel, kernel_z_bwd)                                                             \
+  FIELD(464, dft_node_kernel, kernel_z_fwd)                                                             \
+  FIELD(472, dft_node_kernel, par_entry_c_bwd)  /* one transform on several threads */                  \
+  FIELD(480, dft_node_kernel, par_entry_c_fwd)                                                          \
+  FIELD(488, dft_node_kernel, par_entry_z_bwd)                                                          \
+  FIELD(496, dft_node_kernel, par_entry_z_fwd)                                                          \
+  FIELD(504, dft_node_kernel, kernel_s_bwd)                                                             \
+  FIELD(512, dft_node_kernel, kernel_s_fwd)                                                             \
+  FIELD(520, dft_node_kernel, kernel_d_bwd)                                                             \
+  FIELD(528, dft_node_kernel, kernel_d_fwd)                                                             \
+  GAP(536, 32)                                                                                          \
+  FIELD(568, dft_any_function, kernel_2d_c)                                                             \
+  FIELD(576, dft_any_function, kernel_2d_z)                                                             \
+  FIELD(584, dft_any_function, entry_2d_s_fwd)                                                          \
+  FIELD(592, dft_any_function, entry_2d_d_fwd)                                                          \
+  FIELD(600, dft_any_function, entry_2d_s_bwd)                                                          \
+  FIELD(608, dft_any_function, entry_2d_d_bwd)                                                          \
+  FIELD(616, dft_any_function, pum_entry_s_inv)                                                         \
+  FIELD(624, dft_any_function, pum_entry_s_fwd)                                                         \
+  FIELD(632, dft_any_function, pum_entry_d_inv)                                                         \
+  FIELD(640, dft_any_function, pum_entry_d_fwd)                                                         \
+  FIELD(648, int64_t, work_length)                                                                      \
+  GAP(656, 4)                                                                                           \
+  FIELD(660, int32_t, pum_hint)                                                                         \
+  FIELD(664, void*, spec_c)                     /* one-dimensional transforms of the primitive layer */ \
+  FIELD(672, void*, spec_z)                                                                             \
+  FIELD(680, void*, spec_c_split)                                                                       \
+  FIELD(688, void*, spec_z_split)                                                                       \
+  FIELD(696, void*, spec_s)                                                                             \
+  FIELD(704, void*, spec_d)                                                                             \
+  GAP(712, 16)                                                                                          \
+  FIELD(728, int64_t, workspace_bytes)                                                                  \
+  FIELD(736, int64_t, max_workspace_bytes)      /* over all nodes */                                    \
+  GAP(744, 16)                                                                                          \
+  FIELD(760, int32_t, user_threads)                                                                     \
+  FIELD(764, int32_t, thread_count)                                                                     \
+  FIELD(768, int32_t, thread_limit)             /* 0: as many as there are */                           \
+  FIELD(772, int32_t, option_flags)             /* bit 4: the input may be overwritten */               \
+  GAP(776, 4)                                                                                           \
+  FIELD(780, int32_t, bwd_input_perm)           /* 1: the backward codelet reads PERM order */          \
+  GAP(784, 8)                                                                                           \
+  FIELD(792, void*, four_step_plan)                                                                     \
+  FIELD(800, dft_release_routine, four_step_release)                                                    \
+  FIELD(808, int32_t, parallel_allowed)                                                                 \
+  GAP(812, 20)                                                                                          \
+  FIELD(832, int64_t, batch_extra1)                                                                     \
+  FIELD(840, int64_t, aux_value_1)                                                                      \
+  FIELD(848, int64_t, batch_extra2)                                                                     \
+  FIELD(856, int64_t, aux_value_2)                                                                      \
   GAP(864, 16)
 // clang-format on
 
 struct dft_descriptor {
-#define DFT_FIELD(offset, type, name) type name;
-#define DFT_GAP(offset, bytes) char gap##offset[bytes];
-  DFT_DESCRIPTOR(DFT_FIELD, DFT_GAP)
-#undef DFT_FIELD
-#undef DFT_GAP
+#define QOR_DFT_FIELD(offset, type, name) type name;
+#define QOR_DFT_GAP(offset, bytes) char gap##offset[bytes];
+  QOR_DFT_DESCRIPTOR(QOR_DFT_FIELD, QOR_DFT_GAP)
+#undef QOR_DFT_FIELD
+#undef QOR_DFT_GAP
 };
-#define DFT_FIELD(offset, type, name) static_assert(offsetof(dft_descriptor, name) == offset);
-#define DFT_GAP(offset, bytes)
-DFT_DESCRIPTOR(DFT_FIELD, DFT_GAP)
-#undef DFT_FIELD
-#undef DFT_GAP
+#define QOR_DFT_FIELD(offset, type, name) static_assert(offsetof(dft_descriptor, name) == offset);
+#define QOR_DFT_GAP(offset, bytes)
+QOR_DFT_DESCRIPTOR(QOR_DFT_FIELD, QOR_DFT_GAP)
+#undef QOR_DFT_FIELD
+#undef QOR_DFT_GAP
 static_assert(sizeof(dft_descriptor) == 880);
 
 inline constexpr int32_t dft_magic = 0x544644;   // "DFT" in memory

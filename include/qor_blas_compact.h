@@ -20,7 +20,7 @@ namespace qor {
 
 // X(letter, type, type of its parts) for each precision.
 // clang-format off
-#define FOR_ALL_COMPACT(X) X(s, float, float) X(d, double, double) X(c, cfloat, float) X(z, cdouble, double)
+#define QOR_FOR_ALL_COMPACT(X) X(s, float, float) X(d, double, double) X(c, cfloat, float) X(z, cdouble, double)
 // clang-format on
 
 template<class T> inline constexpr int64_t compact_parts = 1;  // scalars in an element of one matrix
@@ -52,21 +52,21 @@ template<class T> constexpr int64_t compact_size(int32_t format, int64_t ld, int
 // compute whole packs only: who wants the last matrices of a group rounds nm up. In an unknown format every matrix is a
 // pack. Nothing is scaled on the way: complex divisors whose squares leave the range of the format give zeros,
 // infinities or NaN.
-#define DECLARE(p, T, R)                                                                                              \
+#define QOR_DECLARE(p, T, R)                                                                                          \
   QOR_EXPORT void qor_blas_ry4_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a,          \
       int64_t lda, R* ap, int64_t ldap, int32_t format, int64_t nm);                                                  \
   QOR_EXPORT void qor_blas_ry4_x##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a, int64_t lda, \
       const R* ap, int64_t ldap, int32_t format, int64_t nm);                                                         \
   QOR_EXPORT void qor_blas_ry4_x##p##gemm_compact(QOR_GEMM_COMPACT(T, R));                                            \
   QOR_EXPORT void qor_blas_ry4_x##p##trsm_compact(QOR_TRSM_COMPACT(T, R));
-FOR_ALL_COMPACT(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL_COMPACT(QOR_DECLARE)
+#undef QOR_DECLARE
 
 // The core's own entries share the packs among its threads, the last one included.
-#define DECLARE(p, T, R)                                              \
+#define QOR_DECLARE(p, T, R)                                          \
   QOR_EXPORT void qor_blas_##p##gemm_compact(QOR_GEMM_COMPACT(T, R)); \
   QOR_EXPORT void qor_blas_##p##trsm_compact(QOR_TRSM_COMPACT(T, R));
-FOR_ALL_COMPACT(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL_COMPACT(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

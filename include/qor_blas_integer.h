@@ -127,32 +127,32 @@ static_assert(sizeof(igemm_kernel_info) == 208 && offsetof(igemm_kernel_info, pa
 
 // A packed operand of the caller is op(X) itself as a plain matrix. Identifier A, or anything else for B; the sizes of
 // integer operands are 0 for other letters than A and B. Pointers to void aren't read.
-#define PACKED_OPERANDS(name, A, B)                                                                             \
+#define QOR_PACKED_OPERANDS(name, A, B)                                                                         \
   QOR_EXPORT void qor_blas_ry4_xgemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, \
       const int64_t* n, const int64_t* k, const void*, const void* from, const int64_t* ld, void* to,           \
       const int64_t* ldto);                                                                                     \
   QOR_EXPORT int64_t qor_blas_ry4_gemm_##name##_pack_get_size(                                                  \
       const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k);
-#define INTEGER_GEMM_ARGUMENTS(A, B)                                                                                 \
+#define QOR_INTEGER_GEMM_ARGUMENTS(A, B)                                                                             \
   const char *transa, const char *transb, const char *offsetc, const int64_t *m, const int64_t *n, const int64_t *k, \
       const float *alpha, const A *a, const int64_t *lda, const A *ao, const B *b, const int64_t *ldb, const A *bo,  \
       const float *beta, int32_t *c, const int64_t *ldc, const int32_t *co
 // offsetc: F, one co; R, one a column; C, one a row. Sums wrap at 32 bits. s8u8s32 adds neighbours in depth, the first
 // two, the next two and so on, in 16 bits first, and such a sum saturates: 127 * 255 + 127 * 255 counts as 32767. None
 // does where no value of B is above 128, or where those of A lie between -64 and 64.
-#define INTEGER_GEMM(name, A, B)                                                                              \
-  QOR_EXPORT void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B));                                    \
+#define QOR_INTEGER_GEMM(name, A, B)                                                                          \
+  QOR_EXPORT void qor_blas_ry4_xgemm_##name(QOR_INTEGER_GEMM_ARGUMENTS(A, B));                                \
   QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_buffers(                                              \
       const igemm_matrix* a, const igemm_matrix* b, const igemm_kernel_params*, igemm_buffers*);              \
   QOR_EXPORT void qor_blas_ry4_gemm_##name##_initialize_kernel_info(const igemm_call*, const igemm_matrix* a, \
       const igemm_matrix* b, const igemm_matrix* c, const igemm_kernel_params*, igemm_kernel_info*);          \
   QOR_EXPORT int32_t qor_blas_ry4_gemm_##name##_map_thread_to_kernel(const igemm_call*, igemm_kernel_params*);
-#define FOR_INTEGERS(X) X(s16s16s32, int16_t, int16_t) X(s8u8s32, int8_t, uint8_t)
-FOR_INTEGERS(INTEGER_GEMM)
-FOR_INTEGERS(PACKED_OPERANDS)
-PACKED_OPERANDS(bf16bf16f32, uint16_t, uint16_t)
-#undef INTEGER_GEMM
-#undef PACKED_OPERANDS
+#define QOR_FOR_INTEGERS(X) X(s16s16s32, int16_t, int16_t) X(s8u8s32, int8_t, uint8_t)
+QOR_FOR_INTEGERS(QOR_INTEGER_GEMM)
+QOR_FOR_INTEGERS(QOR_PACKED_OPERANDS)
+QOR_PACKED_OPERANDS(bf16bf16f32, uint16_t, uint16_t)
+#undef QOR_INTEGER_GEMM
+#undef QOR_PACKED_OPERANDS
 
 QOR_EXPORT void qor_blas_ry4_xgemm_bf16bf16f32(const char* transa, const char* transb, const void*, const int64_t* m,
     const int64_t* n, const int64_t* k, const float* alpha, const uint16_t* a, const int64_t* lda, const void*,

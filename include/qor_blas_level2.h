@@ -13,106 +13,106 @@
 namespace qor {
 
 // General matrices: y := alpha op(A) x + beta y, full and banded.
-#define DECLARE(p, T)                                                                                              \
+#define QOR_DECLARE(p, T)                                                                                          \
   QOR_EXPORT void qor_blas_ry4_x##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha,   \
       const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy);  \
   QOR_EXPORT void qor_blas_ry4_##p##gbmv(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl, \
       const int64_t* ku, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx,          \
       const T* beta, T* y, const int64_t* incy);
-FOR_ALL(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 // Two products with one matrix: y1 := alpha A x1 + beta y1, y2 := alpha A^H x2 + beta y2.
-#define DECLARE(name, T)                                                                                              \
+#define QOR_DECLARE(name, T)                                                                                          \
   QOR_EXPORT void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* a,                 \
       const int64_t* lda, const T* x1, const int64_t* incx1, const T* x2, const int64_t* incx2, const T* beta, T* y1, \
       const int64_t* incy1, T* y2, const int64_t* incy2);
-DECLARE(sgem2vu, float)
-DECLARE(dgem2vu, double)
-DECLARE(cgem2vc, cfloat)
-DECLARE(zgem2vc, cdouble)
-#undef DECLARE
+QOR_DECLARE(sgem2vu, float)
+QOR_DECLARE(dgem2vu, double)
+QOR_DECLARE(cgem2vc, cfloat)
+QOR_DECLARE(zgem2vc, cdouble)
+#undef QOR_DECLARE
 
 // A := alpha x y^T + A, or with conj(y) where the name ends in c.
-#define DECLARE(name, T)                                                                              \
+#define QOR_DECLARE(name, T)                                                                          \
   QOR_EXPORT void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* x, \
       const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda);
-DECLARE(xsger, float)
-DECLARE(xdger, double)
-DECLARE(xcgeru, cfloat)
-DECLARE(xcgerc, cfloat)
-DECLARE(xzgeru, cdouble)
-DECLARE(xzgerc, cdouble)
-#undef DECLARE
+QOR_DECLARE(xsger, float)
+QOR_DECLARE(xdger, double)
+QOR_DECLARE(xcgeru, cfloat)
+QOR_DECLARE(xcgerc, cfloat)
+QOR_DECLARE(xzgeru, cdouble)
+QOR_DECLARE(xzgerc, cdouble)
+#undef QOR_DECLARE
 
 // Symmetric and Hermitian matrices: y := alpha A x + beta y, full, packed and banded.
-#define DECLARE(full, packed, banded, T)                                                                             \
+#define QOR_DECLARE(full, packed, banded, T)                                                                         \
   QOR_EXPORT void qor_blas_ry4_##full(const char* uplo, const int64_t* n, const T* alpha, const T* a,                \
       const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy);                \
   QOR_EXPORT void qor_blas_ry4_##packed(const char* uplo, const int64_t* n, const T* alpha, const T* ap, const T* x, \
       const int64_t* incx, const T* beta, T* y, const int64_t* incy);                                                \
   QOR_EXPORT void qor_blas_ry4_##banded(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha,        \
       const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy);
-DECLARE(xssymv, sspmv, ssbmv, float)
-DECLARE(xdsymv, dspmv, dsbmv, double)
-DECLARE(chemv, chpmv, chbmv, cfloat)
-DECLARE(zhemv, zhpmv, zhbmv, cdouble)
-#undef DECLARE
+QOR_DECLARE(xssymv, sspmv, ssbmv, float)
+QOR_DECLARE(xdsymv, dspmv, dsbmv, double)
+QOR_DECLARE(chemv, chpmv, chbmv, cfloat)
+QOR_DECLARE(zhemv, zhpmv, zhbmv, cdouble)
+#undef QOR_DECLARE
 
 // A := alpha x x^H + A, full and packed; alpha is real.
-#define DECLARE(full, packed, T, R)                                                                                   \
+#define QOR_DECLARE(full, packed, T, R)                                                                               \
   QOR_EXPORT void qor_blas_ry4_##full(                                                                                \
       const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda); \
   QOR_EXPORT void qor_blas_ry4_##packed(                                                                              \
       const char* uplo, const int64_t* n, const R* alpha, const T* x, const int64_t* incx, T* ap);
-DECLARE(xssyr, sspr, float, float)
-DECLARE(xdsyr, dspr, double, double)
-DECLARE(cher, chpr, cfloat, float)
-DECLARE(zher, zhpr, cdouble, double)
-#undef DECLARE
+QOR_DECLARE(xssyr, sspr, float, float)
+QOR_DECLARE(xdsyr, dspr, double, double)
+QOR_DECLARE(cher, chpr, cfloat, float)
+QOR_DECLARE(zher, zhpr, cdouble, double)
+#undef QOR_DECLARE
 
 // A := alpha x y^H + conj(alpha) y x^H + A, full and packed.
-#define DECLARE(full, packed, T)                                                                        \
+#define QOR_DECLARE(full, packed, T)                                                                    \
   QOR_EXPORT void qor_blas_ry4_##full(const char* uplo, const int64_t* n, const T* alpha, const T* x,   \
       const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda);                  \
   QOR_EXPORT void qor_blas_ry4_##packed(const char* uplo, const int64_t* n, const T* alpha, const T* x, \
       const int64_t* incx, const T* y, const int64_t* incy, T* ap);
-DECLARE(xssyr2, sspr2, float)
-DECLARE(xdsyr2, dspr2, double)
-DECLARE(cher2, chpr2, cfloat)
-DECLARE(zher2, zhpr2, cdouble)
-#undef DECLARE
+QOR_DECLARE(xssyr2, sspr2, float)
+QOR_DECLARE(xdsyr2, dspr2, double)
+QOR_DECLARE(cher2, chpr2, cfloat)
+QOR_DECLARE(zher2, zhpr2, cdouble)
+#undef QOR_DECLARE
 
 // One thread's columns of SYMV, SYR and SYR2. SYMV takes columns first .. last, counted from 1, with contiguous
 // x and y, and clears its rows of y when *clear is 1. The updates take the last n columns of an upper triangle
 // of order n + outer, with A at the top of their first column, or the first n of a lower one.
-#define DECLARE(p, T)                                                                                               \
+#define QOR_DECLARE(p, T)                                                                                           \
   QOR_EXPORT void qor_blas_ry4_x##p##symv_kernel(const char* uplo, const int64_t* n, const int64_t* first,          \
       const int64_t* last, const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* clear, T* y); \
   QOR_EXPORT void qor_blas_ry4_x##p##syr_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x,  \
       const int64_t* incx, T* a, const int64_t* lda, const int64_t* outer);                                         \
   QOR_EXPORT void qor_blas_ry4_x##p##syr2_in_thread(const char* uplo, const int64_t* n, const T* alpha, const T* x, \
       const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda, const int64_t* outer);
-FOR_REAL(DECLARE)
-#undef DECLARE
+QOR_FOR_REAL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 // Triangular matrices: x := op(A) x (mv) and x := op(A)^-1 x (sv), full, packed and banded. A thread's share of
 // TRMV makes npart results from the values that x had before, which stand contiguous in xorig.
-#define DECLARE(p, T)                                                                                      \
+#define QOR_DECLARE(p, T)                                                                                  \
   QOR_EXPORT void qor_blas_ry4_x##p##trmv_in_thread(const char* uplo, const char* trans, const char* diag, \
       const int64_t* n, const T* a, const int64_t* lda, T* x, const int64_t* incx, const int64_t* npart,   \
       const T* xorig);                                                                                     \
-  DECLARE_TRIANGULAR(p, T, mv)                                                                             \
-  DECLARE_TRIANGULAR(p, T, sv)
-#define DECLARE_TRIANGULAR(p, T, operation)                                                               \
+  QOR_DECLARE_TRIANGULAR(p, T, mv)                                                                         \
+  QOR_DECLARE_TRIANGULAR(p, T, sv)
+#define QOR_DECLARE_TRIANGULAR(p, T, operation)                                                           \
   QOR_EXPORT void qor_blas_ry4_x##p##tr##operation(const char* uplo, const char* trans, const char* diag, \
       const int64_t* n, const T* a, const int64_t* lda, T* x, const int64_t* incx);                       \
   QOR_EXPORT void qor_blas_ry4_##p##tp##operation(const char* uplo, const char* trans, const char* diag,  \
       const int64_t* n, const T* ap, T* x, const int64_t* incx);                                          \
   QOR_EXPORT void qor_blas_ry4_##p##tb##operation(const char* uplo, const char* trans, const char* diag,  \
       const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx);
-FOR_ALL(DECLARE)
-#undef DECLARE
-#undef DECLARE_TRIANGULAR
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
+#undef QOR_DECLARE_TRIANGULAR
 
 }  // namespace qor

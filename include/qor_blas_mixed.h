@@ -13,17 +13,17 @@
 namespace qor {
 
 // X(names, type of the real numbers)
-#define FOR_MIXED(X) X(dz, double) X(sc, float)
+#define QOR_FOR_MIXED(X) X(dz, double) X(sc, float)
 
-#define MIXED_GEMM_ARGUMENTS(R)                                                                                   \
+#define QOR_MIXED_GEMM_ARGUMENTS(R)                                                                               \
   const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k,                   \
       const complex_value<R>*alpha, const R *a, const int64_t *lda, const complex_value<R>*b, const int64_t *ldb, \
       const complex_value<R>*beta, complex_value<R>*c, const int64_t *ldc
 
 // copyc: between C and two planes with a common leading dimension. getbufs: one block with room for both parts of a
 // block of C and of B; null without memory.
-#define MIXED(p, R)                                                                                                  \
-  QOR_EXPORT void qor_blas_ry4_x##p##gemm(MIXED_GEMM_ARGUMENTS(R));                                                  \
+#define QOR_MIXED(p, R)                                                                                              \
+  QOR_EXPORT void qor_blas_ry4_x##p##gemm(QOR_MIXED_GEMM_ARGUMENTS(R));                                              \
   QOR_EXPORT void qor_blas_ry4_##p##gemv(const char* trans, const int64_t* m, const int64_t* n,                      \
       const complex_value<R>* alpha, const R* a, const int64_t* lda, const complex_value<R>* x, const int64_t* incx, \
       const complex_value<R>* beta, complex_value<R>* y, const int64_t* incy);                                       \
@@ -36,8 +36,8 @@ namespace qor {
   QOR_EXPORT void qor_blas_ry4_##p##gemm_getbufs(                                                                    \
       const void*, const void*, const void*, void** raw, R** c_re, R** c_im, R** b_re, R** b_im);                    \
   QOR_EXPORT void qor_blas_ry4_##p##gemm_freebufs(void* raw);
-FOR_MIXED(MIXED)
-#undef MIXED
+QOR_FOR_MIXED(QOR_MIXED)
+#undef QOR_MIXED
 
 // The parts of alpha op(B), rows by columns.
 QOR_EXPORT void qor_blas_ry4_dzgemm_copyb(const char* trans, const int64_t* rows, const int64_t* columns,

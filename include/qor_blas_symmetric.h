@@ -10,38 +10,38 @@
 
 namespace qor {
 
-#define RANK_K(name, T, S)                                                                                     \
+#define QOR_RANK_K(name, T, S)                                                                                 \
   QOR_EXPORT void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
       const S* alpha, const T* a, const int64_t* lda, const S* beta, T* c, const int64_t* ldc);
-#define RANK_2K(name, T, S)                                                                                    \
+#define QOR_RANK_2K(name, T, S)                                                                                \
   QOR_EXPORT void qor_blas_ry4_##name(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const S* beta, T* c,     \
       const int64_t* ldc);
-#define SYMMETRIC_PRODUCT(name, T)                                                                            \
+#define QOR_SYMMETRIC_PRODUCT(name, T)                                                                        \
   QOR_EXPORT void qor_blas_ry4_##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n, \
       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,    \
       const int64_t* ldc);
-#define TRIANGLE_PRODUCT(name, T)                                                                                      \
+#define QOR_TRIANGLE_PRODUCT(name, T)                                                                                  \
   QOR_EXPORT void qor_blas_ry4_##name(const char* uplo, const char* transa, const char* transb, const int64_t* n,      \
       const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, \
       T* c, const int64_t* ldc);
 
 // syrk_pst and herk_pst update one diagonal block; syrk_4k a block of order 4.
-#define SYMMETRIC(p, T)     \
-  RANK_K(x##p##syrk, T, T)  \
-  RANK_K(p##syrk_pst, T, T) \
-  RANK_2K(x##p##syr2k, T, T) SYMMETRIC_PRODUCT(x##p##symm, T) TRIANGLE_PRODUCT(x##p##gemmt, T)
+#define QOR_SYMMETRIC(p, T)     \
+  QOR_RANK_K(x##p##syrk, T, T)  \
+  QOR_RANK_K(p##syrk_pst, T, T) \
+  QOR_RANK_2K(x##p##syr2k, T, T) QOR_SYMMETRIC_PRODUCT(x##p##symm, T) QOR_TRIANGLE_PRODUCT(x##p##gemmt, T)
 // clang-format off
-FOR_ALL(SYMMETRIC)
-RANK_K(ssyrk_4k, float, float) RANK_K(dsyrk_4k, double, double)
-#define HERMITIAN(p, T, R) RANK_K(x##p##herk, T, R) RANK_K(p##herk_pst, T, R) RANK_2K(x##p##her2k, T, R) SYMMETRIC_PRODUCT(x##p##hemm, T)
-HERMITIAN(c, cfloat, float) HERMITIAN(z, cdouble, double)
+QOR_FOR_ALL(QOR_SYMMETRIC)
+QOR_RANK_K(ssyrk_4k, float, float) QOR_RANK_K(dsyrk_4k, double, double)
+#define QOR_HERMITIAN(p, T, R) QOR_RANK_K(x##p##herk, T, R) QOR_RANK_K(p##herk_pst, T, R) QOR_RANK_2K(x##p##her2k, T, R) QOR_SYMMETRIC_PRODUCT(x##p##hemm, T)
+QOR_HERMITIAN(c, cfloat, float) QOR_HERMITIAN(z, cdouble, double)
 // clang-format on
-#undef RANK_K
-#undef RANK_2K
-#undef SYMMETRIC_PRODUCT
-#undef TRIANGLE_PRODUCT
-#undef SYMMETRIC
-#undef HERMITIAN
+#undef QOR_RANK_K
+#undef QOR_RANK_2K
+#undef QOR_SYMMETRIC_PRODUCT
+#undef QOR_TRIANGLE_PRODUCT
+#undef QOR_SYMMETRIC
+#undef QOR_HERMITIAN
 
 }  // namespace qor

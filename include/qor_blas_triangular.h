@@ -11,20 +11,20 @@
 
 namespace qor {
 
-#define TRIANGULAR_ARGUMENTS(T)                                                                                 \
+#define QOR_TRIANGULAR_ARGUMENTS(T)                                                                             \
   const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n, \
       const T *alpha, const T *a, const int64_t *lda, T *b, const int64_t *ldb
-#define TRIANGULAR(p, T)                                            \
-  QOR_EXPORT void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)); \
-  QOR_EXPORT void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T));
-FOR_ALL(TRIANGULAR)
-#undef TRIANGULAR
+#define QOR_TRIANGULAR(p, T)                                            \
+  QOR_EXPORT void qor_blas_ry4_x##p##trmm(QOR_TRIANGULAR_ARGUMENTS(T)); \
+  QOR_EXPORT void qor_blas_ry4_x##p##trsm(QOR_TRIANGULAR_ARGUMENTS(T));
+QOR_FOR_ALL(QOR_TRIANGULAR)
+#undef QOR_TRIANGULAR
 
 // The product with a triangle in packed storage.
-#define PACKED(p, T)                                                                                                 \
+#define QOR_PACKED(p, T)                                                                                             \
   QOR_EXPORT void qor_blas_ry4_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
       const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b, const int64_t* ldb);
-FOR_REAL(PACKED)
-#undef PACKED
+QOR_FOR_REAL(QOR_PACKED)
+#undef QOR_PACKED
 
 }  // namespace qor

@@ -55,20 +55,20 @@ namespace qor {
 #define QOR_CORE_LP64_BLAS_SERVICES(SERVICE) QOR_CORE_VECTOR_SERVICES(SERVICE, qor_blas_lp64_, int32_t)
 
 // Operations that the core shares among its threads, with the published arguments.
-#define DECLARE(p, T)                                                                                                 \
+#define QOR_DECLARE(p, T)                                                                                             \
   QOR_EXPORT void qor_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,                  \
       const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy);                 \
   QOR_EXPORT void qor_blas_##p##syr(                                                                                  \
       const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a, const int64_t* lda); \
   QOR_EXPORT void qor_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x,                  \
       const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda);
-FOR_REAL(DECLARE)
-#undef DECLARE
-#define DECLARE(p, T)                                                                                         \
+QOR_FOR_REAL(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(p, T)                                                                                     \
   QOR_EXPORT void qor_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, \
       const T* a, const int64_t* lda, T* x, const int64_t* incx);
-FOR_ALL(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 #define QOR_EXPORTED_SERVICE(result, name, arguments) QOR_EXPORT result name arguments;
 QOR_CORE_BLAS_SERVICES(QOR_CORE_SERVICE)

@@ -13,8 +13,8 @@
 
 namespace qor {
 
-#define DECLARE(name, A, B) QOR_EXPORT void qor_blas_gemm_##name(INTEGER_GEMM_ARGUMENTS(A, B));
-FOR_INTEGERS(DECLARE)
-#undef DECLARE
+#define QOR_DECLARE(name, A, B) QOR_EXPORT void qor_blas_gemm_##name(QOR_INTEGER_GEMM_ARGUMENTS(A, B));
+QOR_FOR_INTEGERS(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

@@ -15,21 +15,22 @@ namespace qor {
 // L L' from the lower triangle, U' U from the upper one. info is the first step whose pivot is not positive; all before
 // it is finished, all behind it as it was. potrf_small takes the triangle from uplo (U, else lower) and clears info.
 // The others have it in their name, read no uplo, and write info only then: pass 0.
-#define DECLARE(name, T) \
+#define QOR_DECLARE(name, T) \
   QOR_EXPORT void qor_lapack_ps_ry4_##name(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info);
-#define CHOLESKY(p, T) DECLARE(p##potrf_small, T) DECLARE(p##potrf_l_small, T) DECLARE(p##potrf_u_small, T)
-FOR_ALL(CHOLESKY)
-#undef CHOLESKY
-#undef DECLARE
+#define QOR_CHOLESKY(p, T) \
+  QOR_DECLARE(p##potrf_small, T) QOR_DECLARE(p##potrf_l_small, T) QOR_DECLARE(p##potrf_u_small, T)
+QOR_FOR_ALL(QOR_CHOLESKY)
+#undef QOR_CHOLESKY
+#undef QOR_DECLARE
 
 // L D L' or U D U' with blocks of one or two rows in D. ipiv(k) = m: rows and columns k and m changed places. A block
 // of two has -m twice: m and its inner row did. info, if it is 0, becomes the first step with nothing to divide by.
-#define DECLARE(name, T)                    \
+#define QOR_DECLARE(name, T)                \
   QOR_EXPORT void qor_lapack_ps_ry4_##name( \
       const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info);
-#define INDEFINITE(p, T) DECLARE(p##sytrf_l_small, T) DECLARE(p##sytrf_u_small, T)
-FOR_REAL(INDEFINITE)
-#undef INDEFINITE
-#undef DECLARE
+#define QOR_INDEFINITE(p, T) QOR_DECLARE(p##sytrf_l_small, T) QOR_DECLARE(p##sytrf_u_small, T)
+QOR_FOR_REAL(QOR_INDEFINITE)
+#undef QOR_INDEFINITE
+#undef QOR_DECLARE
 
 }  // namespace qor

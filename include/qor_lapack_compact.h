@@ -22,7 +22,7 @@ namespace qor {
 //
 // With lwork = -1 work[0] receives the size that work needs, counted in R, and
 // nothing else happens. All packs share work.
-#define DECLARE(p, T, R)                                                                                               \
+#define QOR_DECLARE(p, T, R)                                                                                           \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##geqrf_compact_ps(const int32_t* layout, const int64_t* m, const int64_t* n,   \
       R* a, const int64_t* lda, R* tau, R* work, const int64_t* lwork, int64_t* info, const int32_t* format,           \
       const int64_t* nm);                                                                                              \
@@ -32,7 +32,7 @@ namespace qor {
       const int64_t* lda, R* work, const int64_t* lwork, int64_t* info, const int32_t* format, const int64_t* nm);     \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##potrf_compact_ps(const int32_t* layout, const int32_t* uplo,                  \
       const int64_t* n, R* a, const int64_t* lda, int64_t* info, const int32_t* format, const int64_t* nm);
-FOR_ALL_COMPACT(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL_COMPACT(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

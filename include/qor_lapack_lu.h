@@ -20,7 +20,7 @@ namespace qor {
 // getri, getrinp: the inverse in place of what getrf or getrfnp leaves; info is the first zero on U's diagonal, and
 // nothing is changed then. lwork = -1 asks for the size of work alone, which work(1) holds after every call.
 // getc2: with row and column interchanges; a pivot that is too small is replaced, and info names the last such step.
-#define DECLARE(p, T)                                                                                                 \
+#define QOR_DECLARE(p, T)                                                                                             \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##getrf_small(                                                                 \
       const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info);                    \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##getrfnp_small(                                                               \
@@ -33,7 +33,7 @@ namespace qor {
       const int64_t* n, T* a, const int64_t* lda, T* work, const int64_t* lwork, int64_t* info);                      \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##getc2(                                                                       \
       const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* jpiv, int64_t* info);
-FOR_ALL(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

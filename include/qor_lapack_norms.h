@@ -12,30 +12,30 @@ namespace qor {
 // norm is M (the largest magnitude), O or 1, I, F or E, in either case; any other letter gives 0. work holds the sums
 // of the rows: m numbers for I of a general matrix, n for O, 1 and I of the others. Nothing else touches it. A NaN in
 // the matrix makes every norm NaN.
-#define NORMS(p, T, R)                                                                                \
+#define QOR_NORMS(p, T, R)                                                                            \
   QOR_EXPORT R qor_lapack_ps_ry4_x##p##lange(                                                         \
       const char* norm, const int64_t* m, const int64_t* n, const T* a, const int64_t* lda, R* work); \
   QOR_EXPORT R qor_lapack_ps_ry4_x##p##lansy(                                                         \
       const char* norm, const char* uplo, const int64_t* n, const T* a, const int64_t* lda, R* work);
-#define HERMITIAN(p, T, R)                    \
+#define QOR_HERMITIAN(p, T, R)                \
   QOR_EXPORT R qor_lapack_ps_ry4_x##p##lanhe( \
       const char* norm, const char* uplo, const int64_t* n, const T* a, const int64_t* lda, R* work);
 // clang-format off
-NORMS(s, float, float) NORMS(d, double, double) NORMS(c, cfloat, float) NORMS(z, cdouble, double)
-HERMITIAN(c, cfloat, float) HERMITIAN(z, cdouble, double)
+QOR_NORMS(s, float, float) QOR_NORMS(d, double, double) QOR_NORMS(c, cfloat, float) QOR_NORMS(z, cdouble, double)
+QOR_HERMITIAN(c, cfloat, float) QOR_HERMITIAN(z, cdouble, double)
 // clang-format on
-#undef NORMS
-#undef HERMITIAN
+#undef QOR_NORMS
+#undef QOR_HERMITIAN
 
 // beta times a triangle (uplo U or L; any other letter: nothing) plus alpha times that of an m by n matrix. The target
 // of lacpy2 is full, that of lacpy3 packed column after column. An old NaN stays, also with beta = 0.
-#define COPIES(p, T)                                                                                              \
+#define QOR_COPIES(p, T)                                                                                          \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##lacpy2(const char* uplo, const int64_t* m, const int64_t* n, const T* a, \
       const int64_t* lda, const T* alpha, T* b, const int64_t* ldb, const T* beta);                               \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##lacpy3(const char* uplo, const int64_t* m, const int64_t* n, const T* a, \
       const int64_t* lda, const T* alpha, T* ap, const T* beta);
-FOR_ALL(COPIES)
-#undef COPIES
+QOR_FOR_ALL(QOR_COPIES)
+#undef QOR_COPIES
 
 // A packed symmetric matrix += alpha x x', nothing conjugated.
 QOR_EXPORT void qor_lapack_ps_ry4_cspr(

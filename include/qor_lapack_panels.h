@@ -21,7 +21,7 @@ namespace qor {
 //
 // Where the reproducibility setting is 1, symv_nb and hemv_nb add in an order that depends on the alignment of the
 // arrays; that of syr2k_nb and zher2k_nb always does.
-#define PANELS(p, T, sy)                                                                                           \
+#define QOR_PANELS(p, T, sy)                                                                                       \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##sy##mv_nb(const char* uplo, const int64_t* n, const int64_t* k,           \
       const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y);       \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##sy##r2_nb(const char* uplo, const int64_t* n, const int64_t* k,           \
@@ -30,8 +30,8 @@ namespace qor {
       const int64_t* k, const int64_t* nb, const T* alpha, const T* a, const int64_t* lda, const T* b,             \
       const int64_t* ldb, const void* beta, T* c, const int64_t* ldc);
 // clang-format off
-PANELS(s, float, sy) PANELS(d, double, sy) PANELS(c, cfloat, he) PANELS(z, cdouble, he)
+QOR_PANELS(s, float, sy) QOR_PANELS(d, double, sy) QOR_PANELS(c, cfloat, he) QOR_PANELS(z, cdouble, he)
 // clang-format on
-#undef PANELS
+#undef QOR_PANELS
 
 }  // namespace qor

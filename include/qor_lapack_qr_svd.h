@@ -14,25 +14,25 @@ namespace qor {
 // A = QR. R lies on and above the diagonal, the reflectors H = I - tau v v' of Q below it, their first elements (1)
 // left out. work takes max(1, n) elements; lwork = -1 asks for that number alone, which work(1) holds after every call
 // but one for an empty square matrix. info is always 0.
-#define DECLARE(p, T)                                                                                              \
+#define QOR_DECLARE(p, T)                                                                                          \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##geqrf_small(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, \
       T* tau, T* work, const int64_t* lwork, int64_t* info);
-FOR_ALL(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 // U diag(s) VT = the leading square of A, whose diagonal ends as s, too. jobu and jobvt are Y (the first ucols columns
 // of U, or vtrows rows of VT, become the identity first), N (that matrix isn't touched), or anything else, small
 // letters too: what the caller's matrix holds is multiplied. work, lwork and, for complex matrices, rwork are never
 // read. info is 1 if rotations haven't finished the matrix within their limit, else 0.
-#define ARGUMENTS(T, R)                                                                                           \
+#define QOR_ARGUMENTS(T, R)                                                                                       \
   const char *jobu, const char *jobvt, const int64_t *m, const int64_t *n, T *a, const int64_t *lda, R *s,        \
       const int64_t *ucols, T *u, const int64_t *ldu, const int64_t *vtrows, T *vt, const int64_t *ldvt, T *work, \
       const int64_t *lwork
-#define REAL(p, T) QOR_EXPORT void qor_lapack_ps_ry4_##p##gesvd_square_small(ARGUMENTS(T, T), int64_t* info);
-FOR_REAL(REAL)
-QOR_EXPORT void qor_lapack_ps_ry4_cgesvd_square_small(ARGUMENTS(cfloat, float), float* rwork, int64_t* info);
-QOR_EXPORT void qor_lapack_ps_ry4_zgesvd_square_small(ARGUMENTS(cdouble, double), double* rwork, int64_t* info);
-#undef REAL
-#undef ARGUMENTS
+#define QOR_REAL(p, T) QOR_EXPORT void qor_lapack_ps_ry4_##p##gesvd_square_small(QOR_ARGUMENTS(T, T), int64_t* info);
+QOR_FOR_REAL(QOR_REAL)
+QOR_EXPORT void qor_lapack_ps_ry4_cgesvd_square_small(QOR_ARGUMENTS(cfloat, float), float* rwork, int64_t* info);
+QOR_EXPORT void qor_lapack_ps_ry4_zgesvd_square_small(QOR_ARGUMENTS(cdouble, double), double* rwork, int64_t* info);
+#undef QOR_REAL
+#undef QOR_ARGUMENTS
 
 }  // namespace qor

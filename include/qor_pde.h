@@ -181,7 +181,7 @@ QOR_TT_DECLARE(qor_pdett_ry4__free_trig_transform, QOR_TT_FREE)
       const int64_t* code, const int64_t* ipar, const R* dpar, const char* text, int64_t length); \
   QOR_EXPORT void qor_pdepl_ry4_##p##_pl_print_diagnostics_f(                                     \
       const int64_t* code, const int64_t* ipar, const R* dpar, const char* text, int64_t length);
-FOR_REAL(QOR_PDE_DECLARE)
+QOR_FOR_REAL(QOR_PDE_DECLARE)
 #undef QOR_PDE_DECLARE
 
 // Boxes with steps of their own in x: hx holds one for each interval.
@@ -202,16 +202,16 @@ QOR_EXPORT void qor_pdepl_ry4_free_sph_p(
 // letters are the conditions at both ends: Dirichlet, Neumann, periodic.
 // clang-format off
 #define QOR_PDE_PAIRS(X, ...) X(__VA_ARGS__, dd) X(__VA_ARGS__, dn) X(__VA_ARGS__, nd) X(__VA_ARGS__, nn) X(__VA_ARGS__, pp)
-#define QOR_PDE_TRANSFORM_KERNELS_OF(X, p, R)                                                               \
-  QOR_PDE_PAIRS(X, p, R, ft_2d) QOR_PDE_PAIRS(X, p, R, inv_ft_2d) QOR_PDE_PAIRS(X, p, R, ft_3d_x)           \
+#define QOR_PDE_TRANSFORM_KERNELS_OF(X, p, R)                                                     \
+  QOR_PDE_PAIRS(X, p, R, ft_2d) QOR_PDE_PAIRS(X, p, R, inv_ft_2d) QOR_PDE_PAIRS(X, p, R, ft_3d_x) \
   QOR_PDE_PAIRS(X, p, R, inv_ft_3d_x) QOR_PDE_PAIRS(X, p, R, ft_3d_y) QOR_PDE_PAIRS(X, p, R, inv_ft_3d_y)
-#define QOR_PDE_TRANSFORM_KERNELS(X)                                                                        \
-  QOR_PDE_TRANSFORM_KERNELS_OF(X, d, double) QOR_PDE_TRANSFORM_KERNELS_OF(X, s, float)                      \
+#define QOR_PDE_TRANSFORM_KERNELS(X)                                                   \
+  QOR_PDE_TRANSFORM_KERNELS_OF(X, d, double) QOR_PDE_TRANSFORM_KERNELS_OF(X, s, float) \
   QOR_PDE_PAIRS(X, s, float, ft_3d_z) QOR_PDE_PAIRS(X, s, float, inv_ft_3d_z)
-#define QOR_PDE_SYSTEM_KERNELS_OF(X, p, R)                                                                  \
+#define QOR_PDE_SYSTEM_KERNELS_OF(X, p, R) \
   QOR_PDE_PAIRS(X, p, R, lu_2d) QOR_PDE_PAIRS(X, p, R, lu_3d) X(p, R, lu_sph_2d, dd) X(p, R, lu_sph_2d, pp)
-#define QOR_PDE_SYSTEM_KERNELS(X)                                                                           \
-  QOR_PDE_SYSTEM_KERNELS_OF(X, d, double) QOR_PDE_SYSTEM_KERNELS_OF(X, s, float)                            \
+#define QOR_PDE_SYSTEM_KERNELS(X)                                                \
+  QOR_PDE_SYSTEM_KERNELS_OF(X, d, double) QOR_PDE_SYSTEM_KERNELS_OF(X, s, float) \
   QOR_PDE_PAIRS(X, s, float, lu_nonuniform_3d)
 #define QOR_PDE_KERNELS(X) QOR_PDE_TRANSFORM_KERNELS(X) QOR_PDE_SYSTEM_KERNELS(X)
 // clang-format on

@@ -29,9 +29,9 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
 // clang-format off
 // One block row of y := A^-1 (alpha x). ntl: blocks left of diag_pos are solved already; ntu: those right of it.
 // Layout 0: blocks by rows. Types 25 and 26 end by the diagonal block's factors, all others by its triangle.
-#define QOR_SPARSE_SOLVE_BLOCK_ROW(T, Int)                                                                             \
-  (Int unit, Int position, Int size, Int layout, T alpha, const T* values, const Int* columns, const Int* bounds,      \
-   const Int* row_order, const Int* diag_pos, const T* x, T* y, Int base,                                              \
+#define QOR_SPARSE_SOLVE_BLOCK_ROW(T, Int)                                                                        \
+  (Int unit, Int position, Int size, Int layout, T alpha, const T* values, const Int* columns, const Int* bounds, \
+   const Int* row_order, const Int* diag_pos, const T* x, T* y, Int base,                                         \
    const sparse_diagonal_record<T, Int>* diagonal, int32_t type, Int transposed)
 #define QOR_SPARSE_BLOCK_SOLVES(KERNEL, p, T, w, Int)                                                                  \
   KERNEL(int64_t, p, bsr_ntl_sv_ker, w, QOR_SPARSE_SOLVE_BLOCK_ROW(T, Int))                                            \
@@ -52,12 +52,12 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
 // Sweeps over blocks by rows, from whose diagonal blocks `inverse` comes. Lower ones take from y what solved blocks of
 // x stand for, then x := inverse y. Upper ones correct x, from the last row up, and add it to the sum; 2: no memory.
 // The smoother's read the matrix itself, from whose first row pointer they have the base.
-#define QOR_SPARSE_BLOCK_SMOOTHER(KERNEL, p, T, w, Int)                                                                \
-  KERNEL(int64_t, p, bsr_ng_lu_smoother_lower_solve_def, w,                                                            \
-      (Int start, Int end, const T* inverse, Int size, int64_t, const T* values, const Int* rows_ptr,                  \
-       const Int* columns, T* y, T* x))                                                                                \
-  KERNEL(int32_t, p, bsr_ng_lu_smoother_upper_solve_def, w,                                                            \
-      (Int start, Int end, Int limit, const T* inverse, Int size, int64_t, const T* values, const Int* rows_ptr,       \
+#define QOR_SPARSE_BLOCK_SMOOTHER(KERNEL, p, T, w, Int)                                                          \
+  KERNEL(int64_t, p, bsr_ng_lu_smoother_lower_solve_def, w,                                                      \
+      (Int start, Int end, const T* inverse, Int size, int64_t, const T* values, const Int* rows_ptr,            \
+       const Int* columns, T* y, T* x))                                                                          \
+  KERNEL(int32_t, p, bsr_ng_lu_smoother_upper_solve_def, w,                                                      \
+      (Int start, Int end, Int limit, const T* inverse, Int size, int64_t, const T* values, const Int* rows_ptr, \
        const Int* columns, T* x, T* sum))
 
 // Fused sweeps read lists of blocks, in the order of the sweep, and how many each row has. Real ones multiply by the
@@ -76,15 +76,15 @@ template<class Record> auto diagonal_arrays(Record& record) {  // three, in this
   KERNEL(int64_t, p, bsr_ng_fused_upper_solve, w,                                                                      \
       (Int start, Int end, const T* inverse, Int size, int64_t, Int base, QOR_SPARSE_BLOCK_LIST(T, Int), T* x, T* sum, \
        T* work))
-#define QOR_SPARSE_FUSED_SWEEPS(KERNEL, COMPLEX_KERNEL, w, Int)                                                        \
-  QOR_SPARSE_FUSED_REAL(KERNEL, s, float, w, Int) QOR_SPARSE_FUSED_COMPLEX(COMPLEX_KERNEL, c, cfloat, w, Int)          \
+#define QOR_SPARSE_FUSED_SWEEPS(KERNEL, COMPLEX_KERNEL, w, Int)                                               \
+  QOR_SPARSE_FUSED_REAL(KERNEL, s, float, w, Int) QOR_SPARSE_FUSED_COMPLEX(COMPLEX_KERNEL, c, cfloat, w, Int) \
   QOR_SPARSE_FUSED_REAL(KERNEL, d, double, w, Int) QOR_SPARSE_FUSED_COMPLEX(COMPLEX_KERNEL, z, cdouble, w, Int)
 // clang-format on
 
 namespace qor {
 
-FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SOLVES, QOR_SPARSE_DECLARE)
-FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SMOOTHER, QOR_SPARSE_DECLARE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SOLVES, QOR_SPARSE_DECLARE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SMOOTHER, QOR_SPARSE_DECLARE)
 QOR_SPARSE_FUSED_SWEEPS(QOR_SPARSE_DECLARE, QOR_SPARSE_DECLARE, i4, int32_t)
 QOR_SPARSE_FUSED_SWEEPS(QOR_SPARSE_DECLARE, QOR_SPARSE_DECLARE, i8, int64_t)
 

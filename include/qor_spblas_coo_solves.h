@@ -9,29 +9,30 @@
 #pragma once
 #include "qor_spblas_coo.h"
 
-#define COO_SOLVES(X, T, p, b, l, call) X(T, p##coo##b##nd_n##l##call) SPARSE_TRIANGLES(X, T, p##coo##b##nt, l##call)
-#define COO_CONJUGATED_TRIANGLES(X, T, p, b, l, call) SPARSE_TRIANGLES(X, T, p##coo##b##st, l##call)
-#define COO_COMPLEX_SOLVES(X, T, p, b, l, call) \
-  COO_SOLVES(X, T, p, b, l, call) X(T, p##coo##b##sd_n##l##call) COO_CONJUGATED_TRIANGLES(X, T, p, b, l, call)
+#define QOR_COO_SOLVES(X, T, p, b, l, call) \
+  X(T, p##coo##b##nd_n##l##call) QOR_SPARSE_TRIANGLES(X, T, p##coo##b##nt, l##call)
+#define QOR_COO_CONJUGATED_TRIANGLES(X, T, p, b, l, call) QOR_SPARSE_TRIANGLES(X, T, p##coo##b##st, l##call)
+#define QOR_COO_COMPLEX_SOLVES(X, T, p, b, l, call) \
+  QOR_COO_SOLVES(X, T, p, b, l, call) X(T, p##coo##b##sd_n##l##call) QOR_COO_CONJUGATED_TRIANGLES(X, T, p, b, l, call)
 
-#define COO_VECTOR_SOLVES(X) COO_ALL(COO_SOLVES, COO_COMPLEX_SOLVES, X, __svout_seq)
-#define COO_DENSE_SOLVES(X)                                     \
-  COO_ALL(COO_SOLVES, COO_COMPLEX_SOLVES, X, __smout_par)       \
-  CSR_BASES(COO_CONJUGATED_TRIANGLES, X, float, s, __smout_par) \
-  CSR_BASES(COO_CONJUGATED_TRIANGLES, X, double, d, __smout_par)
+#define QOR_COO_VECTOR_SOLVES(X) QOR_COO_ALL(QOR_COO_SOLVES, QOR_COO_COMPLEX_SOLVES, X, __svout_seq)
+#define QOR_COO_DENSE_SOLVES(X)                                         \
+  QOR_COO_ALL(QOR_COO_SOLVES, QOR_COO_COMPLEX_SOLVES, X, __smout_par)   \
+  QOR_CSR_BASES(QOR_COO_CONJUGATED_TRIANGLES, X, float, s, __smout_par) \
+  QOR_CSR_BASES(QOR_COO_CONJUGATED_TRIANGLES, X, double, d, __smout_par)
 
 // Unnamed arguments are not read, and neither is m by diagonal solves.
-#define COO_VECTOR_SOLVE(T, Int) const Int *m, const Int *, const T *, COO_MATRIX(T, Int), const T *, T *y
-#define COO_DENSE_SOLVE(T, Int) \
-  const Int *first, const Int *last, const Int *m, const Int *, const T *, COO_MATRIX(T, Int), T *c, const Int *ldc
+#define QOR_COO_VECTOR_SOLVE(T, Int) const Int *m, const Int *, const T *, QOR_COO_MATRIX(T, Int), const T *, T *y
+#define QOR_COO_DENSE_SOLVE(T, Int) \
+  const Int *first, const Int *last, const Int *m, const Int *, const T *, QOR_COO_MATRIX(T, Int), T *c, const Int *ldc
 
 namespace qor {
 
-#define DECLARE(T, name) SPARSE_DECLARE(COO_VECTOR_SOLVE, T, name)
-COO_VECTOR_SOLVES(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(COO_DENSE_SOLVE, T, name)
-COO_DENSE_SOLVES(DECLARE)
-#undef DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_COO_VECTOR_SOLVE, T, name)
+QOR_COO_VECTOR_SOLVES(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_COO_DENSE_SOLVE, T, name)
+QOR_COO_DENSE_SOLVES(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

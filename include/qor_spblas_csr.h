@@ -29,137 +29,143 @@
 #pragma once
 #include "qor_types.h"
 
-#define SPARSE_TRIANGLES(X, T, head, tail) \
+#define QOR_SPARSE_TRIANGLES(X, T, head, tail) \
   X(T, head##ln##tail) X(T, head##lu##tail) X(T, head##un##tail) X(T, head##uu##tail)
-#define SPARSE_SKEW(X, T, head, tail) X(T, head##al_##tail) X(T, head##au_##tail)
+#define QOR_SPARSE_SKEW(X, T, head, tail) X(T, head##al_##tail) X(T, head##au_##tail)
 
 // LIST(X, type, its letter) for each type.
-#define SPARSE_TYPES(LIST, X) LIST(X, float, s) LIST(X, double, d) LIST(X, cfloat, c) LIST(X, cdouble, z)
+#define QOR_SPARSE_TYPES(LIST, X) LIST(X, float, s) LIST(X, double, d) LIST(X, cfloat, c) LIST(X, cdouble, z)
 
 // p: type letter, b: index base, l: layout letter, call: what follows it
-#define CSR_PRODUCTS(X, T, p, b, l, call)  \
-  X(T, p##csr##b##ng__##l##call)           \
-  X(T, p##csr##b##tg__##l##call)           \
-  SPARSE_SKEW(X, T, p##csr##b##n, l##call) \
-  SPARSE_TRIANGLES(X, T, p##csr##b##ns, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##nt, l##call)
-#define CSR_COMPLEX_PRODUCTS(X, T, p, b, l, call) \
-  CSR_PRODUCTS(X, T, p, b, l, call)               \
-  X(T, p##csr##b##sg__##l##call)                  \
-  X(T, p##csr##b##cg__##l##call)                  \
-  SPARSE_SKEW(X, T, p##csr##b##c, l##call)        \
-  SPARSE_TRIANGLES(X, T, p##csr##b##cs, l##call)  \
-  SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call)  \
-  SPARSE_TRIANGLES(X, T, p##csr##b##nh, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##th, l##call)
-#define CSR_DIAGONAL(X, T, p, b, l, call) X(T, p##csr##b##nd_n##l##call) X(T, p##csr##b##nd_u##l##call)
-#define CSR_COMPLEX_DIAGONAL(X, T, p, b, l, call) CSR_DIAGONAL(X, T, p, b, l, call) X(T, p##csr##b##cd_n##l##call)
-#define CSR_TRANSPOSED(X, T, p, b, l, call) SPARSE_TRIANGLES(X, T, p##csr##b##tt, l##call)
-#define CSR_COMPLEX_TRANSPOSED(X, T, p, b, l, call) \
-  CSR_TRANSPOSED(X, T, p, b, l, call) SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
+#define QOR_CSR_PRODUCTS(X, T, p, b, l, call)  \
+  X(T, p##csr##b##ng__##l##call)               \
+  X(T, p##csr##b##tg__##l##call)               \
+  QOR_SPARSE_SKEW(X, T, p##csr##b##n, l##call) \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##ns, l##call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##nt, l##call)
+#define QOR_CSR_COMPLEX_PRODUCTS(X, T, p, b, l, call) \
+  QOR_CSR_PRODUCTS(X, T, p, b, l, call)               \
+  X(T, p##csr##b##sg__##l##call)                      \
+  X(T, p##csr##b##cg__##l##call)                      \
+  QOR_SPARSE_SKEW(X, T, p##csr##b##c, l##call)        \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##cs, l##call)  \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call)  \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##nh, l##call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##th, l##call)
+#define QOR_CSR_DIAGONAL(X, T, p, b, l, call) X(T, p##csr##b##nd_n##l##call) X(T, p##csr##b##nd_u##l##call)
+#define QOR_CSR_COMPLEX_DIAGONAL(X, T, p, b, l, call) \
+  QOR_CSR_DIAGONAL(X, T, p, b, l, call) X(T, p##csr##b##cd_n##l##call)
+#define QOR_CSR_TRANSPOSED(X, T, p, b, l, call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##tt, l##call)
+#define QOR_CSR_COMPLEX_TRANSPOSED(X, T, p, b, l, call) \
+  QOR_CSR_TRANSPOSED(X, T, p, b, l, call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
 
 // A vector kernel's layout letter follows its base; dense operands come in both layouts.
-#define CSR_BASES(LIST, X, T, p, call) LIST(X, T, p, 0, c, call) LIST(X, T, p, 1, f, call)
-#define CSR_LAYOUTS(LIST, X, T, p, call) \
+#define QOR_CSR_BASES(LIST, X, T, p, call) LIST(X, T, p, 0, c, call) LIST(X, T, p, 1, f, call)
+#define QOR_CSR_LAYOUTS(LIST, X, T, p, call) \
   LIST(X, T, p, 0, c, call) LIST(X, T, p, 0, f, call) LIST(X, T, p, 1, c, call) LIST(X, T, p, 1, f, call)
 
-#define CSR_VECTOR_PIECES(X)                                 \
-  CSR_BASES(CSR_PRODUCTS, X, float, s, __mvout_par)          \
-  CSR_BASES(CSR_PRODUCTS, X, double, d, __mvout_par)         \
-  CSR_BASES(CSR_COMPLEX_PRODUCTS, X, cfloat, c, __mvout_par) \
-  CSR_BASES(CSR_COMPLEX_PRODUCTS, X, cdouble, z, __mvout_par)
+#define QOR_CSR_VECTOR_PIECES(X)                                     \
+  QOR_CSR_BASES(QOR_CSR_PRODUCTS, X, float, s, __mvout_par)          \
+  QOR_CSR_BASES(QOR_CSR_PRODUCTS, X, double, d, __mvout_par)         \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_PRODUCTS, X, cfloat, c, __mvout_par) \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_PRODUCTS, X, cdouble, z, __mvout_par)
 // clang-format off
-#define CSR_VECTOR_WHOLE(X)                                                                              \
-  CSR_BASES(CSR_DIAGONAL, X, float, s, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, X, float, s, __mvout_seq)  \
-  CSR_BASES(CSR_DIAGONAL, X, double, d, __mvout_seq) CSR_BASES(CSR_TRANSPOSED, X, double, d, __mvout_seq) \
-  CSR_BASES(CSR_COMPLEX_DIAGONAL, X, cfloat, c, __mvout_seq) CSR_BASES(CSR_COMPLEX_TRANSPOSED, X, cfloat, c, __mvout_seq) \
-  CSR_BASES(CSR_COMPLEX_DIAGONAL, X, cdouble, z, __mvout_seq) CSR_BASES(CSR_COMPLEX_TRANSPOSED, X, cdouble, z, __mvout_seq)
+#define QOR_CSR_VECTOR_WHOLE(X)                                        \
+  QOR_CSR_BASES(QOR_CSR_DIAGONAL, X, float, s, __mvout_seq)            \
+  QOR_CSR_BASES(QOR_CSR_TRANSPOSED, X, float, s, __mvout_seq)          \
+  QOR_CSR_BASES(QOR_CSR_DIAGONAL, X, double, d, __mvout_seq)           \
+  QOR_CSR_BASES(QOR_CSR_TRANSPOSED, X, double, d, __mvout_seq)         \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_DIAGONAL, X, cfloat, c, __mvout_seq)   \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_TRANSPOSED, X, cfloat, c, __mvout_seq) \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_DIAGONAL, X, cdouble, z, __mvout_seq)  \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_TRANSPOSED, X, cdouble, z, __mvout_seq)
 // clang-format on
 
-#define CSR_DENSE_PIECES_REAL(X, T, p) \
-  CSR_LAYOUTS(CSR_PRODUCTS, X, T, p, __mmout_par) CSR_LAYOUTS(CSR_TRANSPOSED, X, T, p, __mmout_par)
-#define CSR_DENSE_PIECES_COMPLEX(X, T, p) \
-  CSR_LAYOUTS(CSR_COMPLEX_PRODUCTS, X, T, p, __mmout_par) CSR_LAYOUTS(CSR_COMPLEX_TRANSPOSED, X, T, p, __mmout_par)
-#define CSR_DENSE_PIECES(X)              \
-  CSR_DENSE_PIECES_REAL(X, float, s)     \
-  CSR_DENSE_PIECES_REAL(X, double, d)    \
-  CSR_DENSE_PIECES_COMPLEX(X, cfloat, c) \
-  CSR_DENSE_PIECES_COMPLEX(X, cdouble, z)
-#define CSR_DENSE_WHOLE(X)                                     \
-  CSR_LAYOUTS(CSR_DIAGONAL, X, float, s, __mmout_seq)          \
-  CSR_LAYOUTS(CSR_DIAGONAL, X, double, d, __mmout_seq)         \
-  CSR_LAYOUTS(CSR_COMPLEX_DIAGONAL, X, cfloat, c, __mmout_seq) \
-  CSR_LAYOUTS(CSR_COMPLEX_DIAGONAL, X, cdouble, z, __mmout_seq)
+#define QOR_CSR_DENSE_PIECES_REAL(X, T, p) \
+  QOR_CSR_LAYOUTS(QOR_CSR_PRODUCTS, X, T, p, __mmout_par) QOR_CSR_LAYOUTS(QOR_CSR_TRANSPOSED, X, T, p, __mmout_par)
+#define QOR_CSR_DENSE_PIECES_COMPLEX(X, T, p)                     \
+  QOR_CSR_LAYOUTS(QOR_CSR_COMPLEX_PRODUCTS, X, T, p, __mmout_par) \
+  QOR_CSR_LAYOUTS(QOR_CSR_COMPLEX_TRANSPOSED, X, T, p, __mmout_par)
+#define QOR_CSR_DENSE_PIECES(X)              \
+  QOR_CSR_DENSE_PIECES_REAL(X, float, s)     \
+  QOR_CSR_DENSE_PIECES_REAL(X, double, d)    \
+  QOR_CSR_DENSE_PIECES_COMPLEX(X, cfloat, c) \
+  QOR_CSR_DENSE_PIECES_COMPLEX(X, cdouble, z)
+#define QOR_CSR_DENSE_WHOLE(X)                                         \
+  QOR_CSR_LAYOUTS(QOR_CSR_DIAGONAL, X, float, s, __mmout_seq)          \
+  QOR_CSR_LAYOUTS(QOR_CSR_DIAGONAL, X, double, d, __mmout_seq)         \
+  QOR_CSR_LAYOUTS(QOR_CSR_COMPLEX_DIAGONAL, X, cfloat, c, __mmout_seq) \
+  QOR_CSR_LAYOUTS(QOR_CSR_COMPLEX_DIAGONAL, X, cdouble, z, __mmout_seq)
 
 // Solves, in place. Where the letters say n or s a row looks back at solved ones, with t or c it reaches ahead.
-#define CSR_SOLVES(X, T, p, b, l, call) \
-  X(T, p##csr##b##nd_n##l##call)        \
-  SPARSE_TRIANGLES(X, T, p##csr##b##nt, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##tt, l##call)
-#define CSR_COMPLEX_SOLVES(X, T, p, b, l, call) \
-  CSR_SOLVES(X, T, p, b, l, call)               \
-  X(T, p##csr##b##cd_n##l##call)                \
-  SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call) SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
-#define CSR_ALL_SOLVES(X, call)                     \
-  CSR_BASES(CSR_SOLVES, X, float, s, call)          \
-  CSR_BASES(CSR_SOLVES, X, double, d, call)         \
-  CSR_BASES(CSR_COMPLEX_SOLVES, X, cfloat, c, call) \
-  CSR_BASES(CSR_COMPLEX_SOLVES, X, cdouble, z, call)
-#define CSR_VECTOR_SOLVES(X) CSR_ALL_SOLVES(X, __svout_seq)
-#define CSR_DENSE_SOLVES(X) CSR_ALL_SOLVES(X, __smout_par)
+#define QOR_CSR_SOLVES(X, T, p, b, l, call) \
+  X(T, p##csr##b##nd_n##l##call)            \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##nt, l##call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##tt, l##call)
+#define QOR_CSR_COMPLEX_SOLVES(X, T, p, b, l, call) \
+  QOR_CSR_SOLVES(X, T, p, b, l, call)               \
+  X(T, p##csr##b##cd_n##l##call)                    \
+  QOR_SPARSE_TRIANGLES(X, T, p##csr##b##st, l##call) QOR_SPARSE_TRIANGLES(X, T, p##csr##b##ct, l##call)
+#define QOR_CSR_ALL_SOLVES(X, call)                         \
+  QOR_CSR_BASES(QOR_CSR_SOLVES, X, float, s, call)          \
+  QOR_CSR_BASES(QOR_CSR_SOLVES, X, double, d, call)         \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_SOLVES, X, cfloat, c, call) \
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_SOLVES, X, cdouble, z, call)
+#define QOR_CSR_VECTOR_SOLVES(X) QOR_CSR_ALL_SOLVES(X, __svout_seq)
+#define QOR_CSR_DENSE_SOLVES(X) QOR_CSR_ALL_SOLVES(X, __smout_par)
 
-#define CSR_MATRIX(T, Int) const T *values, const Int *columns, const Int *row_begin, const Int *row_end
-#define CSR_VECTOR_PIECE(T, Int)                                                                                      \
-  const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), \
-      const T *x, T *y, const T *beta
-#define CSR_VECTOR(T, Int) \
-  const Int *m, const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
-#define CSR_DENSE_PIECE(T, Int)                                                                                    \
-  const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, CSR_MATRIX(T, Int), \
+#define QOR_CSR_MATRIX(T, Int) const T *values, const Int *columns, const Int *row_begin, const Int *row_end
+#define QOR_CSR_VECTOR_PIECE(T, Int)                                                              \
+  const Int *first, const Int *last, [[maybe_unused]] const Int *m, const Int *k, const T *alpha, \
+      QOR_CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
+#define QOR_CSR_VECTOR(T, Int) \
+  const Int *m, const Int *k, const T *alpha, QOR_CSR_MATRIX(T, Int), const T *x, T *y, const T *beta
+#define QOR_CSR_DENSE_PIECE(T, Int)                                                                                    \
+  const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, QOR_CSR_MATRIX(T, Int), \
       const T *b, const Int *ldb, T *c, const Int *ldc, const T *beta
-#define CSR_DENSE(T, Int)                                                                                    \
-  const Int *m, const Int *n, [[maybe_unused]] const Int *k, const T *alpha, CSR_MATRIX(T, Int), const T *b, \
+#define QOR_CSR_DENSE(T, Int)                                                                                    \
+  const Int *m, const Int *n, [[maybe_unused]] const Int *k, const T *alpha, QOR_CSR_MATRIX(T, Int), const T *b, \
       const Int *ldb, T *c, const Int *ldc, const T *beta
 
-#define CSR_VECTOR_SOLVE(T, Int) const Int *m, const T *alpha, CSR_MATRIX(T, Int), T *y
-#define CSR_DENSE_SOLVE(T, Int)                                                                                       \
-  const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *n, const T *alpha, CSR_MATRIX(T, Int), \
-      T *c, const Int *ldc, const Int *column_shift
+#define QOR_CSR_VECTOR_SOLVE(T, Int) const Int *m, const T *alpha, QOR_CSR_MATRIX(T, Int), T *y
+#define QOR_CSR_DENSE_SOLVE(T, Int)                                                               \
+  const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *n, const T *alpha, \
+      QOR_CSR_MATRIX(T, Int), T *c, const Int *ldc, const Int *column_shift
 
 // Two products outside the lists; unnamed arguments are not read. y := A x by rows, nothing scaled; row_begin holds m +
 // 1 positions.
-#define CSR_PLAIN_PIECE(T, Int)                                                                                \
+#define QOR_CSR_PLAIN_PIECE(T, Int)                                                                            \
   const Int *first, const Int *last, const Int *, const Int *, const T *, const T *values, const Int *columns, \
       const Int *row_begin, const Int *, const T *x, T *y
 // y := y + A x of a symmetric matrix: one triangle by rows, the diagonal last in a lower row and first in an upper one.
 // Positions stand as they are, columns count from base.
-#define CSR_SYMMETRIC(T, Int)                                                                                  \
+#define QOR_CSR_SYMMETRIC(T, Int)                                                                              \
   const Int *lower, const Int *m, const T *values, const Int *columns, const Int *row_begin, const T *x, T *y, \
       const void *, const Int *base
 
-#define SPARSE_DECLARE(ARGUMENTS, T, name)                      \
-  QOR_EXPORT void qor_spblas_ry4_##name(ARGUMENTS(T, int64_t)); \
-  QOR_EXPORT void qor_spblas_lp64_ry4_##name(ARGUMENTS(T, int32_t));
+#define QOR_SPBLAS_DECLARE(QOR_ARGUMENTS, T, name)                  \
+  QOR_EXPORT void qor_spblas_ry4_##name(QOR_ARGUMENTS(T, int64_t)); \
+  QOR_EXPORT void qor_spblas_lp64_ry4_##name(QOR_ARGUMENTS(T, int32_t));
 
 namespace qor {
 
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_VECTOR_PIECE, T, name)
-CSR_VECTOR_PIECES(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_VECTOR, T, name)
-CSR_VECTOR_WHOLE(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE_PIECE, T, name)
-CSR_DENSE_PIECES(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE, T, name)
-CSR_DENSE_WHOLE(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_VECTOR_SOLVE, T, name)
-CSR_VECTOR_SOLVES(DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(CSR_DENSE_SOLVE, T, name)
-CSR_DENSE_SOLVES(DECLARE)
-#undef DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_VECTOR_PIECE, T, name)
+QOR_CSR_VECTOR_PIECES(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_VECTOR, T, name)
+QOR_CSR_VECTOR_WHOLE(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_DENSE_PIECE, T, name)
+QOR_CSR_DENSE_PIECES(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_DENSE, T, name)
+QOR_CSR_DENSE_WHOLE(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_VECTOR_SOLVE, T, name)
+QOR_CSR_VECTOR_SOLVES(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_CSR_DENSE_SOLVE, T, name)
+QOR_CSR_DENSE_SOLVES(QOR_DECLARE)
+#undef QOR_DECLARE
 
-SPARSE_DECLARE(CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par)
-SPARSE_DECLARE(CSR_SYMMETRIC, double, dcsrsymmvs)
+QOR_SPBLAS_DECLARE(QOR_CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par)
+QOR_SPBLAS_DECLARE(QOR_CSR_SYMMETRIC, double, dcsrsymmvs)
 
 }  // namespace qor

@@ -12,36 +12,37 @@
 // C := C + alpha op(A) B, with A the triangle itself (gk), the triangle minus its transpose (kk), or symmetric (sk).
 // The diagonal of gk and sk counts if nonunit says so; nothing is added for a unit one. Last, the solution of
 // op(A) y = x replaces x.
-#define SKYLINE_GENERAL(X, T, p) X(T, p##skymmgk)
-#define SKYLINE_SKEW(X, T, p) X(T, p##skymmkk)
-#define SKYLINE_SYMMETRIC(X, T, p) X(T, p##skymmsk)
-#define SKYLINE_SOLVES(X, T, p) X(T, p##skysvk)
+#define QOR_SKYLINE_GENERAL(X, T, p) X(T, p##skymmgk)
+#define QOR_SKYLINE_SKEW(X, T, p) X(T, p##skymmkk)
+#define QOR_SKYLINE_SYMMETRIC(X, T, p) X(T, p##skymmsk)
+#define QOR_SKYLINE_SOLVES(X, T, p) X(T, p##skysvk)
 
-#define SKYLINE_MATRIX(T, Int) const T *values, const Int *begin
-#define SKYLINE_DENSE(T, Int) const T *alpha, SKYLINE_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc
-#define SKYLINE_GENERAL_PRODUCT(T, Int)                                                               \
+#define QOR_SKYLINE_MATRIX(T, Int) const T *values, const Int *begin
+#define QOR_SKYLINE_DENSE(T, Int) \
+  const T *alpha, QOR_SKYLINE_MATRIX(T, Int), const T *b, const Int *ldb, T *c, const Int *ldc
+#define QOR_SKYLINE_GENERAL_PRODUCT(T, Int)                                                           \
   const Int *notrans, const void *, const Int *m, const Int *n, const Int *lower, const Int *nonunit, \
-      SKYLINE_DENSE(T, Int)
-#define SKYLINE_SKEW_PRODUCT(T, Int) \
-  const Int *notrans, const void *, const Int *m, const Int *n, const Int *lower, SKYLINE_DENSE(T, Int)
-#define SKYLINE_SYMMETRIC_PRODUCT(T, Int) \
-  const void *, const Int *m, const Int *n, const Int *nonunit, SKYLINE_DENSE(T, Int)
-#define SKYLINE_SOLVE(T, Int) \
-  const Int *notrans, const void *, const Int *lower, const Int *nonunit, const Int *m, SKYLINE_MATRIX(T, Int), T *x
+      QOR_SKYLINE_DENSE(T, Int)
+#define QOR_SKYLINE_SKEW_PRODUCT(T, Int) \
+  const Int *notrans, const void *, const Int *m, const Int *n, const Int *lower, QOR_SKYLINE_DENSE(T, Int)
+#define QOR_SKYLINE_SYMMETRIC_PRODUCT(T, Int) \
+  const void *, const Int *m, const Int *n, const Int *nonunit, QOR_SKYLINE_DENSE(T, Int)
+#define QOR_SKYLINE_SOLVE(T, Int) \
+  const Int *notrans, const void *, const Int *lower, const Int *nonunit, const Int *m, QOR_SKYLINE_MATRIX(T, Int), T *x
 
 namespace qor {
 
-#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_GENERAL_PRODUCT, T, name)
-SPARSE_TYPES(SKYLINE_GENERAL, DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SKEW_PRODUCT, T, name)
-SPARSE_TYPES(SKYLINE_SKEW, DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SYMMETRIC_PRODUCT, T, name)
-SPARSE_TYPES(SKYLINE_SYMMETRIC, DECLARE)
-#undef DECLARE
-#define DECLARE(T, name) SPARSE_DECLARE(SKYLINE_SOLVE, T, name)
-SPARSE_TYPES(SKYLINE_SOLVES, DECLARE)
-#undef DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_SKYLINE_GENERAL_PRODUCT, T, name)
+QOR_SPARSE_TYPES(QOR_SKYLINE_GENERAL, QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_SKYLINE_SKEW_PRODUCT, T, name)
+QOR_SPARSE_TYPES(QOR_SKYLINE_SKEW, QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_SKYLINE_SYMMETRIC_PRODUCT, T, name)
+QOR_SPARSE_TYPES(QOR_SKYLINE_SYMMETRIC, QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(T, name) QOR_SPBLAS_DECLARE(QOR_SKYLINE_SOLVE, T, name)
+QOR_SPARSE_TYPES(QOR_SKYLINE_SOLVES, QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

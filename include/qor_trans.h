@@ -27,7 +27,7 @@ template<class T> using trans_square_part = void (*)(uint64_t n, T* ab, uint64_t
   char ordering, char transa, char transb, uint64_t rows, uint64_t cols, scalar<T> alpha, const T *a, uint64_t lda, \
       scalar<T> beta, const T *b, uint64_t ldb, T *c, uint64_t ldc
 
-#define DECLARE(p, T)                                                                         \
+#define QOR_DECLARE(p, T)                                                                     \
   QOR_EXPORT void qor_trans_ry4_qor_##p##imatcopy(QOR_TRANS_IN_PLACE(T));                     \
   QOR_EXPORT void qor_trans_ry4_qor_##p##imatcopy_batch_strided(QOR_TRANS_IN_PLACE_BATCH(T)); \
   QOR_EXPORT void qor_trans_ry4_qor_##p##omatcopy(QOR_TRANS_SOURCE(T), T* b, uint64_t ldb);   \
@@ -35,8 +35,8 @@ template<class T> using trans_square_part = void (*)(uint64_t n, T* ab, uint64_t
   QOR_EXPORT void qor_trans_ry4_qor_##p##omatcopy2_seq(QOR_TRANS_STEPS(T));                   \
   QOR_EXPORT void qor_trans_ry4_qor_##p##omatcopy_batch_strided(QOR_TRANS_BATCH(T));          \
   QOR_EXPORT void qor_trans_ry4_qor_##p##omatadd(QOR_TRANS_SUM(T));
-FOR_ALL(DECLARE)
-#undef DECLARE
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
 
 // The core's drivers, which share an operation among threads. Letters come as the caller gave them. The
 // last one transposes a square with the given parts, and by itself the edge that they leave; 0: it did nothing.

@@ -33,9 +33,9 @@ template<class T> constexpr scalar<T> as_scalar(const T& value) {
 
 }  // namespace qor
 
-// X(letter, type) for each precision: FOR_ALL(X) writes a family, one line a name.
-#define FOR_REAL(X) X(s, float) X(d, double)
-#define FOR_COMPLEX(X) X(c, cfloat) X(z, cdouble)
-#define FOR_ALL(X) \
-  FOR_REAL(X)      \
-  FOR_COMPLEX(X)
+// X(letter, type) for each precision: QOR_FOR_ALL(X) writes a family, one line a name.
+#define QOR_FOR_REAL(X) X(s, float) X(d, double)
+#define QOR_FOR_COMPLEX(X) X(c, cfloat) X(z, cdouble)
+#define QOR_FOR_ALL(X) \
+  QOR_FOR_REAL(X)      \
+  QOR_FOR_COMPLEX(X)

@@ -29,19 +29,19 @@ namespace qor {
       const T *a, const int64_t *lda
 #define QOR_X_TRIANGLE(T) const int32_t *uplo, const int64_t *n, const T *alpha, const T *a, const int64_t *lda
 
-#define DECLARE(p, T)                                                                  \
+#define QOR_DECLARE(p, T)                                                              \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##gemv_x(QOR_X_GENERAL(T), QOR_X_VECTOR(T));   \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##gemv2_x(QOR_X_GENERAL(T), QOR_X_VECTORS(T)); \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##gbmv_x(QOR_X_BAND(T), QOR_X_VECTOR(T));      \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##gbmv2_x(QOR_X_BAND(T), QOR_X_VECTORS(T));    \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##symv_x(QOR_X_TRIANGLE(T), QOR_X_VECTOR(T));  \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##symv2_x(QOR_X_TRIANGLE(T), QOR_X_VECTORS(T));
-FOR_ALL(DECLARE)
-#undef DECLARE
-#define DECLARE(p, T)                                                                 \
+QOR_FOR_ALL(QOR_DECLARE)
+#undef QOR_DECLARE
+#define QOR_DECLARE(p, T)                                                             \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##hemv_x(QOR_X_TRIANGLE(T), QOR_X_VECTOR(T)); \
   QOR_EXPORT void qor_xblas_ry4_blas_##p##hemv2_x(QOR_X_TRIANGLE(T), QOR_X_VECTORS(T));
-FOR_COMPLEX(DECLARE)
-#undef DECLARE
+QOR_FOR_COMPLEX(QOR_DECLARE)
+#undef QOR_DECLARE
 
 }  // namespace qor

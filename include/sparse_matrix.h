@@ -15,21 +15,21 @@
 #include "qor_types.h"
 
 // X(letter, type, width, index) for each kernel family; LIST(X, letter, type, width, index) for lists of several.
-#define FOR_SPARSE(X)        \
+#define QOR_FOR_SPARSE(X)    \
   X(s, float, i4, int32_t)   \
   X(d, double, i4, int32_t)  \
   X(c, cfloat, i4, int32_t)  \
   X(z, cdouble, i4, int32_t) \
   X(s, float, i8, int64_t)   \
   X(d, double, i8, int64_t) X(c, cfloat, i8, int64_t) X(z, cdouble, i8, int64_t)
-#define FOR_SPARSE_LIST(LIST, X)   \
-  LIST(X, s, float, i4, int32_t)   \
-  LIST(X, d, double, i4, int32_t)  \
-  LIST(X, c, cfloat, i4, int32_t)  \
-  LIST(X, z, cdouble, i4, int32_t) \
-  LIST(X, s, float, i8, int64_t)   \
+#define QOR_FOR_SPARSE_LIST(LIST, X) \
+  LIST(X, s, float, i4, int32_t)     \
+  LIST(X, d, double, i4, int32_t)    \
+  LIST(X, c, cfloat, i4, int32_t)    \
+  LIST(X, z, cdouble, i4, int32_t)   \
+  LIST(X, s, float, i8, int64_t)     \
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
-#define FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
+#define QOR_FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
 
 // Headers of kernels list qor_sparse_TYPE_NAME_WIDTH_ry4 as KERNEL(result, type, name, width, (parameters)), and what
 // serves all types as KERNEL(result, name, width, (parameters)). What a name does stands in sparse/, as CALL_name.

@@ -214,6 +214,6 @@ namespace qor {
   void qor_lapack_ps_ry4_##p##potrf_u_small(const char*, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
     lapack::factorize_reduced<triangle::upper>(*n, a, *lda, *info);                                                   \
   }
-FOR_ALL(CHOLESKY)
+QOR_FOR_ALL(CHOLESKY)
 
 }  // namespace qor

@@ -115,6 +115,6 @@ namespace qor {
       const int64_t* n, T* a, const int64_t* lda, T* work, const int64_t* lwork, int64_t* info) {                      \
     lapack::getri<lapack::pivoting::none>(*n, a, *lda, static_cast<const int64_t*>(nullptr), work, *lwork, *info);     \
   }
-FOR_ALL(INVERSES)
+QOR_FOR_ALL(INVERSES)
 
 }  // namespace qor

@@ -142,6 +142,6 @@ namespace qor {
       const char*, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info) { \
     lapack::sytrf<triangle::upper>(*n, a, *lda, ipiv, *info);                                  \
   }
-FOR_REAL(INDEFINITE)
+QOR_FOR_REAL(INDEFINITE)
 
 }  // namespace qor

@@ -206,7 +206,7 @@ namespace qor {
 #define SYMMETRIC(p, T) OF_TRIANGLE(p, T, symmetric, lansy)
 #define HERMITIAN(p, T) OF_TRIANGLE(p, T, hermitian, lanhe)
 // clang-format off
-FOR_ALL(GENERAL) FOR_ALL(SYMMETRIC) FOR_COMPLEX(HERMITIAN)
+QOR_FOR_ALL(GENERAL) QOR_FOR_ALL(SYMMETRIC) QOR_FOR_COMPLEX(HERMITIAN)
 // clang-format on
 
 }  // namespace qor

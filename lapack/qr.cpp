@@ -32,6 +32,6 @@ namespace qor {
       T* work, const int64_t* lwork, int64_t* info) {                                                           \
     lapack::factorize_qr(*m, *n, a, *lda, tau, work, *lwork, info);                                             \
   }
-FOR_ALL(DEFINE)
+QOR_FOR_ALL(DEFINE)
 
 }  // namespace qor

@@ -120,7 +120,7 @@ namespace qor {
       const T* tau, const T* v2, const T* v3) {                                                                        \
     lapack::reflect_rows<T, 3>(*n, {x, y, z}, tau, {v2, v3});                                                          \
   }
-FOR_ALL(SMALL)
+QOR_FOR_ALL(SMALL)
 
 #define LARFX(p, T, most_left, most_right)                                                                          \
   void qor_lapack_ps_ry4_##p##larfx(const char* side, const int64_t* m, const int64_t* n, const T* v, const T* tau, \

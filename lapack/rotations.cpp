@@ -127,6 +127,6 @@ namespace qor {
       const real_of<T>* c, const T* s, const int64_t* incc) {                                               \
     lapack::rotate_pairs(*n, x, *incx, y, *incy, c, s, *incc);                                              \
   }
-FOR_ALL(DEFINE)
+QOR_FOR_ALL(DEFINE)
 
 }  // namespace qor

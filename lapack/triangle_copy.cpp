@@ -60,7 +60,7 @@ namespace qor {
       const int64_t* lda, const T* alpha, T* ap, const T* beta) {                                      \
     lapack::add_triangle<true>(*uplo, *m, *n, a, *lda, *alpha, ap, 0, *beta);                          \
   }
-FOR_ALL(COPIES)
+QOR_FOR_ALL(COPIES)
 
 void qor_lapack_ps_ry4_cspr(
     const char* uplo, const int64_t* n, const cfloat* alpha, const cfloat* x, const int64_t* incx, cfloat* ap) {

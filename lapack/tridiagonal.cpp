@@ -193,7 +193,7 @@ namespace qor {
       const T* d, const T* du, const T* du2, const int64_t* ipiv, T* b, const int64_t* ldb) {                  \
     lapack::gtts2(*itrans, *n, *nrhs, lapack::general_factors<T>{dl, du, du2, ipiv}, d, b, *ldb);              \
   }
-FOR_ALL(GENERAL)
+QOR_FOR_ALL(GENERAL)
 
 #define REAL(p, R)                                                                                          \
   void qor_lapack_ps_ry4_##p##ptts2(                                                                        \
@@ -204,7 +204,7 @@ FOR_ALL(GENERAL)
       const int64_t* n, const int64_t* nrhs, R* dl, R* d, R* du, R* b, const int64_t* ldb, int64_t* info) { \
     *info = lapack::gtsv(*n, *nrhs, dl, d, du, b, *ldb);                                                    \
   }
-FOR_REAL(REAL)
+QOR_FOR_REAL(REAL)
 
 #define HERMITIAN(p, T, R)                                                                                             \
   void qor_lapack_ps_ry4_##p##ptts2(                                                                                   \

@@ -417,7 +417,7 @@ using pde::scheme;
     dft_descriptor** const handles[] = {handle_x, handle_y};          \
     pde::solve<R, scheme::box>(f, SIDES_3D, handles, STATE);          \
   }
-FOR_REAL(DEFINE)
+QOR_FOR_REAL(DEFINE)
 
 int32_t qor_pdepl_ry4_s_init_helmholtz_nonuniform_3d(QOR_PDE_INIT_3D(float)) {
   return pde::init<float, 3>(ENDS_3D, {nx, ny, nz}, bc, q, STATE);

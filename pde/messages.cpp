@@ -111,7 +111,7 @@ template<class R> void print_tt_diagnostics(int64_t code, const int64_t* ipar, c
 #define DEFINE(p, R)                                                                     \
   template void print_tt_diagnostics<R>(int64_t, const int64_t*, const R*, const char*); \
   template void print_diagnostics<R>(int64_t, const int64_t*, const R*, bool);
-FOR_REAL(DEFINE)
+QOR_FOR_REAL(DEFINE)
 #undef DEFINE
 
 }  // namespace qor::pde
@@ -127,6 +127,6 @@ namespace qor {
       const int64_t* code, const int64_t* ipar, const R* dpar, const char*, int64_t) { \
     pde::print_diagnostics(*code, ipar, dpar, true);                                   \
   }
-FOR_REAL(DEFINE)
+QOR_FOR_REAL(DEFINE)
 
 }  // namespace qor

@@ -204,7 +204,7 @@ using enum pde::longitudes;
   void qor_pdepl_ry4_##p##_sph_p(R* f, dft_descriptor**, dft_descriptor** handle_cos, QOR_PDE_STATE(R)) { \
     pde::solve<R, circle>(f, handle_cos, STATE);                                                          \
   }
-FOR_REAL(DEFINE)
+QOR_FOR_REAL(DEFINE)
 
 void qor_pdepl_ry4_free_sph_np(dft_descriptor** handle_sin, int64_t* ipar, int64_t* stat) {
   pde::release({handle_sin}, ipar, stat);

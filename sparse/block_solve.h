@@ -16,7 +16,7 @@ template<class T> struct core_lapack;
     static constexpr auto getrf = qor_lapack_##p##getrf; \
     static constexpr auto getrs = qor_lapack_##p##getrs; \
   };
-FOR_ALL(CORE)
+QOR_FOR_ALL(CORE)
 #undef CORE
 
 // What a block takes from a row. Only solves with derived data sum short rows of blocks by themselves.

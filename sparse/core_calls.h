@@ -21,7 +21,7 @@ template<class T, class Int> struct core;
     static constexpr auto block_sypr = qor_sparse_##p##_bsr__g_n_sypr_##w;                    \
     static constexpr auto block_syrk = qor_sparse_##p##_bsr__g_n_syrk_##w;                    \
   };
-FOR_SPARSE(CORE)
+QOR_FOR_SPARSE(CORE)
 #undef CORE
 
 #define CORE(w, Int)                                                                       \
@@ -29,7 +29,7 @@ FOR_SPARSE(CORE)
     return qor_sparse_transposeMatrix_##w(matrix, operation);                              \
   }                                                                                        \
   inline void copy_in_core(sparse_matrix_handle<Int>* matrix) { qor_sparse_copy_sparse_matrix_##w(matrix); }
-FOR_INDEX_WIDTHS(CORE)
+QOR_FOR_INDEX_WIDTHS(CORE)
 #undef CORE
 
 }  // namespace qor::sparse

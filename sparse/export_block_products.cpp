@@ -38,6 +38,6 @@ namespace qor {
   rank_k_of_blocks<by_columns>(start, end, marker, cursor, ROWS(a), ROWS(t), c_base, c_values, c_columns, c_begin, size)
 #define CALL_bsr__g_n_syrk_notr_rr SYRK(false)
 #define CALL_bsr__g_n_syrk_notr_cc SYRK(true)
-FOR_SPARSE_LIST(QOR_SPARSE_PRODUCTS_OF_BLOCKS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_PRODUCTS_OF_BLOCKS, DEFINE)
 
 }  // namespace qor

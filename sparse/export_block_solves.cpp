@@ -17,13 +17,13 @@ namespace qor {
 #define CALL_bsr_nt_sv_noopt \
   solve_triangle_of_blocks(  \
       rows, alpha, block_rows<T, Int>{values, columns, begin, end, size, base, layout != 0}, x, y, diag, uplo)
-FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SOLVES, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SOLVES, DEFINE)
 
 #define MATRIX \
   block_rows<T, Int> { values, columns, rows_ptr, rows_ptr + 1, size, *rows_ptr, false }
 #define CALL_bsr_ng_lu_smoother_lower_solve_def smooth_lower_blocks(start, end, inverse, MATRIX, y, x)
 #define CALL_bsr_ng_lu_smoother_upper_solve_def smooth_upper_blocks(start, end, limit, inverse, MATRIX, x, sum)
-FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SMOOTHER, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_SMOOTHER, DEFINE)
 
 #define LIST \
   listed_blocks<T, Int> { values, counts, columns, size, base }

@@ -15,6 +15,6 @@ namespace qor {
 #define CALL_bsr_ng_avx512_sp_mv \
   multiply_all_blocks(layout, 0, int64_t(rows), size, base, beta, alpha, y, x, values, rows_ptr, col_indx)
 #define CALL_block_diag_mv_ker add_block_residual(start, end, size, diag, x, b, z)
-FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_BLOCK_PRODUCTS, DEFINE)
 
 }  // namespace qor

@@ -11,6 +11,6 @@ namespace qor {
 #define CALL_csc_mv_def_ker                                                                              \
   multiply_described_lines(start, end, base, cols_start, cols_end, row_indx, values, value_of<T>(alpha), \
       value_of<T>(beta), x, y, case_of(descr->type, operation, descr->mode, descr->diag, true))
-FOR_SPARSE_LIST(QOR_SPARSE_DESCRIBED, DEFINE_DONE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_DESCRIBED, DEFINE_DONE)
 
 }  // namespace qor

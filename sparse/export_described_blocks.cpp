@@ -9,6 +9,6 @@ namespace qor {
   multiply_described_blocks(start, end,                                                                        \
       block_rows<T, Int>{values, col_indx, rows_start, rows_end, size, base, layout != 0}, value_of<T>(alpha), \
       value_of<T>(beta), x, y, operation, *descr)
-FOR_SPARSE_LIST(QOR_SPARSE_DESCRIBED_BLOCKS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_DESCRIBED_BLOCKS, DEFINE)
 
 }  // namespace qor

@@ -102,6 +102,6 @@ void spread_general_rows(int64_t rows, int64_t cols, int64_t base, const T& beta
       int64_t(end) - start, value_of<T>(beta), value_of<T>(alpha), y + start, x, rows_start + start, col_indx)
 #define CALL_csr_ng_t_mv_ker \
   spread_general_rows(rows, cols, base, value_of<T>(beta), value_of<T>(alpha), y, x, values, rows_start, col_indx)
-FOR_SPARSE_LIST(QOR_SPARSE_GENERAL, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_GENERAL, DEFINE)
 
 }  // namespace qor

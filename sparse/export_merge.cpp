@@ -48,6 +48,6 @@ template<class T> void merge_sums(int64_t start, int64_t end, int64_t ld, int64_
 
 #define CALL_csr_mv_merge merge_scaled(start, end, ld, count, value_of<T>(alpha), value_of<T>(beta), partials, y)
 #define CALL_csr_mv_merge1 merge_sums(start, end, ld, count, partials, y)
-FOR_SPARSE_LIST(QOR_SPARSE_MERGES, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_MERGES, DEFINE)
 
 }  // namespace qor

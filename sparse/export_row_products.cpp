@@ -17,7 +17,7 @@ namespace qor {
 #define CALL_csr__g_n_spmm_notr_row SPMM(all)
 #define CALL_csr__g_n_spmm_notr_row_pattern SPMM(columns)
 #define CALL_csr__g_n_spmm_notr_row_values SPMM(values)
-FOR_SPARSE_LIST(QOR_SPARSE_ROW_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_ROW_PRODUCTS, DEFINE)
 
 #define ROWS(x) \
   stored_rows<T, Int> { x##_base, x##_values, x##_columns, x##_begin, x##_end }
@@ -34,7 +34,7 @@ FOR_SPARSE_LIST(QOR_SPARSE_ROW_PRODUCTS, DEFINE)
       value_of<T>(beta), dense_matrix<T, by_rows>{c, ldc}, work)
 #define CALL_csr__g_n_syprd_c_ker SYPRD(true)
 #define CALL_csr__g_n_syprd_f_ker SYPRD(false)
-FOR_SPARSE_LIST(QOR_SPARSE_TRIPLE_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_TRIPLE_PRODUCTS, DEFINE)
 
 #define CALL_csr__g_n_syrk_notr_struct count_rank_k(start, end, marker, cursor, ROWS(a), ROWS(t), counts, products)
 #define CALL_csr__g_n_syrk_notr_row \
@@ -52,13 +52,13 @@ FOR_SPARSE_LIST(QOR_SPARSE_TRIPLE_PRODUCTS, DEFINE)
 #define CALL_csr__g_t_syrkd_f_ker SYRKD_TRANSPOSED(false, false, T{})
 #define CALL_csr__g_t_syrkd_alf_c_ker SYRKD_TRANSPOSED(true, true, value_of<T>(alpha))
 #define CALL_csr__g_t_syrkd_alf_f_ker SYRKD_TRANSPOSED(true, false, value_of<T>(alpha))
-FOR_SPARSE_LIST(QOR_SPARSE_RANK_K_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_RANK_K_PRODUCTS, DEFINE)
 
 #define ADDEND(x) \
   row_of_blocks<T, Int> { x##_base, x##_layout, x##_begin, x##_end, x##_columns, x##_values }
 #define SUM block_size, ADDEND(a), ADDEND(b), c_base, c_layout, c_columns, c_values, value_of<T>(alpha)
 #define CALL_add_sorted_ker add_sorted(SUM)
 #define CALL_add_unsorted_ker add_unsorted(SUM, marker)
-FOR_SPARSE_LIST(QOR_SPARSE_SUMS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_SUMS, DEFINE)
 
 }  // namespace qor

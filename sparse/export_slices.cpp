@@ -15,7 +15,7 @@ namespace qor {
 #define CALL_ESB_SpDOTMV multiply_esb<0> ESB(slice_height, dot)
 #define CALL_ESB_SpDOTMV_8 multiply_esb<8> ESB(8, dot)
 #define CALL_ESB_SpDOTMV_4 multiply_esb<4> ESB(4, dot)
-FOR_SPARSE_LIST(QOR_SPARSE_ESB, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_ESB, DEFINE)
 
 #define SLICES(n) \
   slice_set<T, Int> { slice_ptr##n, slice_col##n, slice_val##n }
@@ -24,7 +24,7 @@ FOR_SPARSE_LIST(QOR_SPARSE_ESB, DEFINE)
 #define CALL_mv_bwd_ker multiply_slices(RUN, {SLICES()}, x, y, x_rows, diag, true)
 #define CALL_mv_all_ker multiply_slices(RUN, {SLICES(), SLICES(2)}, x, y, x_rows, diag)
 #define CALL_dotmv_all_ker multiply_slices_and_dot(RUN, {SLICES(), SLICES(2)}, x, y, x_rows, diag, *dot)
-FOR_SPARSE_LIST(QOR_SPARSE_SLICED_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_SLICED_PRODUCTS, DEFINE)
 
 #define INNER \
   row_lists<T, Int> { inner_ptr, inner_col, inner_val }
@@ -37,12 +37,12 @@ FOR_SPARSE_LIST(QOR_SPARSE_SLICED_PRODUCTS, DEFINE)
 #define CALL_sv_bwd_ker0 solve_backward(BACKWARD, nullptr, inv_diag)
 #define CALL_sv_bwd_ker0_u solve_backward(BACKWARD, nullptr, nullptr)
 #define CALL_sv_bwd_ker1 solve_backward(BACKWARD, sums, inv_diag)
-FOR_SPARSE_LIST(QOR_SPARSE_SCHEDULED_SOLVES, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_SCHEDULED_SOLVES, DEFINE)
 
 #define CALL_mv_symgs_ker multiply_gauss_seidel(index_data, *slices, *descr, x, y, thread, NO_DOT)
 #define CALL_dotmv_symgs_ker multiply_gauss_seidel(index_data, *slices, *descr, x, y, thread, dot)
 #define CALL_mv_symgs_ker_1thr multiply_dense_triangle(*dense, *descr, x, y)
 #define CALL_dotmv_symgs_ker_1thr multiply_dense_triangle(*dense, *descr, x, y)
-FOR_SPARSE_LIST(QOR_SPARSE_GAUSS_SEIDEL_PRODUCTS, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_GAUSS_SEIDEL_PRODUCTS, DEFINE)
 
 }  // namespace qor

@@ -66,7 +66,7 @@ int32_t export_blocks(const sparse_matrix_handle<Int>* matrix, int32_t* index_ba
 #define CALL_export_csc export_lines(matrix, sparse_csc, index_base, rows, cols, col_begin, col_end, row_index, values)
 #define CALL_export_bsr \
   export_blocks(matrix, index_base, block_layout, rows, cols, block_size, row_begin, row_end, col_index, values)
-FOR_SPARSE_LIST(QOR_SPARSE_CREATION, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_CREATION, DEFINE)
 #define CALL_destroy destroy(matrix)
 QOR_SPARSE_DESTRUCTION(DEFINE_ROUTINE, i4, int32_t)
 QOR_SPARSE_DESTRUCTION(DEFINE_ROUTINE, i8, int64_t)

@@ -32,7 +32,7 @@ template<class Int> constexpr hint_rules<Int> rules_of[7]{};
     {&sparse_matrix_handle<Int>::lu_smoother_hints, qor_sparse_optimize_csr_lu_smoother_##w,                           \
         qor_sparse_optimize_bsr_lu_smoother_##w, false, false, true}};
 // clang-format on
-FOR_INDEX_WIDTHS(HINT_RULES)
+QOR_FOR_INDEX_WIDTHS(HINT_RULES)
 
 // Whether what was built for one descriptor serves the other.
 bool serves(const sparse_matrix_descr& served, const sparse_matrix_descr& wanted) {

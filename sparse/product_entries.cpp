@@ -310,6 +310,6 @@ int32_t triple_product(int32_t operation, sparse_matrix_handle<Int>* a, sparse_m
 #define CALL_spmmd multiply_into_dense(operation, a, b, layout, c, ldc)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE_ROUTINE, i4, int32_t)
 QOR_SPARSE_HANDLE_PRODUCTS(DEFINE_ROUTINE, i8, int64_t)
-FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_HANDLES_INTO_DENSE, DEFINE)
 
 }  // namespace qor

@@ -115,6 +115,6 @@ int32_t update_values(
 
 #define CALL_set_value set_value(matrix, row, col, value)
 #define CALL_update_values update_values(matrix, count, row_index, col_index, values)
-FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, DEFINE)
+QOR_FOR_SPARSE_LIST(QOR_SPARSE_NEW_VALUES, DEFINE)
 
 }  // namespace qor

@@ -14,5 +14,5 @@ using namespace spblas;
       const int64_t from = shifted_base(K, read_if(K.kind != kind::diagonal || *code == 1, shift));                 \
       bsr_dense<K, T, Int>(*m, {values, columns, row_begin, row_end, *size, from, K.base == 1, *row_begin}, *alpha, \
           {count, b, count == 1 ? 1 : *ldb, c, count == 1 ? 1 : *ldc}, __VA_ARGS__))
-#define DEFINE_ONE_CODE(T, name) DEFINE(BSR_DENSE_CODE, T, name, *code)
-#define DEFINE_THREE_CODES(T, name) DEFINE(BSR_DENSE_CODES, T, name, *code, *triangle, *diagonal)
+#define DEFINE_ONE_CODE(T, name) DEFINE(QOR_BSR_DENSE_CODE, T, name, *code)
+#define DEFINE_THREE_CODES(T, name) DEFINE(QOR_BSR_DENSE_CODES, T, name, *code, *triangle, *diagonal)

@@ -1,6 +1,6 @@
 #include "export_bsr_dense.h"
 
 namespace qor {
-BSR_DENSE_ONE_CODE(DEFINE_ONE_CODE, double, d)
-BSR_DENSE_THREE_CODES(DEFINE_THREE_CODES, double, d)
+QOR_BSR_DENSE_ONE_CODE(DEFINE_ONE_CODE, double, d)
+QOR_BSR_DENSE_THREE_CODES(DEFINE_THREE_CODES, double, d)
 }

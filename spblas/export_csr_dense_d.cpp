@@ -1,5 +1,5 @@
 #include "export_csr_dense.h"
 
 namespace qor {
-CSR_DENSE_PIECES_REAL(DEFINE, double, d)
+QOR_CSR_DENSE_PIECES_REAL(DEFINE, double, d)
 }

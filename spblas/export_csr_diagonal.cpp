@@ -5,9 +5,9 @@ namespace qor {
 
 using namespace spblas;
 
-#define DEFINE(T, name)             \
-  DEFINE_KERNEL(CSR_DENSE, T, name, \
+#define DEFINE(T, name)                 \
+  DEFINE_KERNEL(QOR_CSR_DENSE, T, name, \
       csr_dense<K, Int>(1, *n, *m, *n, *m, *alpha, {values, columns, row_begin, row_end}, b, *ldb, c, *ldc, *beta))
-CSR_DENSE_WHOLE(DEFINE)
+QOR_CSR_DENSE_WHOLE(DEFINE)
 
 }  // namespace qor

@@ -42,9 +42,9 @@ static void symmetric_product(bool lower, int64_t m, const double* values, const
   }
 }
 
+SPARSE_DEFINE(QOR_CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par,
+    plain_product(*first, *last, values, columns, row_begin, x, y))
 SPARSE_DEFINE(
-    CSR_PLAIN_PIECE, double, dcsr1ng__f__gemvout_par, plain_product(*first, *last, values, columns, row_begin, x, y))
-SPARSE_DEFINE(
-    CSR_SYMMETRIC, double, dcsrsymmvs, symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base))
+    QOR_CSR_SYMMETRIC, double, dcsrsymmvs, symmetric_product(*lower != 0, *m, values, columns, row_begin, x, y, *base))
 
 }  // namespace qor

@@ -6,14 +6,14 @@ namespace qor {
 using namespace spblas;
 
 #define DEFINE(T, name)                                                                  \
-  DEFINE_KERNEL(CSR_VECTOR_PIECE, T, name,                                               \
+  DEFINE_KERNEL(QOR_CSR_VECTOR_PIECE, T, name,                                           \
       csr_vector<K, Int>(*first, *last, read_if(K.transposed || K.mirrors(), k), *alpha, \
           {values, columns, row_begin, row_end}, x, y, *beta))
-CSR_VECTOR_PIECES(DEFINE)
+QOR_CSR_VECTOR_PIECES(DEFINE)
 #undef DEFINE
-#define DEFINE(T, name) \
-  DEFINE_KERNEL(        \
-      CSR_VECTOR, T, name, csr_vector<K, Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta))
-CSR_VECTOR_WHOLE(DEFINE)
+#define DEFINE(T, name)                  \
+  DEFINE_KERNEL(QOR_CSR_VECTOR, T, name, \
+      csr_vector<K, Int>(1, *m, *k, *alpha, {values, columns, row_begin, row_end}, x, y, *beta))
+QOR_CSR_VECTOR_WHOLE(DEFINE)
 
 }  // namespace qor

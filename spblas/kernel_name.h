@@ -84,7 +84,7 @@ template<class T> inline T read_if(bool used, const T* at) { return used ? *at :
 
 }  // namespace qor::spblas
 
-// What SPARSE_DECLARE declares. The body serves both widths of integers; it knows the parameters, and their type as
+// What QOR_SPBLAS_DECLARE declares. The body serves both widths of integers; it knows the parameters, and their type as
 // Int.
 #define SPARSE_DEFINE(PARAMETERS, T, name, ...)             \
   void qor_spblas_ry4_##name(PARAMETERS(T, int64_t)) {      \

@@ -18,7 +18,7 @@ template<class T> struct family;
     static constexpr auto forwarded = qor_blas_ry4_qor_##p##gemm_jit;      \
     static constexpr auto plain = qor_blas_ry4_x##p##gemm;                 \
   };
-FOR_ALL(FAMILY)
+QOR_FOR_ALL(FAMILY)
 
 template<class T> class GemmObjects : public ::testing::Test {};
 using all_types = ::testing::Types<float, double, cfloat, cdouble>;

@@ -62,7 +62,7 @@ template<class T> struct drivers;
     static constexpr auto in_place_batch = qor_trans_qor_##p##imatcopy_batch_strided_par; \
     static constexpr auto transpose_square = qor_trans_qor_##p##imatcopy_square_t_par;    \
   };
-FOR_ALL(DRIVERS)
+QOR_FOR_ALL(DRIVERS)
 #undef DRIVERS
 
 template<class T> void copy(QOR_TRANS_STEPS(T)) {
@@ -156,6 +156,6 @@ using namespace trans;
   void qor_trans_ry4_qor_##p##omatadd(QOR_TRANS_SUM(T)) {                                            \
     sum<T>(ordering, transa, transb, rows, cols, alpha, a, lda, beta, b, ldb, c, ldc);               \
   }
-FOR_ALL(EXPORTS)
+QOR_FOR_ALL(EXPORTS)
 
 }  // namespace qor

@@ -97,7 +97,7 @@ using xblas::vectors;
   void qor_xblas_ry4_blas_##p##symv2_x(QOR_X_TRIANGLE(T), QOR_X_VECTORS(T)) {    \
     xblas::symv<xblas::symmetry::symmetric>(*uplo, *n, *alpha, a, *lda, TWO(T)); \
   }
-FOR_ALL(DEFINE)
+QOR_FOR_ALL(DEFINE)
 #undef DEFINE
 #define DEFINE(p, T)                                                             \
   void qor_xblas_ry4_blas_##p##hemv_x(QOR_X_TRIANGLE(T), QOR_X_VECTOR(T)) {      \
@@ -106,6 +106,6 @@ FOR_ALL(DEFINE)
   void qor_xblas_ry4_blas_##p##hemv2_x(QOR_X_TRIANGLE(T), QOR_X_VECTORS(T)) {    \
     xblas::symv<xblas::symmetry::hermitian>(*uplo, *n, *alpha, a, *lda, TWO(T)); \
   }
-FOR_COMPLEX(DEFINE)
+QOR_FOR_COMPLEX(DEFINE)
 
 }  // namespace qor

@@ -138,6 +138,6 @@ namespace qor {
   void qor_blas_ry4_x##p##gemm_compact(QOR_GEMM_COMPACT(T, R)) {                                                     \
     blas::compact::multiply<T, R>(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, nm); \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

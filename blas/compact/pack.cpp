@@ -59,6 +59,6 @@ namespace qor {
       const R* ap, int64_t ldap, int32_t format, int64_t nm) {                                                         \
     blas::compact::move<blas::compact::direction::unpack>(layout, m, n, a, lda, const_cast<R*>(ap), ldap, format, nm); \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

@@ -93,6 +93,6 @@ namespace qor {
   void qor_blas_ry4_x##p##trsm_compact(QOR_TRSM_COMPACT(T, R)) {                                           \
     blas::compact::solve<T, R>(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, nm); \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

@@ -214,7 +214,7 @@ template<class T> void block_product<T>::run() const {
   if (rest.n > 0) rest.by_strips();
 }
 #define ONCE(p, T) extern template void block_product<T>::run() const;
-FOR_ALL(ONCE)
+QOR_FOR_ALL(ONCE)
 #undef ONCE
 
 }  // namespace qor::blas

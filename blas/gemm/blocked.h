@@ -23,7 +23,7 @@ template<class T> gemm_kernel_desc own_descriptor();
     qor_blas_ry4_##p##gemm_get_optimal_kernel(&d);         \
     return d;                                              \
   }
-FOR_ALL(FILLED)
+QOR_FOR_ALL(FILLED)
 #undef FILLED
 
 enum class operand { packed, panel, in_place };

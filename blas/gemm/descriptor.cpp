@@ -10,7 +10,7 @@
 namespace qor::blas {
 
 #define BLOCK_PRODUCT(p, T) template void block_product<T>::run() const;
-FOR_ALL(BLOCK_PRODUCT)
+QOR_FOR_ALL(BLOCK_PRODUCT)
 
 namespace {
 
@@ -210,7 +210,7 @@ using namespace blas;
     return buffers<T>(request, raw, d);                                                                                \
   }                                                                                                                    \
   void qor_blas_ry4_##p##gemm_free_bufs(void* raw) { qor_serv_deallocate(raw); }
-FOR_ALL(DESCRIPTOR)
+QOR_FOR_ALL(DESCRIPTOR)
 
 int32_t qor_blas_ry4_get_ikernel_api_version() { return 2; }
 int32_t qor_blas_ry4_get_kernel_api_version() { return 1; }

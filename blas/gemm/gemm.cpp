@@ -87,7 +87,7 @@ static void lay_down(
       int64_t, const T&, T*, int64_t);                                                                           \
   template int gemm_blocked(const char*, const char*, int64_t, int64_t, int64_t, const T&, const T*, int64_t,    \
       const T*, int64_t, const T&, T*, int64_t, int);
-FOR_ALL(INSTANTIATE)
+QOR_FOR_ALL(INSTANTIATE)
 
 }  // namespace qor::blas
 
@@ -95,10 +95,10 @@ namespace qor {
 using namespace blas;
 
 #define EXPORTS(p, T)                                                                                               \
-  void qor_blas_ry4_x##p##gemm(GEMM_ARGUMENTS(T)) {                                                                 \
+  void qor_blas_ry4_x##p##gemm(QOR_GEMM_ARGUMENTS(T)) {                                                             \
     gemm(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                     \
   }                                                                                                                 \
-  int32_t qor_blas_ry4_x##p##gemm_par(GEMM_ARGUMENTS(T), int32_t mode, gemm_kernel_desc* desc) {                    \
+  int32_t qor_blas_ry4_x##p##gemm_par(QOR_GEMM_ARGUMENTS(T), int32_t mode, gemm_kernel_desc* desc) {                \
     return gemm_blocked<T>({transa, transb, *m, *n, *k, alpha, a, *lda, b, *ldb, beta, c, *ldc}, mode, *desc);      \
   }                                                                                                                 \
   void qor_blas_ry4_x##p##gemmger(const char* transx, const char* transy, const int64_t* m, const int64_t* n,       \
@@ -109,7 +109,7 @@ using namespace blas;
   void qor_blas_ry4_##p##gemm_mscale(const int64_t* m, const int64_t* n, const T* beta, T* c, const int64_t* ldc) { \
     scale(*m, *n, *beta, c, *ldc);                                                                                  \
   }
-FOR_ALL(EXPORTS)
+QOR_FOR_ALL(EXPORTS)
 
 #define PACK_EXPORTS(p, T)                                                                                             \
   int64_t qor_blas_ry4_##p##gemm_pack_get_size(                                                                        \
@@ -123,6 +123,6 @@ FOR_ALL(EXPORTS)
     const bool is_a = same_letter(*identifier, 'A');                                                                   \
     lay_down(same_letter(*trans, 'N'), is_a ? *m : *k, is_a ? *k : *n, *alpha, from, *ld, to, *ldto);                  \
   }
-FOR_REAL(PACK_EXPORTS)
+QOR_FOR_REAL(PACK_EXPORTS)
 
 }  // namespace qor

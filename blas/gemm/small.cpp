@@ -115,6 +115,6 @@ void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const
       char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t); \
   template void gemm_small<T, true>(                                                                       \
       char, char, int64_t, int64_t, int64_t, const T&, const T*, int64_t, const T*, int64_t, T*, int64_t);
-FOR_ALL(INSTANTIATE)
+QOR_FOR_ALL(INSTANTIATE)
 
 }  // namespace qor::blas

@@ -107,7 +107,7 @@ using namespace blas;
     split<R, transposition::op>(rows, columns, x, ld, row, column, re, im, sum);                              \
   }
 #define THREE_PRODUCTS(p, T, R, name)                                                             \
-  void qor_blas_ry4_x##p##gemm3m(GEMM_ARGUMENTS(T)) {                                             \
+  void qor_blas_ry4_x##p##gemm3m(QOR_GEMM_ARGUMENTS(T)) {                                         \
     gemm_by_three<R>(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc, name); \
   }                                                                                               \
   SPLIT(p##gemm3m_copyan, R, none)                                                                \

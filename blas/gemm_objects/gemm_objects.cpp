@@ -44,22 +44,22 @@ namespace qor {
 using namespace blas;
 
 #define EXPORTS(p, P, T)                                                                                         \
-  static int32_t create(gemm_jit_object<T>** object, order_of_a a, GEMM_OBJECT_ARGUMENTS(T)) {                   \
+  static int32_t create(gemm_jit_object<T>** object, order_of_a a, QOR_GEMM_OBJECT_ARGUMENTS(T)) {               \
     return create(P "QOR_JIT_CREATE_?GEMM", object,                                                              \
         {a.layout, a.transa, *transb, *m, *n, *k, *lda, *ldb, *ldc, *alpha, *beta, run<qor_blas_##p##gemm, T>}); \
   }                                                                                                              \
   int32_t qor_blas_ry4_qor_jit_create_##p##gemm(                                                                 \
-      gemm_jit_object<T>** object, const char* code, GEMM_OBJECT_ARGUMENTS(T)) {                                 \
+      gemm_jit_object<T>** object, const char* code, QOR_GEMM_OBJECT_ARGUMENTS(T)) {                             \
     return create(object, order_of(*code), transb, m, n, k, alpha, lda, ldb, beta, ldc);                         \
   }                                                                                                              \
   int32_t qor_blas_ry4_jit_create_x##p##gemm(                                                                    \
-      gemm_jit_object<T>** object, const char* layout, const char* transa, GEMM_OBJECT_ARGUMENTS(T)) {           \
+      gemm_jit_object<T>** object, const char* layout, const char* transa, QOR_GEMM_OBJECT_ARGUMENTS(T)) {       \
     return create(object, {*layout, *transa}, transb, m, n, k, alpha, lda, ldb, beta, ldc);                      \
   }                                                                                                              \
   gemm_jit_kernel<T>* qor_blas_ry4_qor_jit_get_##p##gemm_ptr(const gemm_jit_object<T>* object) {                 \
     return object ? object->kernel : nullptr;                                                                    \
   }                                                                                                              \
-  void qor_blas_ry4_qor_##p##gemm_jit(GEMM_ARGUMENTS(T)) {                                                       \
+  void qor_blas_ry4_qor_##p##gemm_jit(QOR_GEMM_ARGUMENTS(T)) {                                                   \
     gemm(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                  \
   }
 EXPORTS(s, "S", float)

@@ -91,7 +91,7 @@ using namespace blas;
         static_cast<T*>(to), *ldto);                                                                                   \
   }
 #define EXPORTS(name, kind, A, B)                                                                                   \
-  void qor_blas_ry4_xgemm_##name(INTEGER_GEMM_ARGUMENTS(A, B)) {                                                    \
+  void qor_blas_ry4_xgemm_##name(QOR_INTEGER_GEMM_ARGUMENTS(A, B)) {                                                \
     igemm::gemm<igemm::kind>(transa, transb, offsetc, *m, *n, *k, *alpha, a, *lda, ao, b, *ldb, bo, *beta, c, *ldc, \
         co, qor_blas_ry4_gemm_##name##_initialize_kernel_info);                                                     \
   }                                                                                                                 \

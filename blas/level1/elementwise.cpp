@@ -194,7 +194,7 @@ template<class R> void rotate_modified(int64_t n, R* x, int64_t incx, R* y, int6
   QOR_KERNEL void qor_blas_ry4_x##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy) {  \
     swap(*n, x, *incx, y, *incy);                                                                                    \
   }
-FOR_ALL(VECTOR_UPDATES)
+QOR_FOR_ALL(VECTOR_UPDATES)
 
 #define SCALE_BY_REAL(name, R)                                                      \
   template void scal(int64_t, R, complex_value<R>*, int64_t);                       \
@@ -222,6 +222,6 @@ ROTATE(z, cdouble, double, cdouble)
       const int64_t* n, R* x, const int64_t* incx, R* y, const int64_t* incy, const R* param) { \
     if (*n > 0) rotate_modified(*n, x, *incx, y, *incy, param);                                 \
   }
-FOR_REAL(ROTATE_MODIFIED)
+QOR_FOR_REAL(ROTATE_MODIFIED)
 
 }  // namespace qor::blas

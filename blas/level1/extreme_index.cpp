@@ -108,6 +108,6 @@ template<class T> int64_t iamax(int64_t n, const T* x, int64_t incx) { return ex
   QOR_KERNEL int64_t qor_blas_ry4_xi##p##amin(const int64_t* n, const T* x, const int64_t* incx) { \
     return extreme_index<false>(*n, x, *incx);                                                     \
   }
-FOR_ALL(EXTREME_INDEX)
+QOR_FOR_ALL(EXTREME_INDEX)
 
 }  // namespace qor::blas

@@ -323,7 +323,7 @@ REDUCTIONS(z, cdouble, dz, double)
       const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy) { \
     return dot(*n, x, *incx, y, *incy);                                                     \
   }
-FOR_REAL(REAL_DOT)
+QOR_FOR_REAL(REAL_DOT)
 
 #define COMPLEX_DOT(p, T, letter, conjugate)                                                           \
   template T dot<conjugate>(int64_t, const T*, int64_t, const T*, int64_t);                            \
@@ -332,7 +332,7 @@ FOR_REAL(REAL_DOT)
     *result = dot<conjugate>(*n, x, *incx, y, *incy);                                                  \
   }
 #define COMPLEX_DOTS(p, T) COMPLEX_DOT(p, T, c, true) COMPLEX_DOT(p, T, u, false)
-FOR_COMPLEX(COMPLEX_DOTS)
+QOR_FOR_COMPLEX(COMPLEX_DOTS)
 
 QOR_KERNEL float qor_blas_ry4_xsdsdot(
     const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y, const int64_t* incy) {

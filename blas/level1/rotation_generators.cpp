@@ -115,7 +115,7 @@ template<class R> void generate_modified(R& d1, R& d2, R& x1, R y1, R* param) {
   QOR_EXPORT void qor_blas_ry4_##p##rotmg(R* d1, R* d2, R* x1, const R* y1, R* param) {        \
     generate_modified(*d1, *d2, *x1, *y1, param);                                              \
   }
-FOR_REAL(GENERATORS)
+QOR_FOR_REAL(GENERATORS)
 
 }  // namespace qor::blas
 

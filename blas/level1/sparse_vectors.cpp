@@ -45,21 +45,21 @@ constexpr sum_order zdotci{2, 1, 4}, zdotui{4, 1, 4, pairs, in_order};
 }  // namespace
 
 // clang-format off
-#define VALUES(p, T)                                                                                                         \
-  QOR_KERNEL void qor_blas_ry4_##p##axpyi(const int64_t* nz, const T* alpha, const T* x, const int64_t* indx, T* y) {        \
-    if (*nz > 0 && !is_zero(*alpha)) for_each_value(*nz, x, indx, y, [a = *alpha](T x, T& y) { y = y + a * x; });            \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_##p##gthr(const int64_t* nz, const T* y, T* x, const int64_t* indx) {                         \
-    for_each_value(*nz, x, indx, y, [](T& x, const T& y) { x = y; });                                                        \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_##p##gthrz(const int64_t* nz, T* y, T* x, const int64_t* indx) {                              \
-    for_each_value(*nz, x, indx, y, [](T& x, T& y) { x = y, y = T{}; });                                                     \
-  }                                                                                                                          \
-  QOR_KERNEL void qor_blas_ry4_##p##sctr(const int64_t* nz, const T* x, const int64_t* indx, T* y) {                         \
-    for_each_value(*nz, x, indx, y, [](const T& x, T& y) { y = x; });                                                        \
+#define VALUES(p, T)                                                                                                  \
+  QOR_KERNEL void qor_blas_ry4_##p##axpyi(const int64_t* nz, const T* alpha, const T* x, const int64_t* indx, T* y) { \
+    if (*nz > 0 && !is_zero(*alpha)) for_each_value(*nz, x, indx, y, [a = *alpha](T x, T& y) { y = y + a * x; });     \
+  }                                                                                                                   \
+  QOR_KERNEL void qor_blas_ry4_##p##gthr(const int64_t* nz, const T* y, T* x, const int64_t* indx) {                  \
+    for_each_value(*nz, x, indx, y, [](T& x, const T& y) { x = y; });                                                 \
+  }                                                                                                                   \
+  QOR_KERNEL void qor_blas_ry4_##p##gthrz(const int64_t* nz, T* y, T* x, const int64_t* indx) {                       \
+    for_each_value(*nz, x, indx, y, [](T& x, T& y) { x = y, y = T{}; });                                              \
+  }                                                                                                                   \
+  QOR_KERNEL void qor_blas_ry4_##p##sctr(const int64_t* nz, const T* x, const int64_t* indx, T* y) {                  \
+    for_each_value(*nz, x, indx, y, [](const T& x, T& y) { y = x; });                                                 \
   }
 // clang-format on
-FOR_ALL(VALUES)
+QOR_FOR_ALL(VALUES)
 
 #define REAL_VALUES(p, T)                                                                                              \
   QOR_KERNEL T qor_blas_ry4_##p##doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y) {                \
@@ -73,7 +73,7 @@ FOR_ALL(VALUES)
       y = w * c - u * s;                                                                                               \
     });                                                                                                                \
   }
-FOR_REAL(REAL_VALUES)
+QOR_FOR_REAL(REAL_VALUES)
 
 #define COMPLEX_VALUES(p, T)                                                                                           \
   QOR_KERNEL void qor_blas_ry4_##p##dotci(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) { \
@@ -82,6 +82,6 @@ FOR_REAL(REAL_VALUES)
   QOR_KERNEL void qor_blas_ry4_##p##dotui(T* result, const int64_t* nz, const T* x, const int64_t* indx, const T* y) { \
     *result = sparse_dot<p##dotui>(*nz, x, indx, y);                                                                   \
   }
-FOR_COMPLEX(COMPLEX_VALUES)
+QOR_FOR_COMPLEX(COMPLEX_VALUES)
 
 }  // namespace qor::blas

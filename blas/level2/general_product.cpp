@@ -591,7 +591,7 @@ using namespace blas;
     if (*m > 0 && *n > 0)                                                                                            \
       gbmv(transposition_of(*trans), band_call<T>{*m, *n, *kl, *ku, *alpha, a, *lda, x, *incx, *beta, y, *incy});    \
   }
-FOR_ALL(GENERAL)
+QOR_FOR_ALL(GENERAL)
 
 #define GEM2V(name, T)                                                                                         \
   void qor_blas_ry4_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \

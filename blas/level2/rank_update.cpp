@@ -354,6 +354,6 @@ TWO(xssyr2, sspr2, float) TWO(xdsyr2, dspr2, double) TWO(cher2, chpr2, cfloat) T
       const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda, const int64_t* outer) { \
     two_vectors<true>(*uplo, *n, *outer, *alpha, x, *incx, y, *incy, a, lda);                                 \
   }
-FOR_REAL(PIECES)
+QOR_FOR_REAL(PIECES)
 
 }  // namespace qor

@@ -324,6 +324,6 @@ PRODUCTS(chemv, chpmv, chbmv, cfloat) PRODUCTS(zhemv, zhpmv, zhbmv, cdouble)
       const T* alpha, const T* a, const int64_t* lda, const T* x, const int64_t* clear, T* y) {                      \
     OF_TRIANGLE(piece, T)(uplo, n, first, last, alpha, a, lda, x, clear, y);                                         \
   }
-FOR_REAL(PIECE)
+QOR_FOR_REAL(PIECE)
 
 }  // namespace qor

@@ -192,6 +192,6 @@ using namespace blas;
       const int64_t* lda, T* x, const int64_t* incx) {                                                              \
     triangular<true>({*uplo, *trans, *diag}, *n, a, *lda, x, *incx);                                                \
   }
-FOR_ALL(FULL)
+QOR_FOR_ALL(FULL)
 
 }  // namespace qor

@@ -501,6 +501,6 @@ using namespace blas;
       const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx) {                   \
     triangular<true>({*uplo, *trans, *diag}, *n, *k, a, *lda, x, *incx);                               \
   }
-FOR_ALL(BANDED)
+QOR_FOR_ALL(BANDED)
 
 }  // namespace qor

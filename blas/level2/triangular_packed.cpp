@@ -121,6 +121,6 @@ using namespace blas;
       T* x, const int64_t* incx) {                                                                                  \
     triangular<true>({*uplo, *trans, *diag}, *n, ap, x, *incx);                                                     \
   }
-FOR_ALL(PACKED)
+QOR_FOR_ALL(PACKED)
 
 }  // namespace qor

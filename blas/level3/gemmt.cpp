@@ -70,6 +70,6 @@ using namespace blas;
       T* c, const int64_t* ldc) {                                                                                      \
     gemmt(triangle_of(*uplo), transa, transb, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                       \
   }
-FOR_ALL(GEMMT)
+QOR_FOR_ALL(GEMMT)
 
 }  // namespace qor

@@ -160,6 +160,6 @@ using namespace blas;
       const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b, const int64_t* ldb) {        \
     multiply(*side, *uplo, *transa, *diag, *m, *n, *alpha, ap, b, *ldb);                                  \
   }
-FOR_REAL(PACKED)
+QOR_FOR_REAL(PACKED)
 
 }  // namespace qor

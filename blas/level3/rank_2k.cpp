@@ -141,7 +141,7 @@ using namespace blas;
   void qor_blas_ry4_##name(ARGUMENTS(T, S)) { rank_2k<T, Hermitian>(PASSED); }
 #define SYR2K(p, T) UPDATE(x##p##syr2k, T, T, false)
 // clang-format off
-FOR_ALL(SYR2K)
+QOR_FOR_ALL(SYR2K)
 UPDATE(xcher2k, cfloat, float, true) UPDATE(xzher2k, cdouble, double, true)
 
 }  // namespace qor

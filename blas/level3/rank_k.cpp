@@ -155,11 +155,11 @@ using namespace blas;
   ENTRY(name, T, S, run(update<T, Hermitian>{*uplo, *trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc}))
 #define SYRK(p, T) ENTRY(x##p##syrk, T, T, rank_k<T, false>(PASSED)) BLOCK(p##syrk_pst, T, T, false, diagonal_block)
 // clang-format off
-FOR_ALL(SYRK)
+QOR_FOR_ALL(SYRK)
 BLOCK(ssyrk_4k, float, float, false, diagonal_four) BLOCK(dsyrk_4k, double, double, false, diagonal_four)
 // clang-format on
 #define HERK(p, T) \
   ENTRY(x##p##herk, T, real_of<T>, rank_k<T, true>(PASSED)) BLOCK(p##herk_pst, T, real_of<T>, true, diagonal_block)
-FOR_COMPLEX(HERK)
+QOR_FOR_COMPLEX(HERK)
 
 }  // namespace qor

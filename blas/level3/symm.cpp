@@ -152,6 +152,6 @@ using namespace blas;
 #define SYMM(p, T) PRODUCT(x##p##symm, T, false)
 #define HEMM(p, T) PRODUCT(x##p##hemm, T, true)
 // clang-format off
-FOR_ALL(SYMM) FOR_COMPLEX(HEMM)
+QOR_FOR_ALL(SYMM) QOR_FOR_COMPLEX(HEMM)
 
 }  // namespace qor

@@ -118,9 +118,9 @@ namespace qor {
 using namespace blas;
 
 #define TRMM(p, T)                                                        \
-  void qor_blas_ry4_x##p##trmm(TRIANGULAR_ARGUMENTS(T)) {                 \
+  void qor_blas_ry4_x##p##trmm(QOR_TRIANGULAR_ARGUMENTS(T)) {             \
     trmm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); \
   }
-FOR_ALL(TRMM)
+QOR_FOR_ALL(TRMM)
 
 }  // namespace qor

@@ -90,9 +90,9 @@ namespace qor {
 using namespace blas;
 
 #define TRSM(p, T)                                                        \
-  void qor_blas_ry4_x##p##trsm(TRIANGULAR_ARGUMENTS(T)) {                 \
+  void qor_blas_ry4_x##p##trsm(QOR_TRIANGULAR_ARGUMENTS(T)) {             \
     trsm(*side, *uplo, *transa, *diag, *m, *n, *alpha, a, *lda, b, *ldb); \
   }
-FOR_ALL(TRSM)
+QOR_FOR_ALL(TRSM)
 
 }  // namespace qor

@@ -134,7 +134,7 @@ namespace qor {
 using namespace blas;
 
 #define EXPORTS(p, R)                                                                                                \
-  void qor_blas_ry4_x##p##gemm(MIXED_GEMM_ARGUMENTS(R)) {                                                            \
+  void qor_blas_ry4_x##p##gemm(QOR_MIXED_GEMM_ARGUMENTS(R)) {                                                        \
     mixed_product<R>{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.run();                    \
   }                                                                                                                  \
   void qor_blas_ry4_##p##gemm_mscale(                                                                                \
@@ -158,7 +158,7 @@ using namespace blas;
   void qor_blas_ry4_##p##gemm_freebufs(void* raw) {                                                                  \
     if (raw) qor_serv_deallocate(raw);                                                                               \
   }
-FOR_MIXED(EXPORTS)
+QOR_FOR_MIXED(EXPORTS)
 
 void qor_blas_ry4_dzgemm_copyb(const char* trans, const int64_t* rows, const int64_t* columns, const cdouble* b,
     const int64_t* ldb, double* re, double* im, const int64_t* ld, const cdouble* alpha) {

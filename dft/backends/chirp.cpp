@@ -108,6 +108,6 @@ private:
 };
 
 #define CHIRP(p, E) template struct backend<chirp<E>>;
-FOR_ALL(CHIRP)
+QOR_FOR_ALL(CHIRP)
 
 }  // namespace qor::dft

@@ -94,6 +94,6 @@ private:
 #define COMPLEX_BOXES(p, T)                   \
   template struct backend<complex_box<T, 3>>; \
   template struct backend<complex_box<T, 4>>;
-FOR_COMPLEX(COMPLEX_BOXES)
+QOR_FOR_COMPLEX(COMPLEX_BOXES)
 
 }  // namespace qor::dft

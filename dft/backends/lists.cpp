@@ -9,7 +9,7 @@ namespace qor::dft {
   dft_backend dft_default_backend_##p##_##kind##_##rank{                                                        \
       [](dft_backend*, dft_descriptor* desc) { return qor_dft_commit_node_##p##_##kind##_##rank##_omp(desc); }, \
       nullptr};
-FOR_DFT_ENGINES(DEFAULT_ENGINE)
+QOR_FOR_DFT_ENGINES(DEFAULT_ENGINE)
 
 namespace {
 

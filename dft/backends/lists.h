@@ -7,7 +7,7 @@ namespace qor::dft {
 
 // lists.cpp: the default engine, one record a kind.
 #define DFT_DEFAULT_ENGINE(p, kind, rank) extern dft_backend dft_default_backend_##p##_##kind##_##rank;
-FOR_DFT_ENGINES(DFT_DEFAULT_ENGINE)
+QOR_FOR_DFT_ENGINES(DFT_DEFAULT_ENGINE)
 #undef DFT_DEFAULT_ENGINE
 
 // small_grids.cpp; E is an element of the side that is transformed.
@@ -43,18 +43,18 @@ template<class E> struct chirp;
   extern template struct backend<chirp<E>>;       \
   extern template struct backend<small_plane<E>>; \
   extern template struct backend<small_cube<E>>;
-FOR_ALL(DFT_BACKENDS)
+QOR_FOR_ALL(DFT_BACKENDS)
 #undef DFT_BACKENDS
 #define DFT_BACKENDS(p, T)                           \
   extern template struct backend<complex_box<T, 3>>; \
   extern template struct backend<complex_box<T, 4>>;
-FOR_COMPLEX(DFT_BACKENDS)
+QOR_FOR_COMPLEX(DFT_BACKENDS)
 #undef DFT_BACKENDS
 #define DFT_BACKENDS(p, R)                        \
   extern template struct backend<half_length<R>>; \
   extern template struct backend<real_box<R, 2>>; \
   extern template struct backend<real_box<R, 3>>;
-FOR_REAL(DFT_BACKENDS)
+QOR_FOR_REAL(DFT_BACKENDS)
 #undef DFT_BACKENDS
 
 }  // namespace qor::dft

@@ -185,6 +185,6 @@ private:
 #define REAL_BOXES(p, R)                   \
   template struct backend<real_box<R, 2>>; \
   template struct backend<real_box<R, 3>>;
-FOR_REAL(REAL_BOXES)
+QOR_FOR_REAL(REAL_BOXES)
 
 }  // namespace qor::dft

@@ -168,6 +168,6 @@ template<class E, int Rank> struct small_grid {
 #define SMALL_GRIDS(p, E)                    \
   template struct backend<small_grid<E, 2>>; \
   template struct backend<small_grid<E, 3>>;
-FOR_ALL(SMALL_GRIDS)
+QOR_FOR_ALL(SMALL_GRIDS)
 
 }  // namespace qor::dft

@@ -100,6 +100,6 @@ private:
 };
 
 #define VECTORS(p, E) template struct backend<vectors<E>>;
-FOR_ALL(VECTORS)
+QOR_FOR_ALL(VECTORS)
 
 }  // namespace qor::dft

@@ -51,6 +51,6 @@ using namespace lapack::compact;
       cholesky(*n, matrix_at(at, *layout, a, *lda, *n, *n).transposed_if(*uplo == 121), by);                       \
     });                                                                                                            \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

@@ -58,6 +58,6 @@ using namespace lapack::compact;
       invert(*n, matrix_at(at, *layout, a, *lda, *n, *n), work_at(at, work), by);                                      \
     });                                                                                                                \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

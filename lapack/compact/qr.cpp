@@ -104,6 +104,6 @@ using namespace lapack::compact;
       qr(*m, *n, matrix_at(at, *layout, a, *lda, *m, *n), at.of(tau, std::min(*m, *n), 1), work_at(at, work), by); \
     });                                                                                                            \
   }
-FOR_ALL_COMPACT(DEFINE)
+QOR_FOR_ALL_COMPACT(DEFINE)
 
 }  // namespace qor

@@ -15,7 +15,7 @@ template<class T> struct compact_routines;
     static constexpr auto multiply_all = qor_blas_##p##gemm_compact;    \
     static constexpr auto solve_all = qor_blas_##p##trsm_compact;       \
   };
-FOR_ALL_COMPACT(ROUTINES)
+QOR_FOR_ALL_COMPACT(ROUTINES)
 #undef ROUTINES
 
 template<class T> class Compact : public testing::Test {};

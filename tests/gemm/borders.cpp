@@ -9,7 +9,7 @@ using namespace test;
 
 #define GEMM_OF(p, T) \
   constexpr auto gemm_of(T) { return qor_blas_ry4_x##p##gemm; }
-FOR_ALL(GEMM_OF)
+QOR_FOR_ALL(GEMM_OF)
 
 template<class T> class GemmBorders : public ::testing::Test {};
 using all_types = ::testing::Types<float, double, cfloat, cdouble>;

@@ -20,7 +20,7 @@ using namespace test;
     static constexpr auto release = qor_blas_ry4_##p##gemm_free_bufs;          \
   };
 template<class T> struct interface;
-FOR_ALL(FOR_EACH_INTERFACE)
+QOR_FOR_ALL(FOR_EACH_INTERFACE)
 
 template<class T> gemm_kernel_desc filled() {
   gemm_kernel_desc d;

@@ -39,8 +39,8 @@ TEST(GraphDots, RowsThatTheVectorHas) {
       ASSERT_TRUE(equal(y, want)) << n << " elements, sizes " << sizeof(R) << sizeof(I) << sizeof(V);
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(GRAPH_NAME(routine, R, I, V));
-  GRAPH_DOTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_DOTS(CHECK)
 #undef CHECK
 }
 
@@ -91,8 +91,8 @@ TEST(GraphBlockRows, FoundAndMeasured) {
       EXPECT_TRUE((measured<R, I>(rows(c.rows), c.tolerance, find, measure) == c.want)) << c.rows.size() << " rows";
   };
 #define CHECK(routine, parameters, Out, R, I, V) \
-  check(GRAPH_NAME(routine, R, I, V), GRAPH_NAME(vbsr_compute_ia_arrays, R, I, V), R(), I());
-  GRAPH_BLOCKINGS(CHECK)
+  check(QOR_GRAPH_NAME(routine, R, I, V), QOR_GRAPH_NAME(vbsr_compute_ia_arrays, R, I, V), R(), I());
+  QOR_GRAPH_BLOCKINGS(CHECK)
 #undef CHECK
 }
 
@@ -194,10 +194,10 @@ TEST(GraphBlockRows, FromRowsToProducts) {
     }
     ASSERT_TRUE(equal(got, want)) << "sizes " << sizeof(R) << sizeof(I) << sizeof(V);
   };
-#define CHECK(routine, parameters, Out, R, I, V)                                                     \
-  check(GRAPH_NAME(vbsr_compute_row_blocking, R, I, V), GRAPH_NAME(vbsr_compute_ia_arrays, R, I, V), \
-      GRAPH_NAME(vbsr_fill_block, R, I, V), GRAPH_NAME(routine, R, I, V));
-  GRAPH_BLOCK_DOTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V)                                                             \
+  check(QOR_GRAPH_NAME(vbsr_compute_row_blocking, R, I, V), QOR_GRAPH_NAME(vbsr_compute_ia_arrays, R, I, V), \
+      QOR_GRAPH_NAME(vbsr_fill_block, R, I, V), QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_BLOCK_DOTS(CHECK)
 #undef CHECK
 }
 

@@ -33,8 +33,8 @@ TEST(GraphLists, ThreadsGetRowsWithAsManyEntries) {
       EXPECT_EQ(empty, std::count(c.lengths.begin(), c.lengths.begin() + c.rows, 0));
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(GRAPH_NAME(routine, R, I, V), R());
-  GRAPH_BALANCING(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(QOR_GRAPH_NAME(routine, R, I, V), R());
+  QOR_GRAPH_BALANCING(CHECK)
 #undef CHECK
 
   for (const i64 rows : {4, 100}) {  // counts beyond 32 bits, on both roads
@@ -64,8 +64,8 @@ TEST(GraphLists, SearchesTellHowManyNumbersToPass) {
     EXPECT_EQ(search(I(4), I(-3), nullptr, &position), 0);
     EXPECT_EQ(position, 0);
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(GRAPH_NAME(routine, R, I, V), I());
-  GRAPH_SEARCHES(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(QOR_GRAPH_NAME(routine, R, I, V), I());
+  QOR_GRAPH_SEARCHES(CHECK)
 #undef CHECK
 }
 
@@ -117,8 +117,8 @@ TEST(GraphLists, SortsMoveCompanionsAlong) {
       EXPECT_EQ(keys, want);
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(GRAPH_NAME(routine, R, I, V), I());
-  GRAPH_SORTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(QOR_GRAPH_NAME(routine, R, I, V), I());
+  QOR_GRAPH_SORTS(CHECK)
 #undef CHECK
 
   const auto check_pairs = [&]<class I, class V>(auto sort, bool insertion, I, V) {
@@ -134,8 +134,8 @@ TEST(GraphLists, SortsMoveCompanionsAlong) {
     }
   };
 #define CHECK(routine, parameters, Out, R, I, V) \
-  check_pairs(GRAPH_NAME(routine, R, I, V), std::string(#routine) == "insertion_sort2", I(), V());
-  GRAPH_PAIR_SORTS(CHECK)
+  check_pairs(QOR_GRAPH_NAME(routine, R, I, V), std::string(#routine) == "insertion_sort2", I(), V());
+  QOR_GRAPH_PAIR_SORTS(CHECK)
 #undef CHECK
 
   i32 keys[] = {3, 1, 3, 1, 3};

@@ -74,8 +74,8 @@ TEST(GraphMaskedProducts, OnThePatternOfA) {
     }
     EXPECT_EQ(kernel(5, 4, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 1), 0);
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_ALIASED_PRODUCTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(#routine, QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_ALIASED_PRODUCTS(CHECK)
 #undef CHECK
 }
 
@@ -116,8 +116,8 @@ TEST(GraphMaskedProducts, OnAPatternOfItsOwn) {
       EXPECT_EQ(columns, want_columns);
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_FALLBACK_PRODUCTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(#routine, QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_FALLBACK_PRODUCTS(CHECK)
 #undef CHECK
 }
 
@@ -260,8 +260,8 @@ TEST(GraphRowByRow, CountedAndFilledWithOneMarkerAThread) {
         fill(3, 2, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0), 0);
   };
 #define CHECK(routine, parameters, Out, R, I, V) \
-  check(#routine, GRAPH_NAME(routine, R, I, V), GRAPH_NAME(mxm_gus_phase1, R, I, V));
-  GRAPH_FILLS(CHECK)
+  check(#routine, QOR_GRAPH_NAME(routine, R, I, V), QOR_GRAPH_NAME(mxm_gus_phase1, R, I, V));
+  QOR_GRAPH_FILLS(CHECK)
 #undef CHECK
 }
 

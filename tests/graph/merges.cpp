@@ -66,8 +66,8 @@ TEST(GraphMerges, EachElementThroughAllVectors) {
       ASSERT_TRUE(equal(y, want)) << name << " of " << count << ", size " << sizeof(V);
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_MERGES(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(#routine, QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_MERGES(CHECK)
 #undef CHECK
 }
 

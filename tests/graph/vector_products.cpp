@@ -117,8 +117,8 @@ TEST(GraphVectorProducts, ByRows) {
                                     << " bytes off";
       }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_ROW_PRODUCTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(#routine, QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_ROW_PRODUCTS(CHECK)
 #undef CHECK
 }
 
@@ -148,8 +148,8 @@ TEST(GraphVectorProducts, ByColumns) {
       ASSERT_TRUE(equal(y, want)) << name << ", sizes " << sizeof(R) << sizeof(I) << sizeof(V);
     }
   };
-#define CHECK(routine, parameters, Out, R, I, V) check(#routine, GRAPH_NAME(routine, R, I, V));
-  GRAPH_COLUMN_PRODUCTS(CHECK)
+#define CHECK(routine, parameters, Out, R, I, V) check(#routine, QOR_GRAPH_NAME(routine, R, I, V));
+  QOR_GRAPH_COLUMN_PRODUCTS(CHECK)
 #undef CHECK
 }
 

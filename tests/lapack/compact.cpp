@@ -17,7 +17,7 @@ template<class T> struct compact_routines;
     static constexpr auto invert = qor_lapack_ps_ry4_##p##getrinp_compact_ps; \
     static constexpr auto cholesky = qor_lapack_ps_ry4_##p##potrf_compact_ps; \
   };
-FOR_ALL_COMPACT(ROUTINES)
+QOR_FOR_ALL_COMPACT(ROUTINES)
 
 // Quotients and roots of single numbers. Single precision refines its estimates where `refined`.
 template<class R> R reciprocal(R x, bool refined) {

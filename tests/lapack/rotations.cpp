@@ -19,7 +19,7 @@ template<class T> struct named_sequence {
       {qor_lapack_ps_ry4_##p##lasr_lvb, 'v', false}, {qor_lapack_ps_ry4_##p##lasr_ltf, 't', true}, \
       {qor_lapack_ps_ry4_##p##lasr_ltb, 't', false}, {qor_lapack_ps_ry4_##p##lasr_lbf, 'b', true}, \
       {qor_lapack_ps_ry4_##p##lasr_lbb, 'b', false}};
-FOR_ALL(SEQUENCES)
+QOR_FOR_ALL(SEQUENCES)
 
 template<class T> void check_sequences(const named_sequence<T> (&all)[6]) {
   inputs in(1);
@@ -95,7 +95,7 @@ void check_vectors(const Lartv& lartv, const Rot2& rot2, const Rot3& rot3) {
 TEST(Rotations, PairsAndTriples) {
 #define CHECK(p, T) \
   check_vectors<T>(qor_lapack_ps_ry4_##p##lartv, qor_lapack_ps_ry4_##p##rot2, qor_lapack_ps_ry4_##p##rot3);
-  FOR_ALL(CHECK)
+  QOR_FOR_ALL(CHECK)
 }
 
 template<class T, class Routine> void check_larfx(const Routine& routine, int64_t most_left, int64_t most_right) {

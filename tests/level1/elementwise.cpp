@@ -83,7 +83,7 @@ template<class T> constexpr T unit() {
 
 TEST(Elementwise, FollowsTheFormulas) {
   test::inputs in(7);
-  FOR_ALL(CHECK_UPDATES)
+  QOR_FOR_ALL(CHECK_UPDATES)
   const float half = 0.5f;
   check<cfloat>(
       "csscal", [&](auto n, auto, auto, auto y, auto incy) { qor_blas_ry4_xcsscal(n, &half, y, incy); },

@@ -58,8 +58,8 @@ template<class T, class Kernel, class Step> void check(const char* name, const K
       });
 
 TEST(SparseVectors, UpdateInTurn) {
-  FOR_ALL(CHECK_UPDATES)
-  FOR_REAL(CHECK_ROTATION)
+  QOR_FOR_ALL(CHECK_UPDATES)
+  QOR_FOR_REAL(CHECK_ROTATION)
 }
 
 TEST(SparseVectors, NothingToDoLeavesNaNsAlone) {

@@ -86,14 +86,14 @@ void check_symmetric(const Symv& symv, const WholeSymv& whole_symv, const Syr& s
 
 TEST(SharedOperations, TriangularProducts) {
 #define CHECK(p, T) check_trmv<T>(qor_blas_##p##trmv, qor_blas_ry4_x##p##trmv);
-  FOR_ALL(CHECK)
+  QOR_FOR_ALL(CHECK)
 #undef CHECK
 }
 TEST(SharedOperations, SymmetricProductsAndUpdates) {
 #define CHECK(p, T)                                                                                          \
   check_symmetric<T>(qor_blas_##p##symv, qor_blas_ry4_x##p##symv, qor_blas_##p##syr, qor_blas_ry4_x##p##syr, \
       qor_blas_##p##syr2, qor_blas_ry4_x##p##syr2);
-  FOR_REAL(CHECK)
+  QOR_FOR_REAL(CHECK)
 }
 
 // A piece of an update would carry it there.

@@ -14,7 +14,7 @@ using namespace test;
   constexpr auto tpmv_of(T) { return qor_blas_ry4_##p##tpmv; }             \
   constexpr auto tpsv_of(T) { return qor_blas_ry4_##p##tpsv; }             \
   constexpr auto gemv_of(T) { return qor_blas_ry4_x##p##gemv; }
-FOR_ALL(FUNCTIONS)
+QOR_FOR_ALL(FUNCTIONS)
 #undef FUNCTIONS
 
 template<class T> struct Triangular : testing::Test {};

@@ -219,7 +219,7 @@ template<class T, class Multiply, class Solve> void check_far(const Multiply& mu
 
 TEST(TriangularBand, FromMemory) {
 #define CHECK(p, T) check_far<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
-  FOR_ALL(CHECK)
+  QOR_FOR_ALL(CHECK)
 #undef CHECK
 }
 
@@ -236,7 +236,7 @@ TEST(TriangularBand, OneElementIsDividedByTheWholeDiagonal) {
 
 TEST(TriangularBand, EveryTermHasItsTurn) {
 #define CHECK(p, T) check_order<T>(qor_blas_ry4_##p##tbmv, qor_blas_ry4_##p##tbsv);
-  FOR_ALL(CHECK)
+  QOR_FOR_ALL(CHECK)
 #undef CHECK
 }
 

@@ -13,12 +13,12 @@ using namespace test;
   constexpr auto syr2k(T) { return qor_blas_ry4_x##p##syr2k; } \
   constexpr auto symm(T) { return qor_blas_ry4_x##p##symm; }   \
   constexpr auto gemmt(T) { return qor_blas_ry4_x##p##gemmt; }
-FOR_ALL(SYMMETRIC)
+QOR_FOR_ALL(SYMMETRIC)
 #define HERMITIAN(p, T)                                        \
   constexpr auto herk(T) { return qor_blas_ry4_x##p##herk; }   \
   constexpr auto her2k(T) { return qor_blas_ry4_x##p##her2k; } \
   constexpr auto hemm(T) { return qor_blas_ry4_x##p##hemm; }
-FOR_COMPLEX(HERMITIAN)
+QOR_FOR_COMPLEX(HERMITIAN)
 
 template<class T> class Level3Borders : public ::testing::Test {};
 TYPED_TEST_SUITE(Level3Borders, all_types);

@@ -130,7 +130,7 @@ TEST(Symmetric, TAndCMeanTheSame) {
   check_letters<T, real_of<T>>(#p "herk", qor_blas_ry4_x##p##herk), \
       check_letters<T, real_of<T>>(#p "block", qor_blas_ry4_##p##herk_pst);
   // clang-format off
-  FOR_ALL(LETTERS) FOR_COMPLEX(HERMITIAN_LETTERS)
+  QOR_FOR_ALL(LETTERS) QOR_FOR_COMPLEX(HERMITIAN_LETTERS)
   // clang-format on
 }
 
@@ -349,7 +349,7 @@ TEST(Symmetric, SmallUpdatesHaveTheSumsOfAGeneralProduct) {
   check_small_strips<T, T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##syrk),                                  \
       check_small_strips<T, real_of<T>>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##herk);
   // clang-format off
-  FOR_ALL(SMALL_SUMS) FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
+  QOR_FOR_ALL(SMALL_SUMS) QOR_FOR_COMPLEX(SMALL_HERMITIAN_SUMS)
   // clang-format on
 }
 
@@ -402,7 +402,7 @@ template<class T, class Gemm, class Symm> void check_tall_products(Gemm gemm, Sy
 }
 TEST(Symmetric, TallProductsHaveTheSumsOfAGeneralProduct) {
 #define TALL_PRODUCTS(p, T) check_tall_products<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##symm);
-  FOR_ALL(TALL_PRODUCTS)
+  QOR_FOR_ALL(TALL_PRODUCTS)
 }
 
 // A block of up to 32 rows is a triangle of one general product, though only part of that is computed.
@@ -430,7 +430,7 @@ template<class T, class Gemm, class Gemmt> void check_triangle_of_block(Gemm gem
 }
 TEST(Symmetric, BlocksOfATriangleHaveTheSumsOfAGeneralProduct) {
 #define TRIANGLE_OF_BLOCK(p, T) check_triangle_of_block<T>(qor_blas_ry4_x##p##gemm, qor_blas_ry4_x##p##gemmt);
-  FOR_ALL(TRIANGLE_OF_BLOCK)
+  QOR_FOR_ALL(TRIANGLE_OF_BLOCK)
 }
 
 // An infinite value shows the complex beta that general products take.

@@ -10,7 +10,7 @@ template<class T> struct routines;
   template<> struct routines<T> {                                                         \
     static constexpr auto trmm = qor_blas_ry4_x##p##trmm, trsm = qor_blas_ry4_x##p##trsm; \
   };
-FOR_ALL(ROUTINES)
+QOR_FOR_ALL(ROUTINES)
 #undef ROUTINES
 using all_types = ::testing::Types<float, double, cfloat, cdouble>;
 

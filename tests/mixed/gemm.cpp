@@ -21,7 +21,7 @@ template<class R> struct interface;
     static constexpr auto buffers = qor_blas_ry4_##p##gemm_getbufs;        \
     static constexpr auto release = qor_blas_ry4_##p##gemm_freebufs;       \
   };
-FOR_MIXED(INTERFACE)
+QOR_FOR_MIXED(INTERFACE)
 
 template<class R> class MixedGemm : public ::testing::Test {
 public:

@@ -23,7 +23,7 @@ template<class R> struct routines;
     static constexpr auto commit_3d = qor_pdepl_ry4_##p##_commit_helmholtz_3d; \
     static constexpr auto solve_3d = qor_pdepl_ry4_##p##_helmholtz_3d;         \
   };
-FOR_REAL(ROUTINES)
+QOR_FOR_REAL(ROUTINES)
 
 constexpr const char* pairs[] = {"DD", "DN", "ND", "NN", "PP"};
 

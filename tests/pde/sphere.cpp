@@ -20,7 +20,7 @@ template<class R> struct routines;
     static constexpr auto solve_np = qor_pdepl_ry4_##p##_sph_np;         \
     static constexpr auto solve_p = qor_pdepl_ry4_##p##_sph_p;           \
   };
-FOR_REAL(ROUTINES)
+QOR_FOR_REAL(ROUTINES)
 
 constexpr double pi = std::numbers::pi;
 

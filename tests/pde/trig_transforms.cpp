@@ -18,7 +18,7 @@ template<class R> struct routines;
     static constexpr auto forward = qor_pdett_ry4_##p##_forward_trig_transform;   \
     static constexpr auto backward = qor_pdett_ry4_##p##_backward_trig_transform; \
   };
-FOR_REAL(ROUTINES)
+QOR_FOR_REAL(ROUTINES)
 
 template<class R> struct transform {
   int64_t n, kind, ipar[pde_tt_ipar::entries] = {}, stat = 5;

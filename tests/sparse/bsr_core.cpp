@@ -283,7 +283,7 @@ TEST(BsrHandles, SolveWithWhatWasBuilt) {
 #define CHECK(p, T, w, Int)                                                             \
   check_solves<T, Int>(qor_sparse_set_sv_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4, \
       qor_sparse_##p##_bsr_ntl_sv_ker_##w##_ry4, qor_sparse_##p##_bsr_ntu_sv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

@@ -75,7 +75,7 @@ template<class T, class Int, class Kernel> void check_times_dense(const Kernel& 
 }
 TEST(BlocksWithDense, Times) {
 #define CHECK(p, T, w, Int) check_times_dense<T, Int>(qor_sparse_##p##_bsr_ng_n_mm_rows_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -128,7 +128,7 @@ TEST(BlocksWithDense, Into) {
 #define CHECK(p, T, w, Int) \
   check_into_dense<T, Int>( \
       qor_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_ry4, qor_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

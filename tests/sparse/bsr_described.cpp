@@ -253,12 +253,12 @@ template<class T, class Int, class Kernel> void check_orders(const Kernel& kerne
 
 TEST(DescribedBlocks, EveryCode) {
 #define CHECK(p, T, w, Int) check_all<T, Int>(qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 TEST(DescribedBlocks, OrdersOfAdditions) {
 #define CHECK(p, T, w, Int) check_orders<T, Int>(qor_sparse_##p##_bsr_mv_def_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

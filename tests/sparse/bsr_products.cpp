@@ -170,7 +170,7 @@ TEST(BsrProducts, RowsOfBlocks) {
       qor_sparse_##p##_bsr__g_n_spmm_notr_row_##letters##_values_##w##_ry4);
 #define CHECK(p, T, w, Int) \
   CHECK_ONE(ccc, p, T, w, Int) CHECK_ONE(crr, p, T, w, Int) CHECK_ONE(rcr, p, T, w, Int) CHECK_ONE(rrr, p, T, w, Int)
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 #undef CHECK_ONE
 }
@@ -181,7 +181,7 @@ TEST(BsrProducts, RowsOfTripleProducts) {
       qor_sparse_##p##_bsr__g_n_sypr_notr_##letters##_values_##w##_ry4);
 #define CHECK(p, T, w, Int) \
   CHECK_ONE(rr, p, T, w, Int) CHECK_ONE(rc, p, T, w, Int) CHECK_ONE(cc, p, T, w, Int) CHECK_ONE(cr, p, T, w, Int)
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 #undef CHECK_ONE
 }
@@ -191,7 +191,7 @@ TEST(BsrProducts, RowsTimesTheirTransposes) {
 #define CHECK(p, T, w, Int)                                                                                \
   check_rank_k<T, Int>("rr", qor_sparse_##p##_bsr__g_n_syrk_notr_rr_##w##_ry4, marking_a.contains(#p #w)); \
   check_rank_k<T, Int>("cc", qor_sparse_##p##_bsr__g_n_syrk_notr_cc_##w##_ry4, marking_a.contains(#p #w));
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -234,7 +234,7 @@ TEST(BsrProducts, ValuesOfShortPatterns) {
 #define CHECK(p, T, w, Int)                                                                  \
   check_short_patterns<T, Int>(qor_sparse_##p##_bsr__g_n_spmm_notr_row_rrr_values_##w##_ry4, \
       qor_sparse_##p##_bsr__g_n_sypr_notr_cr_values_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

@@ -143,7 +143,7 @@ TEST(BsrSolves, Triangles) {
 #define CHECK(p, T, w, Int)                                                                                     \
   check_triangles<T, Int>(qor_sparse_##p##_bsr_ntl_sv_ker_##w##_ry4, qor_sparse_##p##_bsr_ntu_sv_ker_##w##_ry4, \
       qor_sparse_##p##_bsr_nt_sv_noopt_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -219,7 +219,7 @@ template<class T, class Int, class One, class Several> void check_diagonal(const
 TEST(BsrSolves, DiagonalBlocks) {
 #define CHECK(p, T, w, Int) \
   check_diagonal<T, Int>(qor_sparse_##p##_bsr_ntd_sv_ker_##w##_ry4, qor_sparse_##p##_bsr_ntd_sm_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -357,7 +357,7 @@ TEST(BsrSolves, Sweeps) {
   check_sweeps<T, Int>(qor_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_ry4, \
       qor_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_ry4,                  \
       qor_sparse_##p##_bsr_ng_fused_lower_solve_##w##_ry4, qor_sparse_##p##_bsr_ng_fused_upper_solve_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

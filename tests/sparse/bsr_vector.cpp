@@ -92,21 +92,21 @@ TEST(BlocksTimesVector, General) {
 #define CHECK(p, T, w, Int)                                                                \
   check_product<T, Int>(qor_sparse_##p##_bsr0ng_n_mv_ker_##w##_ry4, false, kind::general); \
   check_product<T, Int>(qor_sparse_##p##_bsr1ng_n_mv_ker_##w##_ry4, true, kind::general);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 TEST(BlocksTimesVector, Triangles) {
 #define CHECK(p, T, w, Int)                                                                   \
   check_described<T, Int>(qor_sparse_##p##_bsr0nt_n_mv_ker_##w##_ry4, false, kind::triangle); \
   check_described<T, Int>(qor_sparse_##p##_bsr1nt_n_mv_ker_##w##_ry4, true, kind::triangle);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 TEST(BlocksTimesVector, TrianglesOfBlocks) {
 #define CHECK(p, T, w, Int)                                                                               \
   check_described<T, Int>(qor_sparse_##p##_bsr0nblt_n_mv_ker_##w##_ry4, false, kind::triangle_of_blocks); \
   check_described<T, Int>(qor_sparse_##p##_bsr1nblt_n_mv_ker_##w##_ry4, true, kind::triangle_of_blocks);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -130,7 +130,7 @@ TEST(BlocksTimesVector, WholeMatrix) {
 #define CHECK(p, T, w, Int)                                                                                       \
   check_whole<T, Int>(qor_sparse_##p##_bsr_ng_avx512_sp_mv_##w##_ry4, qor_sparse_##p##_bsr0ng_n_mv_ker_##w##_ry4, \
       qor_sparse_##p##_bsr1ng_n_mv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -163,7 +163,7 @@ template<class T, class Int, class Kernel> void check_residual(const Kernel& ker
 }
 TEST(BlocksTimesVector, Residuals) {
 #define CHECK(p, T, w, Int) check_residual<T, Int>(qor_sparse_##p##_block_diag_mv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

@@ -88,7 +88,7 @@ TEST(SparseDense, TimesDense) {
 #define CHECK(p, T, w, Int)                                                      \
   check_times_dense<T, Int>(qor_sparse_##p##_csr_ng_n_mm_c_ker_##w##_ry4, true); \
   check_times_dense<T, Int>(qor_sparse_##p##_csr_ng_n_mm_f_ker_##w##_ry4, false);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 TEST(SparseDense, SingleRowsWithoutColumnsAreRefused) {
@@ -151,7 +151,7 @@ TEST(SparseDense, SparseTimesSparse) {
   check_into_dense<T, Int>(qor_sparse_##p##_csr_ng_n_spmmd_f_ker_##w##_ry4,                                 \
       qor_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w##_ry4, qor_sparse_##p##_csr_ng_n_spmmd_c_ker_##w##_ry4, \
       qor_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

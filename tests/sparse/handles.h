@@ -36,7 +36,7 @@ template<class T, class Int> struct entries_of;
     static constexpr auto sypr = qor_sparse_sypr_##w##_ry4;                          \
     static constexpr auto syrk = qor_sparse_syrk_##w##_ry4;                          \
   };
-FOR_SPARSE(ENTRIES)
+QOR_FOR_SPARSE(ENTRIES)
 #undef ENTRIES
 
 template<class T> struct dense {
@@ -192,7 +192,7 @@ template<class Int, class Call> void refuse_each_request(const Call& call, int32
 
 template<class Use> void with_all_types(const Use& use) {
 #define USE(p, T, w, Int) use.template operator()<T, Int>();
-  FOR_SPARSE(USE)
+  QOR_FOR_SPARSE(USE)
 #undef USE
 }
 

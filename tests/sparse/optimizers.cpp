@@ -54,7 +54,7 @@ template<class T, class Int> struct handled {
         0, qor_sparse_##p##_mv_##w(matrix, operation, &descr, as_scalar(T{1}), x.data(), as_scalar(T{}), y.data()));  \
     return y;                                                                                                         \
   }
-FOR_SPARSE(HANDLED)
+QOR_FOR_SPARSE(HANDLED)
 #undef HANDLED
 
 template<class T>::testing::AssertionResult all_near(const std::vector<T>& got, const std::vector<T>& want) {
@@ -86,7 +86,7 @@ void check_products(const Hint& set_hint, const Optimize& optimize) {
 }
 TEST(SparseOptimizers, HintedProducts) {
 #define CHECK(p, T, w, Int) check_products<T, Int>(qor_sparse_set_mv_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -142,7 +142,7 @@ TEST(SparseOptimizers, Solves) {
 #define CHECK(p, T, w, Int)                                                             \
   check_solves<T, Int>(qor_sparse_set_sv_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4, \
       qor_sparse_##p##_sv_fwd_ker_n_##w##_ry4, qor_sparse_##p##_sv_bwd_ker0_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -194,7 +194,7 @@ TEST(SparseOptimizers, GaussSeidel) {
   check_gauss_seidel<T, Int>(qor_sparse_set_symgs_hint_##w##_ry4, qor_sparse_optimize_##w##_ry4, \
       qor_sparse_##p##_mv_symgs_ker_##w##_ry4, qor_sparse_##p##_mv_symgs_ker_1thr_##w##_ry4,     \
       qor_sparse_##p##_set_value_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

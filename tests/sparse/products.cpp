@@ -359,7 +359,7 @@ TEST(SparseProducts, RowsKeepTheOrderInWhichColumnsAppear) {
   check_row_kernels<T, Int>(qor_sparse_##p##_csr__g_n_spmm_notr_row_struct_##w##_ry4,                               \
       qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4, qor_sparse_##p##_csr__g_n_spmm_notr_row_pattern_##w##_ry4, \
       qor_sparse_##p##_csr__g_n_spmm_notr_row_values_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -382,7 +382,7 @@ TEST(SparseProducts, SignsOfZeros) {
 #define CHECK(p, T, w, Int)     \
   check_signs_of_zeros<T, Int>( \
       qor_sparse_##p##_csr__g_n_spmm_notr_row_##w##_ry4, qor_sparse_##p##_csr__g_n_spmm_notr_row_values_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -471,7 +471,7 @@ TEST(SparseProducts, SymmetricKernelsFillDenseTriangles) {
       qor_sparse_##p##_csr__g_t_syrkd_##letter##_ker_##w##_ry4,                          \
       qor_sparse_##p##_csr__g_t_syrkd_alf_##letter##_ker_##w##_ry4);
 #define CHECK(p, T, w, Int) CHECK_LAYOUT(p, T, w, Int, c, true) CHECK_LAYOUT(p, T, w, Int, f, false)
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 #undef CHECK_LAYOUT
 }
@@ -549,7 +549,7 @@ void check_sums(const Sorted& sorted, const Unsorted& unsorted) {
 TEST(SparseProducts, SumsOfRows) {
 #define CHECK(p, T, w, Int) \
   check_sums<T, Int>(qor_sparse_##p##_add_sorted_ker_##w##_ry4, qor_sparse_##p##_add_unsorted_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

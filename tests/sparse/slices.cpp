@@ -94,7 +94,7 @@ TEST(SparseSlices, Esb) {
   check_esb<T, Int>(qor_sparse_##p##_xESB_SpMV_##w##_ry4, qor_sparse_##p##_ESB_SpDOTMV_##w##_ry4, \
       qor_sparse_##p##_xESB_SpMV_8_##w##_ry4, qor_sparse_##p##_ESB_SpDOTMV_8_##w##_ry4,           \
       qor_sparse_##p##_xESB_SpMV_4_##w##_ry4, qor_sparse_##p##_ESB_SpDOTMV_4_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 // A last slice with more rows than slices have is left alone, but not the dot product of those before it.
@@ -169,7 +169,7 @@ TEST(SparseSlices, Products) {
 #define CHECK(p, T, w, Int)                                                                            \
   check_products<T, Int>(qor_sparse_##p##_mv_fwd_ker_##w##_ry4, qor_sparse_##p##_mv_bwd_ker_##w##_ry4, \
       qor_sparse_##p##_mv_all_ker_##w##_ry4, qor_sparse_##p##_dotmv_all_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -288,7 +288,7 @@ TEST(SparseSlices, Solves) {
       qor_sparse_##p##_sv_fwd_ker0_##w##_ry4, qor_sparse_##p##_sv_fwd_ker1_##w##_ry4);                     \
   check_backward<T, Int>(qor_sparse_##p##_sv_bwd_ker0_##w##_ry4, qor_sparse_##p##_sv_bwd_ker0_u_##w##_ry4, \
       qor_sparse_##p##_sv_bwd_ker1_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -402,7 +402,7 @@ TEST(SparseSlices, GaussSeidelProducts) {
   check_gauss_seidel<T, Int>(qor_sparse_##p##_mv_symgs_ker_##w##_ry4, qor_sparse_##p##_dotmv_symgs_ker_##w##_ry4); \
   check_dense_triangle<T, Int>(                                                                                    \
       qor_sparse_##p##_mv_symgs_ker_1thr_##w##_ry4, qor_sparse_##p##_dotmv_symgs_ker_1thr_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

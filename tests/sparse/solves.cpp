@@ -72,7 +72,7 @@ template<class T, class Int, class Lower, class Upper> void check_rows(const Low
 TEST(SparseSolves, RowsOfTriangles) {
 #define CHECK(p, T, w, Int) \
   check_rows<T, Int>(qor_sparse_##p##_csr_ntl_sv_ker_##w##_ry4, qor_sparse_##p##_csr_ntu_sv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -94,7 +94,7 @@ void check_diagonal(const Plain& plain, const Conjugated& conjugated) {
 TEST(SparseSolves, RowsOfDiagonals) {
 #define CHECK(p, T, w, Int) \
   check_diagonal<T, Int>(qor_sparse_##p##_csr_ntd_sv_ker_##w##_ry4, qor_sparse_##p##_csr_ctd_sv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -127,7 +127,7 @@ TEST(SparseSolves, DenseBlocks) {
   check_dense<T>(qor_sparse_##p##_dense_u_sv8x8_##w##_ry4, 8, false);   \
   check_dense<T>(qor_sparse_##p##_dense_l_sv64x64_##w##_ry4, 64, true); \
   check_dense<T>(qor_sparse_##p##_dense_u_sv64x64_##w##_ry4, 64, false);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -209,7 +209,7 @@ TEST(SparseSolves, GaussSeidelSteps) {
 #define CHECK(p, T, w, Int)   \
   check_gauss_seidel<T, Int>( \
       qor_sparse_##p##_csr__g_n_symgs_def_##w##_ry4, qor_sparse_##p##_csr__g_n_symgs_mv_def_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -292,7 +292,7 @@ TEST(SparseSolves, Smoothers) {
 #define CHECK(p, T, w, Int)                                                         \
   check_plain_smoother<T, Int>(qor_sparse_##p##_csr_lu_smoother_def_ker_##w##_ry4); \
   check_compact_smoother<T, Int>(qor_sparse_##p##_csr_lu_smoother_opt_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -329,7 +329,7 @@ template<class T, class Int, class Kernel> void check_bands(const Kernel& kernel
 }
 TEST(SparseSolves, Bands) {
 #define CHECK(p, T, w, Int) check_bands<T, Int>(qor_sparse_##p##_dia_mv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

@@ -84,7 +84,7 @@ TEST(SparseVector, DescribedProducts) {
 #define CHECK(p, T, w, Int)                                                  \
   check_described<T, Int>(qor_sparse_##p##_csr_mv_def_ker_##w##_ry4, false); \
   check_described<T, Int>(qor_sparse_##p##_csc_mv_def_ker_##w##_ry4, true);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -163,7 +163,7 @@ TEST(SparseVector, OrdersOfDescribedProducts) {
 #define CHECK(p, T, w, Int)                  \
   if constexpr (!std::is_same_v<T, cdouble>) \
     check_described_order<T, Int>(qor_sparse_##p##_csr_mv_def_ker_##w##_ry4, qor_sparse_##p##_csc_mv_def_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -228,7 +228,7 @@ template<class T, class Int, class Scaled, class Sums> void check_merges(const S
 TEST(SparseVector, Merges) {
 #define CHECK(p, T, w, Int) \
   check_merges<T, Int>(qor_sparse_##p##_csr_mv_merge_##w##_ry4, qor_sparse_##p##_csr_mv_merge1_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 
@@ -327,7 +327,7 @@ TEST(SparseVector, GeneralProducts) {
   check_general<T, Int>(qor_sparse_##p##_csr_ng_n_mv_ker_##w##_ry4, qor_sparse_##p##_csr_ng_n_mv_ker_beta_##w##_ry4, \
       qor_sparse_##p##_csr_ng_n_dotmv_ker_##w##_ry4, qor_sparse_##p##_csr_ng_n_dotmv_ker_beta_##w##_ry4,             \
       qor_sparse_##p##_csr_ng_n_mv_ker_b_##w##_ry4, qor_sparse_##p##_csr_ng_t_mv_ker_##w##_ry4);
-  FOR_SPARSE(CHECK)
+  QOR_FOR_SPARSE(CHECK)
 #undef CHECK
 }
 

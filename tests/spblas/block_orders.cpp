@@ -234,7 +234,7 @@ template<class T, class Kernel> void check_small_symmetric(const char* name, Ker
 }
 TEST(SparseBlockOrders, SmallSymmetricBlocks) {
 #define CHECK(T, name) check_small_symmetric<T>(#name, qor_spblas_ry4_##name);
-  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, CHECK);
+  QOR_SPARSE_TYPES(QOR_BSR_SYMMETRIC_PIECES, CHECK);
 #undef CHECK
 }
 

@@ -133,10 +133,10 @@ template<class T, class Int, class Kernel> void check_symmetric(const char* name
 
 TEST(SparseBlocks, PiecesTimesVector) {
 #define RUN(T, name) BOTH_WIDTHS(check_general, T, name)
-  SPARSE_TYPES(BSR_VECTOR_PIECES, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_VECTOR_PIECES, RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_symmetric, T, name)
-  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_SYMMETRIC_PIECES, RUN);
 #undef RUN
 }
 
@@ -180,7 +180,7 @@ template<class T, class Int, class Kernel> void check_dense(const char* name, Ke
   inputs in(3);
   const kernel k = parse<Int>(name);
   const int base = k.base;
-  constexpr bool three = std::is_same_v<Kernel, void(BSR_DENSE_CODES(T, Int))>;
+  constexpr bool three = std::is_same_v<Kernel, void(QOR_BSR_DENSE_CODES(T, Int))>;
   const bool alone = base == 1 && (k.kind == kind::diagonal || k.kind == kind::skew || k.kind == kind::triangular);
   for (const int64_t size : sizes)
     for (const Int n : {1, 2, 11})
@@ -219,9 +219,9 @@ template<class T, class Int, class Kernel> void check_dense(const char* name, Ke
 
 TEST(SparseBlocks, TimesDenseColumns) {
 #define RUN(T, name) BOTH_WIDTHS(check_dense, T, name)
-  SPARSE_TYPES(BSR_DENSE_ONE_CODE, RUN);
-  SPARSE_TYPES(BSR_DENSE_THREE_CODES, RUN);
-  BSR_DENSE_HERMITIAN(RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_ONE_CODE, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_THREE_CODES, RUN);
+  QOR_BSR_DENSE_HERMITIAN(RUN);
 #undef RUN
 }
 
@@ -284,26 +284,26 @@ template<class T, class Int, class Kernel> void check_division(const char* name,
 
 TEST(SparseBlocks, SweepsAndDivisions) {
 #define RUN(T, name) BOTH_WIDTHS(check_sweep, T, name, false)
-  SPARSE_TYPES(BSR_SWEEPS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_SWEEPS, RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_sweep, T, name, true)
-  SPARSE_TYPES(BSC_SWEEPS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSC_SWEEPS, RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_division, T, name)
-  SPARSE_TYPES(BSR_DIVISIONS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DIVISIONS, RUN);
 #undef RUN
 }
 
 // A call without work looks at nothing but what tells so: all other arguments may be missing.
 template<class T, class Int, class Kernel> void run_idle(const char* name, Kernel& run) {
   const Int none = 0, one = 1, negative = -1, unknown = 3;
-  if constexpr (std::is_same_v<Kernel, void(BSR_VECTOR_PIECE(T, Int))>)
+  if constexpr (std::is_same_v<Kernel, void(QOR_BSR_VECTOR_PIECE(T, Int))>)
     run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-  else if constexpr (std::is_same_v<Kernel, void(BSR_SYMMETRIC_PIECE(T, Int))>)
+  else if constexpr (std::is_same_v<Kernel, void(QOR_BSR_SYMMETRIC_PIECE(T, Int))>)
     run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-  else if constexpr (std::is_same_v<Kernel, void(BSR_SWEEP(T, Int))>)
+  else if constexpr (std::is_same_v<Kernel, void(QOR_BSR_SWEEP(T, Int))>)
     run(nullptr, nullptr, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-  else if constexpr (std::is_same_v<Kernel, void(BSR_DIVISION(T, Int))>)
+  else if constexpr (std::is_same_v<Kernel, void(QOR_BSR_DIVISION(T, Int))>)
     run(&one, &none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
   else {
     const auto product = [&](const Int* code, const Int* m) {
@@ -311,7 +311,7 @@ template<class T, class Int, class Kernel> void run_idle(const char* name, Kerne
         run(codes..., m, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
             nullptr, nullptr);
       };
-      if constexpr (std::is_same_v<Kernel, void(BSR_DENSE_CODES(T, Int))>) call(code, nullptr, nullptr);
+      if constexpr (std::is_same_v<Kernel, void(QOR_BSR_DENSE_CODES(T, Int))>) call(code, nullptr, nullptr);
       else call(code);
     };
     product(&one, &none), product(&none, &negative);
@@ -322,14 +322,14 @@ template<class T, class Int, class Kernel> void run_idle(const char* name, Kerne
 }
 TEST(SparseBlocks, CallsWithoutWork) {
 #define RUN(T, name) BOTH_WIDTHS(run_idle, T, name)
-  SPARSE_TYPES(BSR_VECTOR_PIECES, RUN);
-  SPARSE_TYPES(BSR_SYMMETRIC_PIECES, RUN);
-  SPARSE_TYPES(BSR_SWEEPS, RUN);
-  SPARSE_TYPES(BSC_SWEEPS, RUN);
-  SPARSE_TYPES(BSR_DIVISIONS, RUN);
-  SPARSE_TYPES(BSR_DENSE_ONE_CODE, RUN);
-  SPARSE_TYPES(BSR_DENSE_THREE_CODES, RUN);
-  BSR_DENSE_HERMITIAN(RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_VECTOR_PIECES, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_SYMMETRIC_PIECES, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_SWEEPS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSC_SWEEPS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DIVISIONS, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_ONE_CODE, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_THREE_CODES, RUN);
+  QOR_BSR_DENSE_HERMITIAN(RUN);
 }
 
 }  // namespace

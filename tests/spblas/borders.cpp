@@ -48,7 +48,7 @@ void check(const char* name, const kernel& k, bool others_may_lie_outside, int64
   }
 }
 
-template<class T, class Int> void check_rows(const char* name, void (*run)(CSR_VECTOR_PIECE(T, Int))) {
+template<class T, class Int> void check_rows(const char* name, void (*run)(QOR_CSR_VECTOR_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   const bool reaches_others = k.transposed || k.mirrors();
   check<T, Int>(name, k, false, order, [&](const auto& a, const auto&, bool all, const T* x, T* y) {
@@ -58,7 +58,7 @@ template<class T, class Int> void check_rows(const char* name, void (*run)(CSR_V
         a.begin.data(), a.end.data(), x, y, &beta);
   });
 }
-template<class T, class Int> void check_rows_times_dense(const char* name, void (*run)(CSR_DENSE_PIECE(T, Int))) {
+template<class T, class Int> void check_rows_times_dense(const char* name, void (*run)(QOR_CSR_DENSE_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   const bool by_rows = k.kind == kind::general && !k.transposed && k.row_major;
   const bool only_triangle = k.kind == kind::symmetric || k.kind == kind::hermitian;
@@ -71,7 +71,7 @@ template<class T, class Int> void check_rows_times_dense(const char* name, void 
   });
 }
 
-template<class T, class Int> void check_coordinates(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
+template<class T, class Int> void check_coordinates(const char* name, void (*run)(QOR_COO_VECTOR_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   const bool piece = k.mirrors() || (k.kind == kind::general && k.base == 1);
   check<T, Int>(
@@ -83,7 +83,7 @@ template<class T, class Int> void check_coordinates(const char* name, void (*run
             x, y);
       });
 }
-template<class T, class Int> void check_diagonal(const char* name, void (*run)(COO_VECTOR(T, Int))) {
+template<class T, class Int> void check_diagonal(const char* name, void (*run)(QOR_COO_VECTOR(T, Int))) {
   const kernel k = parse<Int>(name);
   check<T, Int>(name, k, true, order, [&](const auto& a, const auto& rows, bool all, const T* x, T* y) {
     const Int m = order, size = Int(rows.size());
@@ -94,7 +94,7 @@ template<class T, class Int> void check_diagonal(const char* name, void (*run)(C
   });
 }
 template<class T, class Int>
-void check_coordinates_times_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+void check_coordinates_times_dense(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   const bool triangular = k.kind == kind::triangular, ones = k.kind == kind::diagonal && k.unit;
   check<T, Int>(name, k, k.kind != kind::general, order * columns,
@@ -110,28 +110,28 @@ void check_coordinates_times_dense(const char* name, void (*run)(COO_DENSE_PIECE
 
 TEST(SparseBorders, CompressedRows) {
 #define RUN(T, name) BOTH_WIDTHS(check_rows, T, name)
-  CSR_VECTOR_PIECES(RUN);
+  QOR_CSR_VECTOR_PIECES(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_rows_times_dense, T, name)
-  CSR_DENSE_PIECES(RUN);
+  QOR_CSR_DENSE_PIECES(RUN);
 #undef RUN
 }
 
 TEST(SparseBorders, Coordinates) {
 #define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name)
-  COO_VECTOR_PIECES(RUN);
+  QOR_COO_VECTOR_PIECES(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_diagonal, T, name)
-  COO_VECTOR_WHOLE(RUN);
+  QOR_COO_VECTOR_WHOLE(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_coordinates_times_dense, T, name)
-  COO_DENSE_PIECES(RUN);
+  QOR_COO_DENSE_PIECES(RUN);
 #undef RUN
 }
 
 // Time and memory follow the entries, however tall B is.
 TEST(SparseBorders, FewEntriesCopyNothing) {
-  const auto check = []<class T>(void (*run)(CSR_DENSE_PIECE(T, int32_t)), T) {
+  const auto check = []<class T>(void (*run)(QOR_CSR_DENSE_PIECE(T, int32_t)), T) {
     constexpr int32_t one = 1, m = 4, n = 9, k = 200'000;
     const std::vector<int32_t> column{7, k - 1, 0, 90'000}, begin{0, 1, 2, 3, 4};
     const std::vector<T> values(m, T{2}), b(int64_t(k) * n, T{3});
@@ -144,7 +144,7 @@ TEST(SparseBorders, FewEntriesCopyNothing) {
     EXPECT_TRUE(same(c, std::vector<T>(m * n, T{6})));
   };
 #define CHECK(p, T) check(qor_spblas_lp64_ry4_##p##csr0ng__f__mmout_par, T{});
-  FOR_ALL(CHECK);
+  QOR_FOR_ALL(CHECK);
 }
 
 }  // namespace

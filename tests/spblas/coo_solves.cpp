@@ -11,8 +11,8 @@ namespace {
 
 using namespace test;
 
-template<class T, class Int> using vector_kernel = void(COO_VECTOR_SOLVE(T, Int));
-template<class T, class Int> using dense_kernel = void(COO_DENSE_SOLVE(T, Int));
+template<class T, class Int> using vector_kernel = void(QOR_COO_VECTOR_SOLVE(T, Int));
+template<class T, class Int> using dense_kernel = void(QOR_COO_DENSE_SOLVE(T, Int));
 
 template<class T, class Int> struct coordinates {
   int64_t order;
@@ -166,7 +166,7 @@ template<class T, class Int> void check(const solver<T, Int>& solve) {
 TEST(SparseCoordinateSolves, OneVector) {
 #define RUN(T, name) \
   check<T, int64_t>({#name, qor_spblas_ry4_##name}), check<T, int32_t>({#name, qor_spblas_lp64_ry4_##name});
-  COO_VECTOR_SOLVES(RUN);
+  QOR_COO_VECTOR_SOLVES(RUN);
 #undef RUN
 }
 
@@ -174,7 +174,7 @@ TEST(SparseCoordinateSolves, ManyColumns) {
 #define RUN(T, name)                                          \
   check<T, int64_t>({#name, nullptr, qor_spblas_ry4_##name}), \
       check<T, int32_t>({#name, nullptr, qor_spblas_lp64_ry4_##name});
-  COO_DENSE_SOLVES(RUN);
+  QOR_COO_DENSE_SOLVES(RUN);
 #undef RUN
 }
 

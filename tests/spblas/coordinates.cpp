@@ -38,7 +38,7 @@ template<class T, class Int, class Call> void check_vector(const char* name, con
     ASSERT_TRUE(close(y[i], op, i, columns, alpha, x.data(), 1, T{1}, old[i])) << name << " row " << i;
 }
 
-template<class T, class Int> void check_piece(const char* name, void (*run)(COO_VECTOR_PIECE(T, Int))) {
+template<class T, class Int> void check_piece(const char* name, void (*run)(QOR_COO_VECTOR_PIECE(T, Int))) {
   check_vector<T, Int>(
       name, [&](const entries<T, Int>& e, Int cut, const kernel& k, Int columns, T alpha, const T* x, T* y) {
         const bool pieces = !k.unit && (k.mirrors() || (k.kind == kind::general && k.base == 1));
@@ -49,14 +49,14 @@ template<class T, class Int> void check_piece(const char* name, void (*run)(COO_
           run(&next, &e.size, &m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
       });
 }
-template<class T, class Int> void check_whole(const char* name, void (*run)(COO_VECTOR(T, Int))) {
+template<class T, class Int> void check_whole(const char* name, void (*run)(QOR_COO_VECTOR(T, Int))) {
   check_vector<T, Int>(name, [&](const entries<T, Int>& e, Int, const kernel&, Int columns, T alpha, const T* x, T* y) {
     const Int m = order;
     run(&m, &columns, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, x, y);
   });
 }
 
-template<class T, class Int> void check_dense(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+template<class T, class Int> void check_dense(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   inputs in(int(k.kind));
   const Int columns = k.kind == kind::general ? wide_columns : order, n = 19, m = order, one = 1,
@@ -91,7 +91,7 @@ template<class T, class Int> void check_dense(const char* name, void (*run)(COO_
 }
 
 // The result comes back by columns, max(m, k) rows high.
-template<class T, class Int> void check_packed(const char* name, void (*run)(COO_PACKED_PIECE(T, Int))) {
+template<class T, class Int> void check_packed(const char* name, void (*run)(QOR_COO_PACKED_PIECE(T, Int))) {
   inputs in(3);
   for (const Int n : {1, 9, 13}) {
     const Int columns = wide_columns, m = order, one = 1, ldb = order + 1;
@@ -111,23 +111,23 @@ template<class T, class Int> void check_packed(const char* name, void (*run)(COO
 
 TEST(SparseCoordinates, TimesVector) {
 #define RUN(T, name) BOTH_WIDTHS(check_piece, T, name)
-  COO_VECTOR_PIECES(RUN);
+  QOR_COO_VECTOR_PIECES(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_whole, T, name)
-  COO_VECTOR_WHOLE(RUN);
+  QOR_COO_VECTOR_WHOLE(RUN);
 #undef RUN
 }
 TEST(SparseCoordinates, TimesDenseColumns) {
 #define RUN(T, name) BOTH_WIDTHS(check_dense, T, name)
-  COO_DENSE_PIECES(RUN);
+  QOR_COO_DENSE_PIECES(RUN);
 #undef RUN
 #define RUN(T, name) BOTH_WIDTHS(check_packed, T, name)
-  COO_PACKED_PIECES(RUN);
+  QOR_COO_PACKED_PIECES(RUN);
 #undef RUN
 }
 
 // A triangle that stores its diagonal doesn't tell how many rows it has: k counts those that beta scales.
-template<class T, class Int> void check_unscaled(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+template<class T, class Int> void check_unscaled(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   if (k.kind != kind::triangular || k.unit) return;
   inputs in(5);
@@ -148,12 +148,12 @@ template<class T, class Int> void check_unscaled(const char* name, void (*run)(C
 }
 TEST(SparseCoordinates, RowsThatBetaLeavesAlone) {
 #define RUN(T, name) BOTH_WIDTHS(check_unscaled, T, name)
-  COO_DENSE_PIECES(RUN);
+  QOR_COO_DENSE_PIECES(RUN);
 #undef RUN
 }
 
 // With more than two entries a row, neighbouring entries of one row join it together.
-template<class T, class Int> void check_pairs(const char* name, void (*run)(COO_DENSE_PIECE(T, Int))) {
+template<class T, class Int> void check_pairs(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
   inputs in(4);
   const Int one = 1, n = 3, k = 3, size = 3, rows[] = {1, 1, 1}, columns[] = {1, 2, 3};
   const auto v = in.vector<T>(size), b = in.vector<T>(k * n), old = in.vector<T>(n);
@@ -172,7 +172,7 @@ template<class T, class Int> void check_pairs(const char* name, void (*run)(COO_
 }
 TEST(SparseCoordinates, NeighboursInARowAreJoined) {
 #define RUN(p, T) BOTH_WIDTHS(check_pairs, T, p##coo1ng__f__mmout_par)
-  FOR_ALL(RUN);
+  QOR_FOR_ALL(RUN);
 #undef RUN
 }
 

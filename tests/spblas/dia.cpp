@@ -125,7 +125,7 @@ TEST(SparseDiagonals, TimesVector) {
   },                                                                                            \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_product, T, name, CALL)
-  DIA_VECTOR_PRODUCTS(RUN);
+  QOR_DIA_VECTOR_PRODUCTS(RUN);
 #undef CALL
 }
 
@@ -136,7 +136,7 @@ TEST(SparseDiagonals, TimesDenseColumns) {
     kernel(&first, &last, &m, &k, &alpha, MATRIX, b, &ldb, nullptr, c, &ldc);                                      \
   },                                                                                                               \
       true
-  DIA_DENSE_PRODUCTS(RUN);
+  QOR_DIA_DENSE_PRODUCTS(RUN);
 #undef CALL
 #undef RUN
 }
@@ -220,7 +220,7 @@ TEST(SparseDiagonals, Solves) {
   },                                                                                                 \
       1
 #define RUN(T, name) IN_BOTH_WIDTHS(check_solve, T, name, CALL)
-  DIA_VECTOR_SOLVES(RUN);
+  QOR_DIA_VECTOR_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                                                                           \
   [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int* found) {                        \
@@ -229,7 +229,7 @@ TEST(SparseDiagonals, Solves) {
         found + 3);                                                                                                    \
   },                                                                                                                   \
       7
-  DIA_DENSE_SOLVES(RUN);
+  QOR_DIA_DENSE_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                               \
   [](Int, Int, Int m, const diagonals<T, Int>& a, T* x, Int, const Int*) { \
@@ -237,7 +237,7 @@ TEST(SparseDiagonals, Solves) {
     kernel(&m, MATRIX, x);                                                 \
   },                                                                       \
       1
-  DIA_DIAGONAL_VECTOR_SOLVES(RUN);
+  QOR_DIA_DIAGONAL_VECTOR_SOLVES(RUN);
 #undef CALL
 #define CALL(T, Int, kernel)                                                              \
   [](Int first, Int last, Int m, const diagonals<T, Int>& a, T* b, Int ldb, const Int*) { \
@@ -245,7 +245,7 @@ TEST(SparseDiagonals, Solves) {
     kernel(&m, &n, MATRIX, b + (first - 1) * ldb, &ldb);                                  \
   },                                                                                      \
       7
-  DIA_DIAGONAL_DENSE_SOLVES(RUN);
+  QOR_DIA_DIAGONAL_DENSE_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }

@@ -214,20 +214,20 @@ template<class T, class Int> void check(const char* name, bool vector, run_kerne
 
 TEST(SparseOrders, TimesVector) {
 #define RUN(T, name) BOTH(RUN_VECTOR, T, name)
-  CSR_VECTOR_PIECES(RUN);
+  QOR_CSR_VECTOR_PIECES(RUN);
 #undef RUN
 }
 TEST(SparseOrders, TransposedTriangleTimesVector) {
 #define RUN(T, name) BOTH(RUN_WHOLE, T, name)
-  CSR_BASES(CSR_TRANSPOSED, RUN, float, s, __mvout_seq);
-  CSR_BASES(CSR_TRANSPOSED, RUN, double, d, __mvout_seq);
-  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq);
-  CSR_BASES(CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq);
+  QOR_CSR_BASES(QOR_CSR_TRANSPOSED, RUN, float, s, __mvout_seq);
+  QOR_CSR_BASES(QOR_CSR_TRANSPOSED, RUN, double, d, __mvout_seq);
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_TRANSPOSED, RUN, cfloat, c, __mvout_seq);
+  QOR_CSR_BASES(QOR_CSR_COMPLEX_TRANSPOSED, RUN, cdouble, z, __mvout_seq);
 #undef RUN
 }
 TEST(SparseOrders, TimesDenseColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE, T, name)
-  CSR_DENSE_PIECES(RUN);
+  QOR_CSR_DENSE_PIECES(RUN);
 #undef RUN
 }
 
@@ -307,12 +307,12 @@ template<class T, class Int, class Call> void check_solve(const char* name, bool
 
 TEST(SparseOrders, SolveOneVector) {
 #define RUN(T, name) BOTH(RUN_SOLVE, T, name)
-  CSR_VECTOR_SOLVES(RUN);
+  QOR_CSR_VECTOR_SOLVES(RUN);
 #undef RUN
 }
 TEST(SparseOrders, SolveManyColumns) {
 #define RUN(T, name) BOTH(RUN_DENSE_SOLVE, T, name)
-  CSR_DENSE_SOLVES(RUN);
+  QOR_CSR_DENSE_SOLVES(RUN);
 #undef RUN
 }
 

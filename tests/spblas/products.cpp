@@ -98,7 +98,7 @@ TEST(SparseProducts, PiecesTimesVector) {
   },                                                                                                                 \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-  CSR_VECTOR_PIECES(RUN);
+  QOR_CSR_VECTOR_PIECES(RUN);
 #undef CALL
 }
 
@@ -108,7 +108,7 @@ TEST(SparseProducts, WholeMatrixTimesVector) {
     kernel(&m, &k, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.end.data(), x, y, &beta); \
   },                                                                                                     \
       true
-  CSR_VECTOR_WHOLE(RUN);
+  QOR_CSR_VECTOR_WHOLE(RUN);
 #undef CALL
 #undef RUN
 }
@@ -122,7 +122,7 @@ TEST(SparseProducts, PiecesTimesDenseColumns) {
   },                                                                                                                   \
       false
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
-  CSR_DENSE_PIECES(RUN);
+  QOR_CSR_DENSE_PIECES(RUN);
 #undef CALL
 }
 
@@ -134,7 +134,7 @@ TEST(SparseProducts, DiagonalTimesDenseColumns) {
         &beta);                                                                                                       \
   },                                                                                                                  \
       true
-  CSR_DENSE_WHOLE(RUN);
+  QOR_CSR_DENSE_WHOLE(RUN);
 #undef CALL
 #undef RUN
 }
@@ -188,7 +188,7 @@ TEST(SparseProducts, ManyIrregularRows) {
   CHECK_BOTH(T, p##csr1ntunf__mvout_par) \
   CHECK_BOTH(T, p##csr1ntuuf__mvout_par) \
   CHECK_BOTH(T, p##csr0nslnc__mvout_par) CHECK_BOTH(T, p##csr1nsluf__mvout_par) CHECK_BOTH(T, p##csr1nsuuf__mvout_par)
-  FOR_ALL(CHECK_KERNELS);
+  QOR_FOR_ALL(CHECK_KERNELS);
 #undef CHECK_KERNELS
 #undef CHECK
 }
@@ -238,7 +238,7 @@ TEST(SparseProducts, LongBandsTimesDenseColumns) {
       },                                                                                                         \
       #kernel + (std::string_view(#kernel).find("csr") - 1), T{});
 #define CHECK_KERNELS(p, T) CHECK_BOTH(T, p##csr0ng__f__mmout_par) CHECK_BOTH(T, p##csr1ng__f__mmout_par)
-  FOR_ALL(CHECK_KERNELS);
+  QOR_FOR_ALL(CHECK_KERNELS);
 }
 
 }  // namespace

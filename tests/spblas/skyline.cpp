@@ -82,7 +82,7 @@ TEST(SparseSkyline, ProductsAndSolves) {
       qor_spblas_ry4_##p##skysvk);                                                                         \
   check<T, int32_t>(qor_spblas_lp64_ry4_##p##skymmgk, qor_spblas_lp64_ry4_##p##skymmkk,                    \
       qor_spblas_lp64_ry4_##p##skymmsk, qor_spblas_lp64_ry4_##p##skysvk);
-  FOR_ALL(RUN);
+  QOR_FOR_ALL(RUN);
 }
 
 // The first row of a skew matrix has no entries: C isn't touched there, not even a negative zero.

@@ -67,7 +67,7 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
 TEST(SparseSolves, OneVector) {
 #define CALL(T, Int, kernel) [](Int m, T alpha, const sample<T, Int>& a, T* y) { kernel(&m, &alpha, MATRIX, y); }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_vector, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN);
+  QOR_CSR_VECTOR_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }
@@ -78,7 +78,7 @@ TEST(SparseSolves, ManyColumns) {
     kernel(&first, &last, &m, &n, &alpha, MATRIX, c, &ldc, &shift);                                   \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_dense, T, name, CALL)
-  CSR_DENSE_SOLVES(RUN);
+  QOR_CSR_DENSE_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }
@@ -120,7 +120,7 @@ TEST(SparseSolves, RowsOfManyLengths) {
     kernel(&m, &alpha, a.values.data(), a.column.data(), a.begin.data(), a.begin.data() + 1, y); \
   }
 #define RUN(T, name) IN_BOTH_WIDTHS(check_irregular, T, name, CALL)
-  CSR_VECTOR_SOLVES(RUN);
+  QOR_CSR_VECTOR_SOLVES(RUN);
 #undef CALL
 #undef RUN
 }

@@ -18,7 +18,7 @@ template<class Value, class Index> struct tools;
     using index = int32_t;                                        \
     QOR_SPBLAS_TOOLS(MEMBER, qor_spblas_lp64_ry4_, t, T, int32_t) \
   };
-FOR_ALL(TOOLS)
+QOR_FOR_ALL(TOOLS)
 #undef MEMBER
 #undef TOOLS
 

@@ -19,7 +19,7 @@ template<class T> struct routines;
     static constexpr auto copy_batch = qor_trans_ry4_qor_##p##omatcopy_batch_strided;     \
     static constexpr auto add = qor_trans_ry4_qor_##p##omatadd;                           \
   };
-FOR_ALL(ROUTINES)
+QOR_FOR_ALL(ROUTINES)
 #undef ROUTINES
 
 template<class T> T number(double re, double im) {

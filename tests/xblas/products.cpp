@@ -19,7 +19,7 @@ template<class T> struct routines;
     static constexpr auto symv = qor_xblas_ry4_blas_##p##symv_x;   \
     static constexpr auto symv2 = qor_xblas_ry4_blas_##p##symv2_x; \
   };
-FOR_ALL(ROUTINES)
+QOR_FOR_ALL(ROUTINES)
 
 // A call: the matrix as it is stored, and as it multiplies.
 template<class T> struct call {
