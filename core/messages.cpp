@@ -103,9 +103,9 @@ using namespace qor::core;
   va_start(values, last);         \
   const auto answer = result;     \
   va_end(values);                 \
-  return answer;
+  return answer
 
-const char* qor_serv_get_msg(int32_t number, int32_t count, ...) { WITH_VALUES(count, filled(number, count, values)) }
+const char* qor_serv_get_msg(int32_t number, int32_t count, ...) { WITH_VALUES(count, filled(number, count, values)); }
 void qor_serv_print(int32_t, int32_t number, int32_t count, ...) {
   va_list values;
   va_start(values, count);
@@ -118,10 +118,11 @@ void qor_serv_format_print(int32_t, const char* format, int32_t count, ...) {
   print(stdout, format, values);
   va_end(values);
 }
-int32_t qor_serv_printf_s(const char* format, ...){WITH_VALUES(format, print(stdout, format, values))} int32_t
-    qor_serv_fprintf_s(FILE* file, const char* format, ...){WITH_VALUES(format, print(file, format, values))} int32_t
-    qor_serv_sprintf_s(char* to, int64_t size, const char* format, ...){
-        WITH_VALUES(format, std::vsnprintf(to, size, format, values))}
+int32_t qor_serv_printf_s(const char* format, ...) { WITH_VALUES(format, print(stdout, format, values)); }
+int32_t qor_serv_fprintf_s(FILE* file, const char* format, ...) { WITH_VALUES(format, print(file, format, values)); }
+int32_t qor_serv_sprintf_s(char* to, int64_t size, const char* format, ...) {
+  WITH_VALUES(format, std::vsnprintf(to, size, format, values));
+}
 
 // Appends up to `most` characters; 0 if all of them fitted.
 int32_t qor_serv_strncat_s(char* to, int64_t size, const char* text, int64_t most) {

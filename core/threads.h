@@ -5,7 +5,7 @@
 
 namespace qor::core {
 
-int32_t thread_count();   // parts that a driver should make: 1 unless the application set more
+int32_t thread_count();   // parts that a driver should make: 1 unless a test asks for more
 
 // Exported for tests; drivers use the template below.
 QOR_EXPORT void qor_core_run_parts(
