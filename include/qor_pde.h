@@ -60,7 +60,6 @@ enum entry { tolerance = 0, tables = 2 };
 }
 
 // What trig_kernels.h computes: forward and backward are inverse to each other.
-// The last two add up twice: their errors grow with n^1.5. In single precision three digits are left at n = 2000.
 enum tt_kind : int64_t {
   tt_sine,
   tt_cosine,

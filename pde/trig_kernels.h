@@ -1,23 +1,35 @@
-// Trigonometric transforms, each through one real Fourier transform of the same length, in place and unscaled. Passes
-// before and after it fold the data and its half spectrum with sines and cosines that the commit has tabulated.
+// Trigonometric transforms, each through one real Fourier transform of the same length. Passes before and after it turn
+// or fold the data and its half spectrum with sines and cosines that the commit has tabulated.
 #pragma once
-#include <utility>
+#include <numbers>
 
+#include "both_ends.h"
 #include "messages.h"
-#include "numeric/registers.h"
+#include "numeric/work_array.h"
 #include "qor_dfti.h"
 
 namespace qor::pde {
 
 // Where the tables of a kind lie, from the address that kernels get; entries are those of k = 1, 2, ...
 template<class R> struct trig_tables {
-  const R* turn;   // cos(k pi/n), sin(k pi/n); for the sine transform sin(k pi/n) alone
-  const R* half;   // sin((2k-1) pi/2n), up to n/2
-  const R* fourth; // sin((2k-1) pi/4n), up to n
+  const R* turn;  // cos(k pi/n), sin(k pi/n); for the sine transform sin(k pi/n) alone
+  const R* half;  // sin((2k-1) pi/2n), up to n/2
+  const R* fourth;  // sin((2k-1) pi/4n), up to n
   trig_tables(const R* first, int64_t n, int64_t kind)
       : turn(first), half(first + (kind < tt_staggered2_cosine ? n : 2 * n)), fourth(first + n) {}
+  // Cosines and sines of k pi/2n, and for a register, whose k is even, of the next ones.
+  template<class V> couple<V> angles(int64_t k, int64_t n) const {
+    const auto sine = [=, this](int64_t k) { return k % 2 ? half[k / 2] : turn[k - 1]; };
+    if constexpr (std::is_same_v<V, R>) return {sine(n - k), sine(k)};
+    else {
+      const R *const even = turn + k - 2, *const odd = half + k / 2,
+                     *const far = n % 2 ? turn + n - k - 2 : half + (n - k) / 2 - 1;
+      if constexpr (sizeof(R) == 8) return {V{even[0], far[0]}, V{even[1], odd[0]}};
+      else return {V{even[0], far[0], even[2], far[-1 - n % 2]}, V{even[1], odd[0], even[3], odd[1]}};
+    }
+  }
   bool has_zero_half(int64_t n) const {
-    int zeros = 0;                                   // all of them are counted: that takes registers
+    int zeros = 0;  // all of them are counted: that takes registers
     for (int64_t k = 0; k < n / 2; ++k) zeros += half[k] == 0;
     return zeros;
   }
@@ -77,161 +89,156 @@ template<class R> int32_t cosine(R* x, int64_t n, dft_descriptor** handle, const
   return 0;
 }
 
-// The staggered transforms. Cosines and sines differ in the symmetry by which they fold, and in which places of the
-// result are running sums.
+// The staggered transforms, for k = 0 .. n-1, with results multiplied by `scale`. Nothing but turns by the tables'
+// angles stands around the Fourier transform, so that no digits are lost. A sine transform is the cosine one between a
+// line in reverse and one whose odd elements have changed their signs.
 
-// Turns each pair of the spectrum back by its angle: places 2j-1 and 2j take the odd and the even part.
-template<class R> void turn_pairs(R* x, int64_t n, const R* turn) {
-  const int64_t odd = n % 2;
-  for (int64_t j = 1; j <= pairs_of(n); ++j) {
-    const R c = turn[2 * j - 2], s = turn[2 * j - 1], re = x[2 * j - odd], im = x[2 * j + 1 - odd];
-    x[2 * j - 1] = s * re - c * im, x[2 * j] = c * re + s * im;
-  }
-}
-// And forward again, from the last pair down, so that results go where nothing is left to read. Before that, odd parts
-// lose the next one for a cosine, even parts the one before for a sine.
-template<bool Cosine, class R> void form_pairs(R* x, int64_t n, const R* turn) {
-  using T = complex_value<R>;
-  using V = register_of<T>;
-  constexpr int width = lanes_per_register<T>;
-  V above = in_first_lane<T, width>({n % 2 ? 0 : x[n - 1], 0});
-  const auto form = [x, n, turn, &above]<int Count>(int64_t j) QOR_INLINE {
-    const auto pairs_at = [](const R* from) { return load_first<Count>(reinterpret_cast<const T*>(from)); };
-    const V angles = pairs_at(turn + 2 * j - 2), pairs = pairs_at(x + 2 * j - 1);
-    V v = real_twice(pairs), u = imag_twice(pairs);
-    if (!Cosine) u -= real_twice(pairs_at(x + 2 * j - 2));
-    else v -= real_twice(Count < width ? above : (V)_mm_alignr_epi8((__m128i)above, (__m128i)pairs, sizeof(T)));
-    const V by_u = angles * u, by_v = swap_parts(angles) * v;
-    store_first<Count>(
-        reinterpret_cast<T*>(x + 2 * j - n % 2), Cosine ? conj_parts(by_u) + by_v : by_u + conj_parts(by_v));
-    above = pairs;
-  };
-  int64_t left = pairs_of(n);
-  if (left % width) form.template operator()<1>(left--);
-#pragma GCC unroll 2  // a loop this short can take half as long again where it crosses a cache line of code
-  for (; left; left -= width) form.template operator()<width>(left - width + 1);
-}
+// A line beside the caller's. Short ones lie on the stack.
+template<class R> class line {
+public:
+  explicit line(int64_t n) : long_(n > room ? take_work<R>(n) : nullptr), start_(n > room ? long_.get() : short_) {}
+  line(const line&) = delete;
+  R* start() const { return start_; }  // null: there is no memory
 
-// Elements i and n-1-i become combine(both, divisor[i]), from the ends to the middle, as far as no divisor is zero.
-// Returns whether none was. With `Shift` 1 they are made of elements i+1 and n-i, where n stands for 0.
-template<int Shift, class R, class Combine>
-bool combine_ends(R* x, int64_t n, const R* divisor, const Combine& combine) {
-  using V = register_of<R>;
-  constexpr int width = lanes_per_register<R>;
-  const auto reversed = [](V v) {
-    if constexpr (width == 2) return swap_parts(v);
-    else return __builtin_shufflevector(v, v, 3, 2, 1, 0);
-  };
-  int64_t i = 0;
-  V before = broadcast(x[0]);
-  for (; i + width <= n / 2; i += width) {
-    const V d = load<V>(divisor + i), low = load<V>(x + i + Shift), high = reversed(load<V>(x + n - width - i));
-    if (_mm_movemask_epi8((__m128i)(d == V{}))) break;
-    const V shifted = (V)_mm_alignr_epi8((__m128i)high, (__m128i)before, 16 - sizeof(R));
-    const auto [first, last] = combine(low, Shift ? shifted : high, d);
-    store(x + i, first), store(x + n - width - i, reversed(last));
-    before = high;
-  }
-  for (R one_before = before[width - 1]; i < n / 2; ++i) {
-    if (divisor[i] == 0) return false;
-    const R high = x[n - 1 - i];
-    const auto [first, last] = combine(x[i + Shift], Shift ? one_before : high, divisor[i]);
-    x[i] = first, x[n - 1 - i] = last, one_before = high;
-  }
-  return true;
-}
+private:
+  static constexpr int64_t room = 8192 / sizeof(R);
+  alignas(64) R short_[room];
+  work_array<R> long_;
+  R* const start_;
+};
 
-// x[k] = 2 sum of x_j cos(pi (2j+1)k / 2n), k = 0 .. n-1.
-template<class R>
-int32_t backward_staggered_cosine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
-  for (int64_t i = 0; i < n / 2; ++i) {
-    const R b = x[i], a = x[n - 1 - i], t = 2 * table.half[i] * (b - a);
-    x[i] = a + b + t, x[n - 1 - i] = a + b - t;
-  }
-  if (n % 2) x[n / 2] *= 2;
-  if (const int32_t status = dft_forward(handle, x)) return status;
-  const R middle = x[1];
-  turn_pairs(x, n, table.turn);
-  R sum = n % 2 ? 0 : R(0.5) * middle;
-  if (n % 2 == 0) x[n - 1] = sum;
-  for (int64_t j = pairs_of(n); j >= 1; --j) x[2 * j - 1] = sum += x[2 * j - 1];
-  return 0;
-}
-
-// x[k] = 2 sum of x_j sin(pi (2j+1)(k+1) / 2n), k = 0 .. n-1.
-template<class R>
-int32_t backward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
-  for (int64_t i = 0; i < n / 2; ++i) {
-    const R b = x[i], a = x[n - 1 - i], t = 2 * table.half[i] * (a + b);
-    x[i] = (b - a) + t, x[n - 1 - i] = t - (b - a);
-  }
-  if (n % 2) x[n / 2] *= 4;
-  if (const int32_t status = dft_forward(handle, x)) return status;
-  const R middle = x[1];
-  turn_pairs(x, n, table.turn);
-  R sum = x[0] *= R(0.5);
-  for (int64_t j = 1; j <= pairs_of(n); ++j) x[2 * j] = sum += x[2 * j];
-  if (n % 2 == 0) x[n - 1] = middle;
-  return 0;
-}
-
-inline constexpr int32_t zero_divisor = INT32_MIN;   // no status of a DFT
-
-// x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), k = 0 .. n-1.
-template<class R>
-int32_t forward_staggered_cosine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
-  // In single precision the last term goes by itself. A large one, as at a fixed side, would give large values that
-  // cancel again, and quotients of what they leave.
-  const R last = sizeof(R) == 4 ? std::exchange(x[n - 1], 0) : 0, middle = 2 * x[n - 1];
-  form_pairs<true>(x, n, table.turn);
-  if (n % 2 == 0) x[1] = middle;
-  if (const int32_t status = dft_backward(handle, x)) return status;
-  const R centre = x[(n + 1) / 2 % n];
-  if (!combine_ends<1>(x, n, table.half, [](auto a, auto b, auto half) {
-        const auto m = (a + b) * R(0.5), d = (b - a) * R(0.25) / half;
-        return std::pair(m + d, m - d);
-      }))
-    return zero_divisor;
-  if (n % 2) x[n / 2] = centre;
-  if (last != 0) {
-    for (int64_t k = 0; k < n / 2; ++k) {
-      const R part = (k % 2 ? -2 : 2) * last * table.half[k];
-      x[k] += part, x[n - 1 - k] += n % 2 ? part : -part;
+// Between x and a line v that holds its even elements in front and the odd ones behind them, in reverse.
+template<bool Sine, bool Into, class R> void sort_by_parity(R* x, R* v, int64_t n) {
+  each_place<R>(0, n / 2, [=]<class V>(int64_t j) QOR_INLINE {
+    if constexpr (Into) {
+      const auto [even, odd] = load_couples<V>(x + 2 * j);
+      store(v + j, even), store_back(v + n - j, Sine ? -odd : odd);
+    } else {
+      const V odd = load_back<V>(v + n - j);
+      store_couples(x + 2 * j, load<V>(v + j), Sine ? -odd : odd);
     }
-    if (n % 2) x[n / 2] += (n / 2 % 2 ? -2 : 2) * last;
-  }
+  });
+  if (n % 2) (Into ? v[n / 2] : x[n - 1]) = Into ? x[n - 1] : v[n / 2];
+}
+
+// Between the half spectrum v and x, whose elements k and n-k belong to pair k. The turn is its own inverse.
+template<bool Sine, bool Into, class R>
+void turn_spectrum(R* x, R* v, int64_t n, const trig_tables<R>& table, R scale) {
+  const auto step = [=, &table]<class V>(int64_t k) QOR_INLINE {
+    R *const up = x + k - Sine, *const end = x + n + 1 - k - Sine, *const pairs = v + 2 * k - n % 2;
+    const auto [c, s] = table.template angles<V>(k, n);
+    const auto turn = [&](V a, V b) { return couple<V>{scale * (c * a + s * b), scale * (s * a - c * b)}; };
+    if constexpr (Into) {
+      const V first = load<V>(up), last = load_back<V>(end);
+      const auto [re, im] = Sine ? turn(last, first) : turn(first, last);
+      store_couples(pairs, re, im);
+    } else {
+      const auto [re, im] = load_couples<V>(pairs);
+      const auto [low, high] = turn(re, im);
+      store(up, Sine ? high : low), store_back(end, Sine ? low : high);
+    }
+  };
+  if (pairs_of(n)) step.template operator()<R>(1);
+  each_place<R>(2, pairs_of(n) + 1, step);
+  constexpr R root = std::numbers::sqrt2_v<R>;
+  R& first = x[Sine ? n - 1 : 0];
+  (Into ? v[0] : first) = scale * (Into ? first : v[0]);
+  if (n % 2) return;
+  R& middle = x[n / 2 - Sine];
+  (Into ? v[1] : middle) = scale * (Into ? root * middle : root / 2 * v[1]);
+}
+
+// Forward x[k] = x_0 + 2 sum of x_j cos(pi j(2k+1) / 2n), or 2 sum over j < n-1 of x_j sin(pi (j+1)(2k+1) / 2n) +
+// (-1)^k x_(n-1). Backward 2 sum of x_j cos(pi (2j+1)k / 2n) or sin(pi (2j+1)(k+1) / 2n).
+template<bool Sine, class R>
+int32_t staggered(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool forward, R scale) {
+  const line<R> work(n);
+  R* const v = work.start();
+  if (!v) return dft_no_memory;
+  if (forward) turn_spectrum<Sine, true>(x, v, n, table, scale);
+  else sort_by_parity<Sine, true>(x, v, n);
+  if (const int32_t status = forward ? dft_backward(handle, v) : dft_forward(handle, v)) return status;
+  if (forward) sort_by_parity<Sine, false>(x, v, n);
+  else turn_spectrum<Sine, false>(x, v, n, table, 2 * scale);
   return 0;
 }
 
-// x[k] = 2 sum over j < n-1 of x_j sin(pi (j+1)(2k+1) / 2n) + (-1)^k x_(n-1), k = 0 .. n-1.
-template<class R>
-int32_t forward_staggered_sine(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table) {
-  const R middle = x[n - 1];
-  form_pairs<false>(x, n, table.turn);
-  x[0] *= 2;
-  if (n % 2 == 0) x[1] = middle;
-  if (const int32_t status = dft_backward(handle, x)) return status;
-  if (n % 2) x[n / 2] *= R(0.5);
-  const bool finished = combine_ends<0>(x, n, table.half, [](auto u, auto v, auto half) {
-    const auto e = (u - v) * R(0.5), t = (u + v) * R(0.25) / half;
-    return std::pair(e + t, t - e);
+// The last two kinds, for an even length. Elements 2j and n-1-2j become the parts of a number, which is turned. Of the
+// Fourier transform of these n/2 numbers, turned again, each number has results 2k and n-1-2k for its parts. It is put
+// together from the transform of their n parts.
+template<bool Sine, class R> void form_numbers(const R* x, R* v, int64_t n, const R* fourth) {
+  each_place<R>(0, (n + 2) / 4, [=]<class V>(int64_t j) QOR_INLINE {
+    const auto number = [](V a, V b, V c, V s) {
+      return Sine ? couple<V>{b * c + a * s, a * c - b * s} : couple<V>{a * c + b * s, b * c - a * s};
+    };
+    const auto [a, b] = load_couples<V>(x + 2 * j);
+    const auto [p, q] = load_couples_back<V>(x + n - 2 * j);
+    const auto [s, far_c] = load_couples<V>(fourth + 2 * j);
+    const auto [far_s, c] = load_couples_back<V>(fourth + n - 2 * j);
+    const auto [re, im] = number(a, q, c, s);
+    const auto [far_re, far_im] = number(p, b, far_c, far_s);
+    store_couples(v + 2 * j, re, im), store_couples_back(v + n - 2 * j, far_re, far_im);
   });
-  return finished ? 0 : zero_divisor;
+}
+template<bool Sine, class R> void part_results(R* x, const R* v, int64_t n, const R* turn, R scale) {
+  x[0] = scale * (v[0] + v[1]), x[n - 1] = scale * (Sine ? v[0] - v[1] : v[1] - v[0]);
+  each_place<R>(1, n / 4 + 1, [=]<class V>(int64_t k) QOR_INLINE {
+    const auto [c, s] = load_couples<V>(turn + 2 * k - 2);
+    const auto [a, b] = load_couples<V>(v + 2 * k);
+    const auto [p, q] = load_couples_back<V>(v + n + 2 - 2 * k);
+    const V sum = scale * (c + s), rest = scale * (c - s), less = a - b, far_less = p - q, more = Sine ? -a - b : a + b,
+            far_more = Sine ? -p - q : p + q;
+    store_couples<V>(x + 2 * k - 1, sum * more + rest * far_more, rest * less + sum * far_less);
+    store_couples_back<V>(x + n + 1 - 2 * k, sum * far_more - rest * more, sum * less - rest * far_less);
+  });
 }
 
-// x[k] = 2 sum of x_j cos or sin(pi (2j+1)(2k+1) / 4n), k = 0 .. n-1, in both directions: the other staggered
-// transform of products with the table of fourths gives half the differences of neighbours. Adding them up multiplies
-// by `scale`, too.
-template<class R>
-int32_t staggered2(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, bool is_cosine, R scale) {
-  for (int64_t i = 0; i < n; ++i) x[i] *= table.fourth[i];
-  if (const int32_t status =
-          (is_cosine ? backward_staggered_sine<R> : backward_staggered_cosine<R>)(x, n, handle, table))
-    return status;
-  const int64_t first = is_cosine ? n - 1 : 0, step = is_cosine ? -1 : 1;
-  R sum = x[first];
-  x[first] *= scale;
-  for (int64_t i = 1, k = first + step; i < n; ++i, k += step) x[k] = scale * (sum += 2 * x[k]);
+// For an odd length. The angles of the elements are 1, 3, 5, ... 4n-th parts of a half turn. So are, but for signs,
+// those of 1, 9, 17, ... parts: every fourth element upwards, then downwards, up and down again. In this order their
+// sums are a Fourier transform, whose element 2k+1 is turned by 2k+1 parts.
+template<bool Sine, class R> void sort_by_fours(const R* x, R* v, int64_t n) {
+  const int64_t half = n / 2, fours = n / 4;
+  each_place<R>(0, fours, [=]<class V>(int64_t t) QOR_INLINE {
+    const auto [even, odd] = load_couples<V>(x + 4 * t);
+    const auto [next_even, next_odd] = load_couples<V>(x + 4 * t + 2 * width_of<V, R>);
+    const auto [a, c] = split(even, next_even);
+    const auto [b, d] = split(odd, next_odd);
+    store(v + t, a), store_back(v + half + 1 - t, Sine ? b : -b);
+    store(v + half + 1 + t, V(-c)), store_back(v + n - t, Sine ? -d : d);
+  });
+  v[fours] = x[4 * fours];
+  if (n % 4 == 3) v[fours + 1] = Sine ? x[n - 2] : -x[n - 2], v[n - 1 - fours] = -x[n - 1];
+}
+template<bool Sine, class R> void turn_parts(R* x, const R* v, int64_t n, const R* fourth, R scale) {
+  const int64_t half = n / 2;
+  const auto turn = [=]<class V>(int64_t k, V re, V im) QOR_INLINE {
+    const V s = scale * load<V>(fourth + k), c = scale * load_back<V>(fourth + n - k), a = c * re + s * im,
+            b = s * re - c * im;
+    store_back(x + n - k, Sine ? a : b), store(x + k, Sine ? b : a);
+  };
+  turn(half, v[0], R(0));
+  if (half) turn(0, v[1], v[2]);
+  each_place<R>(1, (half + 1) / 2, [=]<class V>(int64_t t) QOR_INLINE {
+    const auto [re, im] = load_couples<V>(v + 4 * t - 1);
+    const auto [next_re, next_im] = load_couples<V>(v + 4 * t - 1 + 2 * width_of<V, R>);
+    const auto [even_re, odd_re] = split(re, next_re);
+    const auto [even_im, odd_im] = split(im, next_im);
+    turn(half + t, even_re, even_im), turn(t, odd_re, odd_im);
+  });
+  if (half && half % 2 == 0) turn(half + half / 2, v[n - 2], v[n - 1]);
+}
+
+// In both directions x[k] = 2 sum of x_j cos or sin(pi (2j+1)(2k+1) / 4n).
+template<bool Sine, class R>
+int32_t staggered2(R* x, int64_t n, dft_descriptor** handle, const trig_tables<R>& table, R scale) {
+  const line<R> work(n);
+  R* const v = work.start();
+  if (!v) return dft_no_memory;
+  if (n % 2) sort_by_fours<Sine>(x, v, n);
+  else form_numbers<Sine>(x, v, n, table.fourth);
+  if (const int32_t status = dft_forward(handle, v)) return status;
+  if (n % 2) turn_parts<Sine>(x, v, n, table.fourth, 2 * scale);
+  else part_results<Sine>(x, v, n, table.turn, scale);
   return 0;
 }
 

@@ -119,26 +119,22 @@ void release(QOR_TT_FREE) {
   c.finish(0);
 }
 
-// Kinds 4 and 5 come back scaled.
+inline constexpr int32_t zero_in_tables = INT32_MIN;  // no status of a DFT
+
+// Kinds 2 to 5 come back scaled.
 template<class R>
 int32_t run_kernel(R* f, dft_descriptor** handle, const int64_t* ipar, const R* dpar, bool forward, R scale) {
   const int64_t n = ipar[intervals], kind = ipar[pde_tt_ipar::kind];
   if (n < 1) return 0;                              // changed since the commit: there are no data
   const trig_tables<R> tables(dpar + pde_tt_dpar::tables, n, kind);
+  if (forward && kind >= tt_staggered_cosine && tables.has_zero_half(n)) return zero_in_tables;
   switch (kind) {
     case tt_sine: return sine(f, n, handle, tables);
     case tt_cosine: return cosine(f, n, handle, tables);
-    case tt_staggered_cosine:
-      return forward ? forward_staggered_cosine(f, n, handle, tables) : backward_staggered_cosine(f, n, handle, tables);
-    case tt_staggered_sine: {
-      R* const data = ipar[plain] ? f : f + 1;
-      return forward ? forward_staggered_sine(data, n, handle, tables)
-                     : backward_staggered_sine(data, n, handle, tables);
-    }
-    default: {
-      const int32_t failed = staggered2(f, n, handle, tables, kind == tt_staggered2_cosine, scale);
-      return !failed && forward && tables.has_zero_half(n) ? zero_divisor : failed;
-    }
+    case tt_staggered_cosine: return staggered<false>(f, n, handle, tables, forward, scale);
+    case tt_staggered_sine: return staggered<true>(ipar[plain] ? f : f + 1, n, handle, tables, forward, scale);
+    case tt_staggered2_cosine: return staggered2<false>(f, n, handle, tables, scale);
+    default: return staggered2<true>(f, n, handle, tables, scale);
   }
 }
 
@@ -149,13 +145,14 @@ template<class R> void transform(QOR_TT_RUN(R), bool forward) {
   if (uint64_t(kind) > tt_staggered2_sine) return c.fail(tt_message::unknown_kind, pde_bad_argument);
   const R scale = ipar[plain] ? 1 : forward ? 1 / R(n) : R(0.5);
   const int32_t failed = run_kernel(f, handle, ipar, dpar, forward, scale);
-  if (failed == zero_divisor) return c.fail(tt_message::zero_in_tables, pde_zero_in_tables);
+  if (failed == zero_in_tables) return c.fail(tt_message::zero_in_tables, pde_zero_in_tables);
   if (failed) return c.dft_failure(failed);
   if (forward && n == 0) return c.fail(tt_message::no_intervals, pde_wrong_stage);
-  if (!ipar[plain] && kind < tt_staggered2_cosine) {
+  if (!ipar[plain] && kind <= tt_cosine) {
     const bool inner = kind == tt_sine && !forward;
     for (int64_t i = inner; i <= n - inner; ++i) f[i] *= scale;
-  }
+  } else if (!ipar[plain] && kind <= tt_staggered_sine && n >= 0)
+    f[kind == tt_staggered_cosine ? n : 0] *= scale;  // the fixed end, which the transform leaves out
   c.finish(0);
 }
 template<class R> void forward(QOR_TT_RUN(R)) { transform(f, handle, ipar, dpar, stat, true); }

@@ -91,7 +91,7 @@ template<class R> void compare_with_sums(int64_t n, int64_t kind, bool forward, 
   ASSERT_EQ(t.commit(), 0);
   ASSERT_EQ(forward ? t.forward() : t.backward(), 0);
   const double factor = plain ? 1 : forward ? 1. / n : 0.5;
-  const double growth = kind < tt_staggered2_cosine ? 20 * n : 20 * n * n;  // those divide by small sines
+  const double growth = kind <= tt_cosine ? 20 * n : 20 * std::sqrt(n);  // those two add up
   for (int64_t k = 0; k <= n; ++k)
     if (holds_data(k, n, kind)) {
       EXPECT_TRUE(near(t.f[k - shift], factor * value_at(x, k, n, kind, forward), factor * growth * epsilon<R>))
@@ -126,7 +126,7 @@ template<class R> void expect_digits(int64_t n, int64_t kind, bool forward) {
   ASSERT_EQ(t.commit(), 0);
   ASSERT_EQ(forward ? t.forward() : t.backward(), 0);
   const double factor = forward ? 1. / double(n) : 0.5, size = factor * std::sqrt(double(n));
-  const double growth = kind < tt_staggered2_cosine ? 4 * n : 2 * n * std::sqrt(n);
+  const double growth = kind <= tt_cosine ? 4 * n : 64;
   for (const int64_t k : {int64_t(1), int64_t(2), n / 3, n / 2, n - 2, n - 1}) {
     EXPECT_TRUE(near(t.f[k], factor * value_at(x, k, n, kind, forward), size * growth * epsilon<R>))
         << "n " << n << ", kind " << kind << (forward ? ", forward" : ", backward") << ", place " << k;
@@ -134,7 +134,7 @@ template<class R> void expect_digits(int64_t n, int64_t kind, bool forward) {
 }
 
 TEST(TrigTransform, KeepsTheDigitsOfLongVectors) {
-  for (const int64_t n : {2048, 6561, 10007})
+  for (const int64_t n : {2048, 6561, 10007, 65536})
     for (int64_t kind = 0; kind < 6; ++kind)
       for (const bool forward : {true, false})
         expect_digits<double>(n, kind, forward), expect_digits<float>(n, kind, forward);
@@ -196,6 +196,23 @@ TEST(TrigTransform, StopsAtMisuseAndAtZerosInItsTables) {
   EXPECT_EQ(t.backward(), 0);
   EXPECT_EQ(t.forward(), -10000);
   t.ipar[0] = 8;
+}
+
+TEST(TrigTransform, SaysThatItHasNoMemory) {
+  for (int64_t kind = tt_staggered_cosine; kind <= tt_staggered2_sine; ++kind)
+    for (const bool forward : {true, false}) {
+      transform<double> t(5000, kind);
+      t.ipar[pde_tt_ipar::errors] = 0;
+      ASSERT_EQ(t.commit(), 0);
+      t.f[1] = 1;
+      const auto data = t.f;
+      const int64_t blocks = core::qor_test_blocks_in_use();
+      core::qor_test_fail_allocation(1);
+      EXPECT_EQ(forward ? t.forward() : t.backward(), -1000);
+      core::qor_test_fail_allocation(0);
+      EXPECT_EQ(core::qor_test_blocks_in_use(), blocks);
+      EXPECT_TRUE(same(t.f, data));
+    }
 }
 
 }  // namespace
