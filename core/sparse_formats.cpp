@@ -23,10 +23,13 @@ template<class T, class Int, class Use> void each_value(const sparse_matrix_hand
     return;
   }
   const auto& record = *a.lines();
+  const auto lines = rows_of<T>(record);
   const int64_t size = record.block_size, row_step = record.block_layout ? 1 : size,
                 column_step = record.block_layout ? size : 1;
-  rows_of<T>(record).each(record.lines(a.format), [&](int64_t line, int64_t number, const T* entry) {
-    if (a.format == sparse_csc) return use(number, line, entry);
+  if (a.format == sparse_csc)
+    return lines.each(record.cols, [=](int64_t line, int64_t number, const T* entry) { use(number, line, entry); });
+  if (size == 1) return lines.each(record.rows, use);
+  lines.each(record.rows, [=](int64_t line, int64_t number, const T* entry) {
     for (int64_t i = 0; i < size; ++i)
       for (int64_t j = 0; j < size; ++j)
         use(line * size + i, number * size + j, entry ? entry + i * row_step + j * column_step : nullptr);
@@ -45,8 +48,8 @@ int32_t export_rows(const sparse_matrix_handle<Int>* matrix, int32_t operation, 
   own_rows<T, Int> result;
   const int32_t status = result.form(turned ? n : m, coo ? matrix->entries()->index_base : matrix->lines()->index_base,
       1, coo || matrix->lines()->values, [&](const auto& use) {
-        each_value<T>(*matrix, [&](int64_t row, int64_t column, const T* value) {
-          const auto make = [&](T* to) { *to = operation == sparse_conjugated ? conj(*value) : *value; };
+        each_value<T>(*matrix, [=](int64_t row, int64_t column, const T* value) {
+          const auto make = [=](T* to) { *to = operation == sparse_conjugated ? conj(*value) : *value; };
           turned ? use(column, row, make) : use(row, column, make);
         });
       });
@@ -142,33 +145,6 @@ int32_t transpose_blocks(const Create& create, const sparse_matrix_handle<Int>* 
   return status;
 }
 
-// A record whose rows have gaps gets arrays of its own: the application's aren't written to. It keeps in mind where
-// they have their values, by which the application will go when it updates them.
-template<class T, class Int> int32_t close_gaps(sparse_matrix_handle<Int>* matrix) {
-  if (!matrix->has_entries()) return sparse_internal;
-  if (matrix->format == sparse_coo || matrix->lines()->three_array) return sparse_ok;
-  auto& a = *matrix->lines();
-  const int64_t elements = int64_t(a.block_size) * a.block_size, n = a.lines(matrix->format);
-  own_rows<T, Int> lines;
-  const int32_t status = lines.form(n, a.index_base, elements, a.values, [&](const auto& use) {
-    rows_of<T>(a).each(n, [&](int64_t line, int64_t number, const T* entry) {
-      use(line, number, [&](T* to) { std::copy_n(entry, elements, to); });
-    });
-  });
-  if (status != sparse_ok) return status;
-  if (!a.opt_data) a.opt_data = sparse::take_record<sparse_optimized_data<Int>>();
-  auto places = take_scratch<Int>(n + 1);
-  if (!a.opt_data || !places) return sparse_no_memory;
-  std::transform(a.row_begin, a.row_begin + n, places.get(), [&](Int begin) { return begin - a.index_base; });
-  places[n] = a.nnz;
-  sparse::release_computed(*matrix, sparse::change::places);
-  sparse::release_array(a.opt_data->slot5);
-  a.opt_data->slot5 = places.release();
-  sparse::release_arrays(a);
-  lines.move_to(a, n);
-  return sparse_ok;
-}
-
 template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int32_t operation) {
   switch (matrix->value_type) {
     case sparse_double: return add_transpose<double>(matrix, operation);
@@ -203,9 +179,8 @@ template<class Int> int32_t transpose_any(sparse_matrix_handle<Int>* matrix, int
     return core::transpose_blocks<T>(                                                                                  \
         KERNEL(qor_sparse_##p##_create_bsr_##w##_ry4), matrix, layout, operation, result);                             \
   }                                                                                                                    \
-  int32_t qor_sparse_##p##_convert_4arrays_format_##w(sparse_matrix_handle<Int>* matrix, scalar<T>) {                  \
-    return core::close_gaps<T>(matrix);                                                                                \
-  }
+  /* rows with gaps are read as they are */                                                                            \
+  int32_t qor_sparse_##p##_convert_4arrays_format_##w(sparse_matrix_handle<Int>*, scalar<T>) { return sparse_ok; }
 QOR_FOR_SPARSE(DEFINE)
 
 // Nothing here works better with a copy of the caller's arrays.

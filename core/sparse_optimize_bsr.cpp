@@ -30,21 +30,18 @@ template<class T, class Int> int32_t factor_diagonal(sparse_matrix_handle<Int>& 
   if (!a || a->rows != a->cols || !a->values) return sparse_ok;
   if (!has_records<T>(*a)) return sparse_no_memory;
   auto*& slot = a->opt_data->slot8;
-  auto* const arrays = [&] {
-    if constexpr (std::is_same_v<T, double>) return diagonal_arrays(*a->index_data);
-    else return diagonal_arrays(*a->opt_data->slot3);
-  }();
-  const bool shared = !make_room(matrix, slot);
-  if (!shared || !arrays[0]) {                       // new values that were refused took them away
+  if (make_room(matrix, slot)) {
     own_block_diagonal<T, Int> diagonal;
     if (const int32_t status = diagonal.form(block_reader<T, Int>(*a)); status != sparse_ok || !diagonal.positions)
       return status;
-    if (!shared) {
-      auto order = take_scratch<Int>(a->rows);
-      if (!order || !(slot = sparse::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
-      for (Int r = 0; r < a->rows; ++r) order[r] = r;
-      *slot = {{order.release(), diagonal.positions.release()}, {a->rows, a->block_size}};
-    }
+    auto order = take_scratch<Int>(a->rows);
+    if (!order || !(slot = sparse::take_record<sparse_opt_slot8_data<Int>>())) return sparse_no_memory;
+    for (Int r = 0; r < a->rows; ++r) order[r] = r;
+    *slot = {{order.release(), diagonal.positions.release()}, {a->rows, a->block_size}};
+    auto* const arrays = [&] {
+      if constexpr (std::is_same_v<T, double>) return diagonal_arrays(*a->index_data);
+      else return diagonal_arrays(*a->opt_data->slot3);
+    }();
     for (int i : {0, 1, 2}) sparse::release_array(arrays[i]);
     arrays[0] = diagonal.reciprocals.release(), arrays[1] = diagonal.factors.release();
     arrays[2] = diagonal.pivots.release();

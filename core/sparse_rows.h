@@ -29,7 +29,7 @@ template<class T, class Int> struct own_rows {
     if (!(starts = take_scratch<Int>(rows + 1))) return sparse_no_memory;
     std::fill_n(starts.get(), rows + 1, 0);
     int64_t total = 0;
-    each([&](int64_t row, int64_t, const auto&) { ++starts[row], ++total; });
+    each([&total, count = starts.get()](int64_t row, int64_t, const auto&) { ++count[row], ++total; });
     if (total > std::numeric_limits<Int>::max() - base) return sparse_invalid;
     columns = take_scratch<Int>(total);
     int64_t size;
@@ -37,10 +37,11 @@ template<class T, class Int> struct own_rows {
     if (with_values) values = take_scratch<T>(size);
     if (!columns || (with_values && !values)) return sparse_no_memory;
     for (int64_t r = 0, next = 0; r <= rows; ++r) next += std::exchange(starts[r], Int(next));
-    each([&](int64_t row, int64_t column, const auto& make) {
-      const int64_t place = starts[row]++;
-      columns[place] = Int(column + base);
-      if (with_values) make(values.get() + place * elements);
+    each([=, next = starts.get(), columns = columns.get(), values = values.get()](
+             int64_t row, int64_t column, const auto& make) {
+      const int64_t place = next[row]++;
+      columns[place] = Int(column + index_base);
+      if (values) make(values + place * entry_size);
     });
     for (int64_t r = rows; r > 0; --r) starts[r] = Int(starts[r - 1] + base);
     starts[0] = Int(base);

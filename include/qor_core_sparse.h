@@ -34,7 +34,7 @@ namespace qor {
   SERVICE(int32_t, qor_sparse_##p##_convert_bsr_transpose_##w,                                                      \
       (sparse_matrix_handle<Int>* matrix, Int block_size, int32_t layout, int32_t operation,                        \
        sparse_matrix_handle<Int>** result))                                                                         \
-  /* the matrix's record gets rows without gaps */                                                                  \
+  /* a core that can't read rows with gaps closes them here */                                                      \
   SERVICE(int32_t, qor_sparse_##p##_convert_4arrays_format_##w, (sparse_matrix_handle<Int>* matrix, scalar<T> zero))
 
 #define QOR_SPARSE_PRODUCT_OPERANDS(T, Int) \

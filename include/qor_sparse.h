@@ -38,8 +38,7 @@
       (const sparse_matrix_handle<Int>* matrix, int32_t* index_base, int32_t* block_layout, Int* rows, Int* cols,     \
        Int* block_size, Int** row_begin, Int** row_end, Int** col_index, T** values))
 
-// One stored value, or all: the latter take the place of the caller's array, and stand as they stood there. Where a
-// product has closed gaps between rows since, and export has shown the new arrays, they stand as in these. What was
+// One stored value, or all: the latter take the place of the caller's array, and stand as they stood there. What was
 // prepared for the old ones is gone then, and the hints for it with all of them.
 #define QOR_SPARSE_NEW_VALUES(KERNEL, p, T, w, Int)                                                \
   KERNEL(int32_t, p, set_value, w, (sparse_matrix_handle<Int>* matrix, Int row, Int col, T value)) \

@@ -9,8 +9,8 @@
 //   qor::qor_sparse_d_spmmd_i8_ry4(qor::sparse_plain, a, a, qor::sparse_by_rows, square, 2);  // dense: {1, 8, 0, 9}
 //   qor::qor_sparse_destroy_i8_ry4(c), qor::qor_sparse_destroy_i8_ry4(a);
 //
-// Products leave transposed operands and conjugated values with their handles, and close gaps between the rows of the
-// middle matrix of sypr. So products, solves and whatever else uses one of these handles must not run at the same time.
+// Products leave transposed operands and conjugated values with their handles. So products, solves and whatever else
+// uses one of these handles must not run at the same time.
 #pragma once
 #include "qor_sparse.h"
 

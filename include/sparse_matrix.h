@@ -144,9 +144,7 @@ template<class Int> struct sparse_optimized_data {
   sparse_opt_slot2_data<Int>* slot2;
   sparse_jit_solve_data<Int>* slot3;
   sparse_opt_slot4_data<Int>* slot4;
-  // Plain arrays. Slot 5: where the application keeps the values of each line, and how many in all, for a matrix whose
-  // gaps were closed (Int).
-  void *slot5, *slot6, *slot7;
+  void *slot5, *slot6, *slot7;  // plain arrays
   sparse_opt_slot8_data<Int>*slot8, *slot9;
 };
 

@@ -1,8 +1,6 @@
 // Handles made, looked into and destroyed.
 #include "handle.h"
 
-#include <atomic>
-
 #include "exports.h"
 #include "qor_gemm_objects.h"
 #include "qor_sparse.h"
@@ -32,10 +30,7 @@ int32_t export_lines(const sparse_matrix_handle<Int>* matrix, int32_t format, in
   if (!matrix || !index_base || !rows || !cols || !begin || !end || !index || !values) return sparse_not_initialized;
   if (matrix->format != format) return sparse_invalid;
   if (!matrix->data) return sparse_internal;
-  auto& record = *matrix->lines();
-  // New values stand as these arrays now. Several threads may look into a matrix.
-  if (record.owns_arrays && record.opt_data)
-    if (void* places = std::atomic_ref(record.opt_data->slot5).exchange(nullptr)) release_array(places);
+  const auto& record = *matrix->lines();
   *index_base = int32_t(record.index_base), *rows = record.rows, *cols = record.cols;
   *begin = record.row_begin, *end = record.row_end, *index = record.col_index;
   *values = static_cast<T*>(record.values);

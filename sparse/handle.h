@@ -109,42 +109,48 @@ template<class Int> void release_derived(sparse_matrix_handle<Int>& matrix) {
 // States of a hint. Setters find those that an optimization has seen; new ones may repeat.
 enum hint_state : int32_t { is_new, was_asked, to_be_asked_again };
 // Hints stand on up to two lists, of which the first one holds them all.
-template<class Int> void forget_served_hints(sparse_matrix_handle<Int>& matrix) {
+template<class Int> void release_hints(sparse_matrix_handle<Int>& matrix) {
   matrix.sv_hints = matrix.sm_hints = matrix.mv_hints = matrix.dotmv_hints = nullptr;
   matrix.mm_hints = matrix.symgs_hints = matrix.lu_smoother_hints = nullptr;
-}
-template<class Int> void release_hints(sparse_matrix_handle<Int>& matrix) {
-  forget_served_hints(matrix);
   while (auto* hint = matrix.hints) {
     matrix.hints = hint->next;
     release_array(hint);
+  }
+}
+// Those of some operations wait for the next optimization.
+template<class Int>
+void ask_again(sparse_matrix_handle<Int>& matrix, std::initializer_list<sparse_hint<Int>**> operations) {
+  for (auto** served : operations) {
+    *served = nullptr;
+    for (auto* hint = matrix.hints; hint; hint = hint->next)
+      if (hint->list_head == served && hint->done)
+        hint->done = to_be_asked_again, hint->result = nullptr, hint->next_optimized = nullptr;
   }
 }
 
 enum class change {
   values,
   diagonal_value,  // one that its copies have too
-  places,          // of the same values, in other arrays
   none             // new values didn't fit: callers count on transposes and index data being gone all the same
 };
 // What was computed from a matrix goes when the matrix changes, and here it is decided what. Solve data only learns
-// that it's old; hints wait for the next optimization.
+// that it's old.
 template<class Int> void release_computed(sparse_matrix_handle<Int>& matrix, change what) {
   const bool keeps_diagonal = what == change::diagonal_value;
   auto& record = *matrix.lines();
-  if (what != change::places) release_derived(matrix);
+  release_derived(matrix);
   if (!keeps_diagonal) release(record.index_data);
-  if (what != change::none) release_array(record.extra);
-  if (auto* slots = record.opt_data; slots && what != change::none) {
+  ask_again(matrix, {&matrix.sv_hints, &matrix.sm_hints, &matrix.symgs_hints, &matrix.lu_smoother_hints});
+  if (what == change::none) return;
+  ask_again(matrix, {&matrix.mv_hints, &matrix.dotmv_hints, &matrix.mm_hints});
+  release_array(record.extra);
+  if (auto* slots = record.opt_data) {
     release_slot(slots->slot0), release_slot(slots->slot1);
     if (!keeps_diagonal) release(slots->slot2);
     release_slot(slots->slot8), release_slot(slots->slot9);
     if (slots->slot3) slots->slot3->stale = 1;
     if (slots->slot4) slots->slot4->stale = 1;
   }
-  forget_served_hints(matrix);
-  for (auto* hint = matrix.hints; hint; hint = hint->next)
-    if (hint->done) hint->done = to_be_asked_again, hint->result = nullptr, hint->next_optimized = nullptr;
 }
 
 template<class Int> int32_t destroy(sparse_matrix_handle<Int>* matrix) {

@@ -87,24 +87,14 @@ int32_t update_values(
   if (matrix->value_type != sparse_value_type<T>) return sparse_invalid;
   if (!matrix->has_entries()) return sparse_internal;
   auto& record = *matrix->lines();
-  const int64_t elements = int64_t(record.block_size) * record.block_size, n = record.nnz * elements;
-  // Where gaps were closed, the application goes by its own arrays until it has seen the new ones.
-  const bool was_closed = record.owns_arrays && record.opt_data;
-  const Int* const places = was_closed ? static_cast<const Int*>(record.opt_data->slot5) : nullptr;
-  const bool has_gaps = places && (count == 0 || count == places[record.rows] * elements);
-  const bool fits = has_gaps || count == 0 || count == n;
+  const int64_t n = int64_t(record.nnz) * record.block_size * record.block_size;
+  const bool fits = count == 0 || count == n;
   release_computed(*matrix, fits ? change::values : change::none);
   if (!fits) return sparse_invalid;
   if (record.owns_arrays) {
     if (!record.values) record.values = take_array<T>(n);  // the structure of a product has none
     if (!record.values) return sparse_no_memory;
-    T* const own = static_cast<T*>(record.values);
-    if (!has_gaps) std::copy_n(values, n, own);
-    else
-      for (int64_t r = 0; r < record.rows; ++r) {
-        const int64_t first = record.row_begin[r] - record.index_base, size = record.row_end[r] - record.row_begin[r];
-        std::copy_n(values + places[r] * elements, size * elements, own + first * elements);
-      }
+    std::copy_n(values, n, static_cast<T*>(record.values));
   } else record.values = values;
   release_hints(*matrix);
   return sparse_ok;

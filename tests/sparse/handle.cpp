@@ -1,7 +1,4 @@
 // The life of a handle: made, copied, converted, hinted, optimized, given new values, destroyed.
-#include <atomic>
-#include <thread>
-
 #include "handles.h"
 
 namespace qor {
@@ -110,13 +107,8 @@ TEST(SparseHandle, GivesAllMemoryBackWhenARequestFails) {
     refuse_each_request<int64_t>([&](auto** out) { return qor_sparse_copy_i8_ry4(a.get(), &whole, out); });
     refuse_each_request<int64_t>([&](auto** out) { return qor_sparse_convert_csr_i8_ry4(a.get(), 12, out); });
     for (const int64_t size : {1, 2, 3}) {
-      const auto convert = [&](auto** out) {
-        return qor_sparse_convert_bsr_i8_ry4(a.get(), size, how.layout, 12, out);
-      };
-      sparse_matrix_handle<int64_t>* first = nullptr;
-      EXPECT_EQ(convert(&first), sparse_ok);                       // block matrices lose their gaps for good
-      destroy_handle()(first);
-      refuse_each_request<int64_t>(convert);
+      refuse_each_request<int64_t>(
+          [&](auto** out) { return qor_sparse_convert_bsr_i8_ry4(a.get(), size, how.layout, 12, out); });
     }
   }
 }
@@ -239,7 +231,11 @@ TEST(SparseHandle, ForgetsWhatOldValuesHaveGiven) {
       EXPECT_EQ(api::set_value(a.get(), 100, 3, T{}), sparse_invalid);
       if (how.format != sparse_csr) continue;
       auto values = in.vector<T>(a.values.size());
+      const auto* const prepared = a.get()->mv_hints;
       EXPECT_EQ(api::update_values(a.get(), 1, nullptr, nullptr, values.data()), sparse_invalid);
+      EXPECT_TRUE(prepared);
+      EXPECT_EQ(a.get()->mv_hints, prepared) << "new values were refused";
+      check("and refused");
       ASSERT_EQ(api::update_values(a.get(), Int(values.size()), nullptr, nullptr, values.data()), sparse_ok);
       EXPECT_EQ(a.get()->hints, nullptr);
       a.full = contents<T>(a.get());
@@ -251,15 +247,14 @@ TEST(SparseHandle, ForgetsWhatOldValuesHaveGiven) {
   });
 }
 
-// A symmetric product closes the gaps of its middle operand. What was derived from the old places goes with them, and
-// new values still come as the application has them.
-TEST(SparseHandle, LosesItsGapsWithoutATrace) {
+// Rows with gaps stay the application's own arrays whatever is done with them, and what was prepared for them stays.
+TEST(SparseHandle, LeavesRowsWithGapsAlone) {
   with_all_types([]<class T, class Int> {
     using api = entries_of<T, Int>;
-    constexpr sparse_matrix_descr lower{sparse_triangular, sparse_lower, sparse_non_unit},
-        symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
+    constexpr sparse_matrix_descr symmetric{sparse_symmetric, sparse_lower, sparse_non_unit};
     for (const storage& how :
         {storage{sparse_csr, 1, 1, sparse_by_rows, true}, storage{sparse_bsr, 0, 2, sparse_by_columns, true}}) {
+      const bool blocks = how.format == sparse_bsr;
       inputs in(13);
       sample<T, Int> a(in, how, 12, 12, true);
       const sample<T, Int> columns(in, {sparse_csc}, 12, 12);
@@ -268,75 +263,52 @@ TEST(SparseHandle, LosesItsGapsWithoutATrace) {
         for (T& v : x.at) v = in.next<T>();
         for (const int32_t operation : {sparse_plain, sparse_transposed, sparse_conjugated})
           expect_near(product(a, operation, x), op(a.full, operation) * x, when);
-        if (how.format == sparse_bsr) return;
+        if (blocks) return;
         sparse_matrix_handle<Int>* c = nullptr;  // conjugates the values of A where they stand
         ASSERT_EQ(
             api::sp2m(sparse_plain, &whole, columns.get(), sparse_conjugated, &whole, a.get(), 90, &c), sparse_ok);
         expect_near(contents<T>(c), columns.full * op(a.full, sparse_conjugated), when);
         destroy_handle()(c);
       };
-      for (const int32_t operation : {sparse_plain, sparse_transposed}) {
-        ASSERT_EQ(api::mv_hint(a.get(), operation, &whole, 5), sparse_ok);
-        ASSERT_EQ(api::sv_hint(a.get(), operation, &lower, 5), sparse_ok);
-      }
+      const auto use = [&](sparse_matrix_handle<Int>* matrix) {
+        const sparse_csr_data<Int> before = *matrix->lines();
+        sparse_matrix_handle<Int>* c = nullptr;
+        ASSERT_EQ(api::sypr(sparse_plain, matrix, matrix, &symmetric, &c, 90), sparse_ok);
+        destroy_handle()(c);
+        ASSERT_EQ(api::convert_bsr(matrix, 2, how.layout, sparse_transposed, &c), sparse_ok);
+        destroy_handle()(c);
+        const auto& after = *matrix->lines();
+        EXPECT_TRUE(after.row_begin == before.row_begin && after.row_end == before.row_end);
+        EXPECT_TRUE(after.col_index == before.col_index && after.values == before.values);
+      };
+      ASSERT_EQ(api::mv_hint(a.get(), sparse_plain, &whole, 5), sparse_ok);
       ASSERT_EQ(api::optimize(a.get()), sparse_ok);
-      multiply("with gaps");
-      sparse_matrix_handle<Int>* c = nullptr;
-      ASSERT_EQ(api::sypr(sparse_plain, a.get(), a.get(), &symmetric, &c, 90), sparse_ok);
-      destroy_handle()(c);
-      ASSERT_TRUE(a.get()->lines()->three_array);
-      EXPECT_FALSE(a.get()->sv_hints) << "the diagonal stands elsewhere";
-      multiply("without gaps");
+      const auto* const prepared = a.get()->mv_hints;
+      use(a.get());
+      EXPECT_TRUE(blocks || prepared);
+      EXPECT_EQ(a.get()->mv_hints, prepared);
+      multiply("used");
 
-      const Int application_count = (a.end.back() - how.base) * how.block_size * how.block_size;
-      for (const Int count : {Int(0), application_count}) {
+      a.full(3, 3) = in.next<T>();
+      ASSERT_EQ(api::set_value(a.get(), Int(3 + how.base), Int(3 + how.base), a.full(3, 3)), sparse_ok);
+      EXPECT_EQ(std::count_if(a.values.begin(), a.values.end(), [&](T v) { return same(v, a.full(3, 3)); }), 1);
+      multiply("one value later");
+
+      sparse_matrix_handle<Int>* made = nullptr;
+      ASSERT_EQ(api::copy(a.get(), &whole, &made), sparse_ok);
+      const owned_handle<Int> copy(made);
+      use(made);
+      const Int all = (a.end.back() - how.base) * how.block_size * how.block_size;
+      for (const Int count : {Int(0), all}) {
         for (T& v : a.values) v = in.next<T>();
-        ASSERT_EQ(api::update_values(a.get(), count, nullptr, nullptr, a.values.data()), sparse_ok);
-        sparse_matrix_handle<Int>* as_given = nullptr;
-        ASSERT_EQ((how.format == sparse_csr ? api::create_csr(&as_given, how.base, 12, 12, a.begin.data(), a.end.data(),
-                                                  a.index.data(), a.values.data())
-                                            : api::create_bsr(&as_given, how.base, how.layout, 6, 6, 2, a.begin.data(),
-                                                  a.end.data(), a.index.data(), a.values.data())),
-            sparse_ok);
-        a.full = contents<T>(as_given);
-        destroy_handle()(as_given);
-        multiply("with new values");
+        for (auto* matrix : {a.get(), made})
+          ASSERT_EQ(api::update_values(matrix, count, nullptr, nullptr, a.values.data()), sparse_ok);
+        a.full = contents<T>(a.get());
+        EXPECT_TRUE(same(contents<T>(made).at, a.full.at));
+        multiply("all values later");
       }
     }
   });
-}
-
-// After a look at the new arrays, new values stand as these. Threads may look at the same time.
-TEST(SparseHandle, ShowsItsArraysToSeveralThreads) {
-  using api = entries_of<double, int32_t>;
-  constexpr sparse_matrix_descr symmetric{sparse_symmetric, sparse_upper, sparse_non_unit};
-  constexpr int rounds = 4000;
-  int32_t begin[] = {0, 2}, end[] = {1, 3}, columns[] = {0, 7, 1};
-  double given[] = {3, 7, 4}, next[] = {5, 6};
-  sparse_matrix_handle<int32_t>*a = nullptr, *c = nullptr;
-  std::atomic<int> round = 0, seen = 0;
-  const auto look = [&] {
-    int32_t base, rows, cols, *from, *to, *index;
-    double* values;
-    qor_sparse_d_export_csr_i4_ry4(a, &base, &rows, &cols, &from, &to, &index, &values);
-  };
-  std::thread other([&] {
-    for (int r = 1; r <= rounds; seen = r++) {
-      while (round < r) {}  // so that both begin at once
-      look();
-    }
-  });
-  for (int r = 1; r <= rounds; ++r) {
-    EXPECT_EQ(api::create_csr(&a, 0, 2, 2, begin, end, columns, given), sparse_ok);
-    EXPECT_EQ(api::sypr(sparse_plain, a, a, &symmetric, &c, sparse_all), sparse_ok);
-    round = r;
-    look();
-    while (seen < r) std::this_thread::yield();
-    EXPECT_EQ(api::update_values(a, 0, nullptr, nullptr, next), sparse_ok);
-    EXPECT_EQ(static_cast<const double*>(a->lines()->values)[1], 6);
-    destroy_handle()(c), destroy_handle()(a);
-  }
-  other.join();
 }
 
 // An application that changes a value and prepares its matrix again, for ever.
