@@ -139,16 +139,23 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
         },
         first - 1);
   else {
-    const auto rows = [&] {  // only a general matrix has more columns than rows: all its entries count
-      span_of<Int> columns;
-      if (K.kind == kind::general) columns.add(a.columns, a.size);
-      int64_t order = std::max(m, scaled);
-      if (K.kind == kind::triangular)  // k may be less than what entries name
-        for (int64_t p = 0; p < a.size; ++p) {
-          const int64_t near = lower ? a.columns[p] : a.rows[p], far = lower ? a.rows[p] : a.columns[p];
-          if (far - near >= K.unit) order = std::max(order, far + 1 - K.base);
+    const auto rows = [&] {
+      const int64_t order = std::max(m, scaled);
+      operand_rows rows{order, order, a.size};
+      if constexpr (K.kind == kind::general) {
+        span_of<Int> columns;
+        columns.add(a.columns, a.size);
+        rows.b = columns.counted_from(K.base).end;
+      } else if constexpr (K.kind == kind::triangular && !K.unit) {  // k may be less than what entries name
+        const Int* const far = lower ? a.rows : a.columns;
+        Int room = 0;  // negative if one lies beyond: a look at each that counts takes longer
+        for (int64_t p = 0; p < a.size; ++p) room |= Int(k - far[p]);
+        for (int64_t p = 0; p < a.size && room < 0; ++p) {
+          const int64_t r = a.rows[p], c = a.columns[p];
+          if (lower ? r >= c : r <= c) rows.b = std::max(rows.b, c), rows.c = std::max(rows.c, r);
         }
-      return operand_rows{K.kind == kind::general ? columns.counted_from(K.base).end : order, order, a.size};
+      }
+      return rows;
     };
     constexpr int registers = K.kind == kind::diagonal ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
     by_copied_strips<registers, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);

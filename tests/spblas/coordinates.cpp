@@ -2,6 +2,7 @@
 #include "core/test_control.h"
 #include "qor_spblas_coo.h"
 #include "sample.h"
+#include "support/guarded_array.h"
 
 namespace qor {
 namespace {
@@ -126,22 +127,25 @@ TEST(SparseCoordinates, TimesDenseColumns) {
 #undef RUN
 }
 
-// A triangle that stores its diagonal doesn't tell how many rows it has: k counts those that beta scales.
+// A triangle that stores its diagonal doesn't tell how many rows it has: k counts those that beta scales. B ends with
+// the last column.
 template<class T, class Int> void check_unscaled(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
   const kernel k = parse<Int>(name);
   if (k.kind != kind::triangular || k.unit) return;
   inputs in(5);
-  const Int one = 1, n = 9, scaled = order / 3, ld = k.row_major ? n : order;
-  const entries<T, Int> e(in, order, k.base);
+  const Int one = 1, n = 12, scaled = order / 3, columns = wide_columns, ldb = k.row_major ? n : columns,
+            ldc = k.row_major ? n : order;
+  const entries<T, Int> e(in, columns, k.base);
   const auto op = e.a.meant(k);
   const T alpha = in.next<T>(), beta{};
-  const auto b = in.vector<T>(order * n), old = in.vector<T>(order * n);
+  const guarded_array<T> b(in.vector<T>(columns * n), edge::last);
+  const auto old = in.vector<T>(order * n);
   auto c = old;
-  run(&one, &n, nullptr, &scaled, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ld,
-      c.data(), &ld, &beta);
+  run(&one, &n, nullptr, &scaled, &alpha, e.a.values.data(), e.row.data(), e.a.column.data(), &e.size, b.data(), &ldb,
+      c.data(), &ldc, &beta);
   for (int64_t i = 0; i < order * n; ++i) {
-    const int64_t row = k.row_major ? i / n : i % order;
-    ASSERT_TRUE(close(c[i], op, row, order, alpha, b.data() + (k.row_major ? i % n : i - row),
+    const int64_t row = k.row_major ? i / n : i % order, column = k.row_major ? i % n : i / order;
+    ASSERT_TRUE(close(c[i], op, row, columns, alpha, b.data() + (k.row_major ? column : column * columns),
         int64_t(k.row_major ? n : 1), row < scaled ? beta : T{1}, old[i]))
         << name << " element " << i;
   }
