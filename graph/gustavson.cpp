@@ -27,13 +27,6 @@ void count_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, co
   }
 }
 
-// Columns that ascend are distinct.
-template<class I> bool ascend(const I* columns, i64 n) {
-  bool all = true;
-  for (i64 k = 1; k < n; ++k) all &= columns[k - 1] < columns[k];
-  return all;
-}
-
 enum class pairing { none, first, second, both };  // whose values make the product of an entry of A and one of B
 
 template<pairing P, class Out, class V> inline Out paired(V a, V b) {
@@ -50,11 +43,10 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
   constexpr bool reads_a = P == pairing::first || P == pairing::both,
                  reads_b = P == pairing::second || P == pairing::both;
   for (i64 r = start; r < end; ++r) {
-    const i64 begin = c_positions[r], room = length(c_positions, r), floor = marker_base + begin;
+    const i64 begin = c_positions[r], room = std::max<i64>(length(c_positions, r), 0), floor = marker_base + begin;
     I* const columns = c_columns + begin;
     Out* const sums = c_values + begin;
     i64 size = 0;
-    bool distinct = true;
     const i64 last = a_positions[r + 1];
     for (i64 k = a_positions[r]; k < last; ++k) {
       const i64 named = a_columns[k], from = b_positions[named], count = length(b_positions, named);
@@ -64,7 +56,6 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
         size = std::max<i64>(std::min(count, room), 0);
         for (i64 t = 0; t < size; ++t) columns[t] = b_columns[from + t], sums[t] = product(t);
         for (i64 t = 0; t < size; ++t) marker[b_columns[from + t]] = floor + t;
-        if (P != pairing::none) distinct = ascend(columns, size);
         continue;
       }
       if (P == pairing::none && size >= room) break;  // nothing can change any more
@@ -78,7 +69,11 @@ void fill_rows(i64 start, i64 end, const R* a_positions, const I* a_columns, con
         }
       }
     }
-    sort_row(room, columns, sums, distinct);
+    sort_row(room, columns, sums, [=] {       // a column that comes twice has its later place marked
+      bool all = true;
+      for (i64 t = 0; P != pairing::none && t < size; ++t) all &= marker[columns[t]] == floor + t;
+      return all;
+    });
   }
 }
 

@@ -1,5 +1,7 @@
 // Keys and their companions, and the finished rows of a product, sorted by column.
 #pragma once
+#include <functional>
+
 #include "numeric/caches.h"
 #include "numeric/partition_sort.h"
 #include "values.h"
@@ -63,9 +65,10 @@ template<class I, class V> void sort_distinct(i64 n, I* columns, V* values) {
 
 // Any sort gives the same row while its columns are distinct, or its values equal. Else they stand as sort2 leaves
 // them.
-template<class I, class V> void sort_row(i64 n, I* columns, V* values, bool distinct) {
-  if (!distinct) partition_sort<rule_of_pairs>(n, columns, as_bits(values));
-  else if (!std::is_sorted(columns, columns + n)) sort_distinct(n, columns, as_bits(values));
+template<class I, class V, class Test> void sort_row(i64 n, I* columns, V* values, const Test& distinct) {
+  if (std::adjacent_find(columns, columns + n, std::greater_equal<I>()) == columns + n) return;
+  if (distinct()) sort_distinct(n, columns, as_bits(values));
+  else partition_sort<rule_of_pairs>(n, columns, as_bits(values));
 }
 
 }  // namespace qor::graph

@@ -265,20 +265,24 @@ TEST(GraphRowByRow, CountedAndFilledWithOneMarkerAThread) {
 #undef CHECK
 }
 
-// Rows that begin as two ascending ones, the second between the first: sorts whose pivots come from the middle take
-// minutes for them.
+// Rows that begin as two ascending ones, the second between the first, of which two columns may have changed places:
+// sorts whose pivots come from the middle take minutes for them.
 TEST(GraphRowByRow, LongRowsFromInterleavedOnes) {
   constexpr i64 half = 200'000;
   const i64 pa[] = {0, 2}, ca[] = {0, 1}, pb[] = {0, half, 2 * half}, pc[] = {0, 2 * half};
-  std::vector<i64> cb(2 * half), cc(2 * half), marker(2 * half, -1);
+  std::vector<i64> cb(2 * half), cc(2 * half);
   std::vector<fp64> ones(2 * half, 1);
   for (i64 k = 0; k < half; ++k) cb[k] = 2 * k, cb[half + k] = 2 * k + 1;
   std::vector<i64> vc(2 * half);
-  const auto start = std::chrono::steady_clock::now();
-  qor_graph_mxm_gus_phase2_plus_times_i64_def_i64_i64_fp64_ry4(
-      0, 1, pa, ca, ones.data(), pb, cb.data(), ones.data(), pc, cc.data(), vc.data(), marker.data(), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
-  for (i64 k = 0; k < 2 * half; ++k) ASSERT_EQ(cc[k], k);
+  for (const bool exchanged : {false, true}) {
+    if (exchanged) std::swap(cb[0], cb[1]);
+    std::vector<i64> marker(2 * half, -1);
+    const auto start = std::chrono::steady_clock::now();
+    qor_graph_mxm_gus_phase2_plus_times_i64_def_i64_i64_fp64_ry4(
+        0, 1, pa, ca, ones.data(), pb, cb.data(), ones.data(), pc, cc.data(), vc.data(), marker.data(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    for (i64 k = 0; k < 2 * half; ++k) ASSERT_EQ(cc[k], k);
+  }
 }
 
 // A column that is met once keeps its value: a zero its sign, a NaN its bits. Markers tell where columns were stored.
