@@ -62,43 +62,44 @@ int64_t from_both_ends(int64_t n, Factor* dl, Factor* d, const T* du, T* b, int6
   return 0;
 }
 
-// Many columns hide the latency by themselves: three sweeps over all rows, one after the other.
-template<int Columns, class T> void by_sweeps(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+// Many columns hide the latency by themselves: three sweeps over all rows, one after the other. Transposed, they run
+// from the last row to the first, and the off-diagonals come in each other's place.
+template<transposition Op, int Columns, class T>
+void by_sweeps(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+  constexpr bool transposed = Op != transposition::none, conjugated = Op == transposition::conjugated;
+  if (transposed) std::swap(dl, du);
+  const auto f = [](T x) { return conj_if<conjugated>(x); };
+  const auto row = [=](int64_t i) { return transposed ? n - 1 - i : i; };
+  const auto next = [=](int64_t i) { return transposed ? n - 2 - i : i; };  // between rows i and i + 1
   sweep<Columns, T> each{b, ldb};
   const auto sweep_down = [&](int64_t first, int64_t end) QOR_INLINE {
-    each.begin(first);
-    for (int64_t i = first; i < end; ++i) each(i + 1, [=](T x, T above) { return x - dl[i] * above; });
+    each.begin(row(first));
+    for (int64_t i = first; i < end; ++i) each(row(i + 1), [=](T x, T above) { return x - f(dl[next(i)]) * above; });
   };
-  const int64_t middle = n / 2;
+  const int64_t middle = row(n / 2);
   sweep_down(0, middle);
-  each(n - 1, [=](T x, T) { return d[n - 1] * x; });
-  for (int64_t i = n - 2; i >= 0; --i) each(i, [=](T x, T below) { return d[i] * (x - du[i] * below); });
+  each(row(n - 1), [=](T x, T) { return f(d[row(n - 1)]) * x; });
+  for (int64_t i = n - 2; i >= 0; --i)
+    each(row(i), [=](T x, T below) { return f(d[row(i)]) * (x - f(du[next(i)]) * below); });
   sweep_down(middle, n - 1);
 }
 
-// The transposed factor, whose diagonals come in each other's place.
-template<bool Conjugate, class T>
-void solve_transposed(int64_t n, const T* superdiagonal, const T* d, const T* multipliers, T* b) {
-  const int64_t middle = n / 2;
-  const auto f = [](T x) { return conj_if<Conjugate>(x); };
-  for (int64_t i = n - 2; i >= middle; --i) b[i] = b[i] - f(multipliers[i]) * b[i + 1];
-  b[0] = f(d[0]) * b[0];
-  for (int64_t i = 0; i < n - 1; ++i) b[i + 1] = f(d[i + 1]) * (b[i + 1] - f(superdiagonal[i]) * b[i]);
-  for (int64_t i = middle - 1; i >= 0; --i) b[i] = b[i] - f(multipliers[i]) * b[i + 1];
+template<transposition Op, class T>
+void dttrsb(int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+  for (; nrhs >= 8; nrhs -= 8, b += 8 * ldb) by_sweeps<Op, 8>(n, dl, d, du, b, ldb);
+  with_constant<7>(nrhs, [&](auto columns) {
+    if constexpr (Op == transposition::none && columns <= 3) from_both_ends<columns>(n, dl, d, du, b, ldb);
+    else by_sweeps<Op, columns>(n, dl, d, du, b, ldb);
+  });
 }
 
 template<class T>
 void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
   if (n < 1) return;
-  if (same_letter(trans, 'N')) {
-    for (; nrhs >= 8; nrhs -= 8, b += 8 * ldb) by_sweeps<8>(n, dl, d, du, b, ldb);
-    with_constant<7>(nrhs, [&](auto columns) {
-      if constexpr (columns <= 3) from_both_ends<columns>(n, dl, d, du, b, ldb);
-      else by_sweeps<columns>(n, dl, d, du, b, ldb);
-    });
-  } else if (same_letter(trans, 'T') || same_letter(trans, 'C'))
-    for (; nrhs > 0; --nrhs, b += ldb)
-      same_letter(trans, 'C') ? solve_transposed<true>(n, dl, d, du, b) : solve_transposed<false>(n, dl, d, du, b);
+  if (same_letter(trans, 'N')) dttrsb<transposition::none>(n, nrhs, dl, d, du, b, ldb);
+  if (same_letter(trans, 'T')) dttrsb<transposition::transposed>(n, nrhs, dl, d, du, b, ldb);
+  if (same_letter(trans, 'C'))
+    dttrsb<is_complex<T> ? transposition::conjugated : transposition::transposed>(n, nrhs, dl, d, du, b, ldb);
 }
 
 template<class T> int64_t dttrfb(int64_t n, T* dl, T* d, const T* du) {
@@ -113,7 +114,7 @@ void dtsvb(const char* name, int64_t n, int64_t nrhs, T* dl, T* d, const T* du, 
   if (n > 0 && nrhs == 1) info = from_both_ends<1>(n, dl, d, du, b, ldb);
   else if (n > 0 && nrhs != 0) {
     info = dttrfb(n, dl, d, du);
-    if (!info) dttrsb<T>('N', n, nrhs, dl, d, du, b, ldb);
+    if (!info) dttrsb<transposition::none>(n, nrhs, dl, d, du, b, ldb);
   }
   if (!verbose) return;
   char line[300] = {};

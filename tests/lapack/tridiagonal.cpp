@@ -123,7 +123,7 @@ TYPED_TEST(Tridiagonal, TransposedDominantSystems) {
       const diagonals<T> given = this->dominant(n);
       diagonals<T> f = given;
       reference_factor<T>(f, nullptr);
-      const int64_t nrhs = 2;
+      const int64_t nrhs = 11;
       matrix<T> b(this->in, n, nrhs);
       const matrix<T> before = b;
       int64_t info = -1;
