@@ -1,8 +1,11 @@
 // The frame: where sibling libraries come from, and the first call of an import.
+#include <chrono>
 #include <csignal>
 #include <dlfcn.h>
 #include <filesystem>
+#include <functional>
 #include <link.h>
+#include <thread>
 #include <unistd.h>
 
 #include "frame/load_hook.h"
@@ -108,6 +111,38 @@ TEST(Frame, ALinkToTheCoreLeadsToItsKernels) {
   in.place("bin/qor_core.1.so", "qor_core.1.so"), in.place("bin/qor_ry4.1.so", "qor_ry4.1.so");
   fs::create_symlink("bin/qor_core.1.so", in.root / "qor_core.1.so");
   expect_dot_product(dlopen((in.root / "qor_core.1.so").c_str(), RTLD_NOW));
+}
+
+TEST(Frame, AFolderMayLinkToLibrariesInFoldersOfTheirOwn) {
+  const installation in;
+  for (const char* library : {"qor_core.1.so", "qor_ry4.1.so"}) {
+    in.place(fs::path("of") / library / library, library);
+    fs::create_symlink(fs::path("of") / library / library, in.root / library);
+  }
+  expect_dot_product(dlopen((in.root / "qor_core.1.so").c_str(), RTLD_NOW));
+}
+
+// One thread waits in its first call until the library is loaded, whose static object makes another's.
+std::function<void()> while_loading;
+extern "C" QOR_EXPORT void called_while_loading() { while_loading(); }
+TEST(Frame, StaticObjectsFindSiblingsWhileAnotherThreadLooksForThem) {
+  const installation in;
+  in.place("bin/qor_a");
+  const auto run = [&] {
+    alarm(20);
+    const sibling_search find(in, "bin");
+    std::thread other;
+    std::string found;
+    while_loading = [&] {
+      other = std::thread([&] { find("qor_a"); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      found = find("qor_a");
+    };
+    dlopen((build / "calls_program.so").c_str(), RTLD_NOW);
+    other.join();
+    std::exit(found != "bin/qor_a");
+  };
+  EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
 }
 
 // Threads could look up nothing while a library is being loaded, and would wait; nor may they be gone too early.
