@@ -30,6 +30,9 @@
   LIST(X, s, float, i8, int64_t)     \
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
 #define QOR_FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
+#ifndef FOR_SPARSE  // its older name, which programs use
+#define FOR_SPARSE QOR_FOR_SPARSE
+#endif
 
 // Headers of kernels list qor_sparse_TYPE_NAME_WIDTH_ry4 as KERNEL(result, type, name, width, (parameters)), and what
 // serves all types as KERNEL(result, name, width, (parameters)). What a name does stands in sparse/, as CALL_name.
