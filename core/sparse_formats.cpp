@@ -61,41 +61,53 @@ int32_t export_rows(const sparse_matrix_handle<Int>* matrix, int32_t operation, 
 
 // Blocks in the order in which their rows reach them. Entries that meet are summed.
 template<class T, class Int>
-int32_t to_blocks(const Int* job, int64_t m, int64_t size, const stored_rows<T, Int>& a, T* block_values,
+int32_t to_blocks(const Int* job, int64_t m, int64_t block_size, const stored_rows<T, Int>& a, T* block_values,
     Int* block_columns, Int* block_starts) {
-  const int64_t base = job[1], rows = m / size, row_step = job[2] ? 1 : size, column_step = job[2] ? size : 1;
-  const bool counting = job[5] == -1;
+  const int64_t base = job[1], rows = m / block_size;
+  const bool by_columns = job[2], counting = job[5] == -1;
   const auto last = take_scratch<Int>(rows);  // by column of blocks: the block there that came last
   if (!last) return sparse_no_memory;
   std::fill_n(last.get(), rows, Int(-1));
-  int64_t count = 0, first = 0, row = -1;  // of the current row of blocks
-  a.each(m, [&](int64_t r, int64_t c, const T* value) {
-    for (; row < r / size; first = count)
-      if (++row, !counting) block_starts[row] = Int(count + base);
-    Int& block = last[c / size];
-    if (block < first) {
-      block = Int(count++);
-      if (!counting) block_columns[block] = Int(c / size + base);
-      if (!counting && value) std::fill_n(block_values + block * size * size, size * size, T{});
+  int64_t count = 0;
+  by_size<1, 2, 3, 4>(block_size, [&](auto known) {
+    const Int size = known ? Int(known) : Int(block_size);
+    for (int64_t r = 0, first = 0; r < m; ++r) {
+      const Int i = Int(r % size);
+      if (i == 0) {
+        first = count;
+        if (!counting) block_starts[r / size] = Int(count + base);
+      }
+      for (int64_t p = a.begin(r); p < a.end(r); ++p) {
+        const Int column = Int(a.column(p)), place = column / size, j = column % size;
+        Int& block = last[place];
+        const bool is_new = block < first;
+        if (is_new) block = Int(count++);
+        if (counting) continue;
+        if (is_new) block_columns[block] = Int(place + base);
+        if (!a.values) continue;
+        T* const values = block_values + int64_t(block) * size * size;
+        if (is_new) std::fill_n(values, size * size, T{});
+        T& to = values[by_columns ? j * size + i : i * size + j];
+        to = is_zero(to) ? a.values[p] : to + a.values[p];  // a zero keeps its sign
+      }
     }
-    if (counting || !value) return;
-    T& to = block_values[block * size * size + r % size * row_step + c % size * column_step];
-    to = is_zero(to) ? *value : to + *value;  // a zero keeps its sign
   });
-  if (counting) block_starts[0] = Int(count);
-  else std::fill(block_starts + row + 1, block_starts + rows + 1, Int(count + base));
+  block_starts[counting ? 0 : rows] = Int(counting ? count : count + base);
   return sparse_ok;
 }
 
 // op(A) in A's own format, its lines sorted. Blocks are turned around too.
 template<class T, class Int, bool Conjugated = false>
 int32_t transpose(const sparse_csr_data<Int>& a, int32_t format, own_rows<T, Int>& result) {
-  const int64_t size = a.block_size;
-  return result.form(format == sparse_csc ? a.rows : a.cols, a.index_base, size * size, a.values, [&](const auto& use) {
-    rows_of<T>(a).each(a.lines(format), [&](int64_t line, int64_t number, const T* entry) {
-      use(number, line, [&](T* to) {
-        for (int64_t i = 0; i < size; ++i)
-          for (int64_t j = 0; j < size; ++j) to[i * size + j] = conj_if<Conjugated>(entry[j * size + i]);
+  const int64_t elements = int64_t(a.block_size) * a.block_size;
+  return result.form(format == sparse_csc ? a.rows : a.cols, a.index_base, elements, a.values, [&](const auto& use) {
+    by_size<1, 2, 3, 4>(a.block_size, [&](auto known) {
+      const int64_t size = known ? int64_t(known) : a.block_size;
+      rows_of<T>(a).each(a.lines(format), [=](int64_t line, int64_t number, const T* entry) {
+        use(number, line, [=](T* to) {
+          for (int64_t i = 0; i < size; ++i)
+            for (int64_t j = 0; j < size; ++j) to[i * size + j] = conj_if<Conjugated>(entry[j * size + i]);
+        });
       });
     });
   });
@@ -136,7 +148,7 @@ int32_t transpose_blocks(const Create& create, const sparse_matrix_handle<Int>* 
   if (!matrix->has_entries()) return sparse_internal;
   const auto& a = *matrix->lines();
   own_rows<T, Int> lines;
-  int32_t status = operation == sparse_conjugated ? transpose<T, Int, true>(a, sparse_bsr, lines)
+  int32_t status = operation == sparse_conjugated ? transpose<T, Int, is_complex<T>>(a, sparse_bsr, lines)
                                                   : transpose<T, Int>(a, sparse_bsr, lines);
   if (status != sparse_ok) return status;
   status = create(result, int32_t(a.index_base), layout, a.cols, a.rows, a.block_size, lines.starts.get(),
