@@ -7,13 +7,14 @@
 //   qor::qor_sparse_d_create_csr_i8_ry4(&matrix, 0, 2, 2, row_begin, row_begin + 1, columns, values);
 //   const qor::sparse_matrix_descr general{qor::sparse_general};
 //   qor::qor_sparse_set_mv_hint_i8_ry4(matrix, qor::sparse_plain, &general, 1000);  // before many products: those of
-//   qor::qor_sparse_optimize_i8_ry4(matrix);  // qor_core_sparse.h take 1.4 times less for large matrices from now on
+//   qor::qor_sparse_optimize_i8_ry4(matrix);  // qor_core_sparse.h take less time from now on, half with short rows
 //   qor::qor_sparse_d_set_value_i8_ry4(matrix, 0, 1, 5);  // a(0, 1) := 5, in the caller's array; then optimize again
 //   qor::qor_sparse_destroy_i8_ry4(matrix);
 #pragma once
 #include "sparse_matrix.h"
 
 // clang-format off
+// A matrix has a row and a column at least, and in coordinates (coo) an entry.
 #define QOR_SPARSE_CREATION(KERNEL, p, T, w, Int)                                                                     \
   KERNEL(int32_t, p, create_coo, w,                                                                                   \
       (sparse_matrix_handle<Int>** out, int32_t index_base, Int rows, Int cols, Int nnz,                              \

@@ -16,7 +16,7 @@
 
 // clang-format off
 // C := A B; stages are those of sparse_matrix.h. The first stage makes C, the second one completes it: it refuses what
-// other operands have begun.
+// other operands have begun. Columns that a row of B repeats can stay apart in C.
 #define QOR_SPARSE_HANDLE_PRODUCTS(KERNEL, w, Int)                                                                    \
   KERNEL(int32_t, spmm, w,                                                                                            \
       (int32_t operation, sparse_matrix_handle<Int>* a, sparse_matrix_handle<Int>* b, sparse_matrix_handle<Int>** c)) \

@@ -195,7 +195,7 @@ template<class Int> struct sparse_hint {
   Int dense_width;
   sparse_optimizer<Int> optimizer;
   void *result, *core_word;
-  int32_t done;  // 1: the optimizer was asked
+  int32_t done;  // 1: the optimizer was asked, 2: it will be asked again
   sparse_hint* next;  // of the handle's hints
   sparse_hint* next_optimized;  // of those that its operation can use
   sparse_hint** list_head;  // where the latter begin

@@ -22,12 +22,17 @@ template<class T> inline register_of<T> load_apart(const T* at, int64_t stride, 
 }
 
 // body<Count>(first) for n neighbours: all at once where their number is known (Whole), else Most times L together,
-// then half as many and so on.
-template<int Whole, int L, int Most, class Body> inline void in_groups(int64_t n, const Body& body, int64_t first = 0) {
+// then half as many and so on, once each.
+template<int Whole, int L, int Most, bool Once = false, class Body>
+inline void in_groups(int64_t n, const Body& body, int64_t first = 0) {
   if constexpr (Whole > 0) body.template operator()<Whole>(0);
   else {
-    for (; first + Most * L <= n; first += Most * L) body.template operator()<Most * L>(first);
-    if constexpr (Most > 1) in_groups<0, L, Most / 2>(n, body, first);
+    while (first + Most * L <= n) {
+      body.template operator()<Most * L>(first);
+      first += Most * L;
+      if constexpr (Once) break;
+    }
+    if constexpr (Most > 1) in_groups<0, L, Most / 2, true>(n, body, first);
     else if constexpr (L > 1) {
       const int64_t left = n - first;
       if constexpr (L == 4) {
