@@ -15,7 +15,7 @@ float qor_serv_libm_cosf(float x) { return std::cos(x); }
 // the time that the functions of the C library take for long ones: tables of roots of unity are most of a commit.
 void qor_serv_libm_sincospi(double x, double* sine, double* cosine) {
   constexpr long double pi = 3.14159265358979323846264338327950288L;
-  const double quarters = std::nearbyint(2 * x);
+  const double quarters = std::round(2 * x);
   const long double angle = (static_cast<long double>(x) - quarters / 2) * pi, square = -angle * angle;
   long double more_s = 0, more_c = 0;
 #pragma GCC unroll 9

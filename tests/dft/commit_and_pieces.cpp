@@ -1,5 +1,6 @@
 // What a commit decides, the line that describes a descriptor, pieces called as a driver would call them, and many
 // threads at once.
+#include <cfenv>
 #include <cstdlib>
 #include <memory>
 #include <thread>
@@ -45,6 +46,23 @@ TEST(Commit, GivesATransformTheThreadsItIsWorth) {
   EXPECT_EQ(threads_for({32, 32}, dft_real, 8), 1);
   EXPECT_EQ(threads_for({512, 512}, dft_complex, 8, 1, 2), 1);     // the application has threads of its own
   EXPECT_EQ(threads_for({4096}, dft_complex, 8, 100), 8);
+}
+
+// The tables of a transform that is committed meanwhile serve for long.
+TEST(Commit, FindsItsAnglesHoweverThreadsRound) {
+  for (const int mode : {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
+    double most = 0;
+    for (int k = -100; k < 1000; ++k) {
+      const double x = k / 240.;
+      double sine, cosine;
+      std::fesetround(mode);
+      qor_serv_libm_sincospi(x, &sine, &cosine);
+      std::fesetround(FE_TONEAREST);
+      const long double angle = 3.14159265358979323846264338327950288L * x;
+      most = std::max({most, double(std::abs(sine - std::sin(angle))), double(std::abs(cosine - std::cos(angle)))});
+    }
+    EXPECT_LT(most, 2.3e-16) << mode;
+  }
 }
 
 // The setting takes every number but 0.
