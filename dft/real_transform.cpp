@@ -257,7 +257,7 @@ bool rows_coincide(const In* in, const Out* out, const axes& a, const dft_descri
 }
 
 // Any other layout in place works from a copy of the whole input without gaps. Transforms that are taken together stay
-// adjacent there.
+// adjacent there, unless they are so few that each alone is quicker.
 template<class E> struct dense_copy {
   axes a;  // with its strides as those of the input
   int64_t distance;
@@ -265,6 +265,7 @@ template<class E> struct dense_copy {
 
   dense_copy(const E* in, const axes& from, int64_t apart, int64_t howmany, bool adjacent = false)
       : a(from), area(howmany * values_in(from) * int64_t(sizeof(E))) {
+    adjacent &= howmany >= 8;
     axes all = interleaved(from, howmany);
     if (!adjacent) std::copy_n(from.at, a.rank, all.at), all.at[a.rank] = {howmany, apart, 0};
     all = packed_densely(all, &axis::out);
