@@ -32,6 +32,9 @@
 // Those of a half spectrum count complex values. Unless they are set, its rows lie as far apart as those of the reals,
 // n values and not n/2 + 1: an array of the usual size is overrun. By default a transform works in place, and half
 // spectra are packed among reals (CCS order: n + 2 places for an even n). A setting that changes ends the commit.
+//
+// A transform has seven axes at most. Backwards, the half spectrum of a real plane or box must be one that reals can
+// have: in its first column, and for an even n in its last one, values that mirror each other are conjugates.
 #pragma once
 #include "dft_descriptor.h"
 #include "qor_core.h"
