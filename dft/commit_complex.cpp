@@ -30,9 +30,11 @@ template<class T> bool four_step_takes(dft_descriptor* node, dft_descriptor* roo
   using R = real_of<T>;
   if (root->internal_rank != 1 || root->input_stride != 1 || root->output_stride != 1 || node->log2_length < 16)
     return false;
-  // From 32 MB on they are as quick as passes, whose tables take longer to fill than several transforms.
+  // From 32 MB on they are as quick as passes, whose tables take longer to fill than several transforms. But callers
+  // with memory of their own count on passes.
   constexpr int64_t long_vector = (32 << 20) / sizeof(T);
-  if (node->length < long_vector && root->workspace != dft_avoid) return false;
+  const bool too_short = root->create_config ? !too_long<R>(node->length) : node->length < long_vector;
+  if (too_short && root->workspace != dft_avoid) return false;
   if (init_data_1d_via_2d<T>(node, root) != dft_ok) return false;
   set_kernels<R>(node, four_step_fwd<T>, four_step_bwd<T>);
   if (root->number_of_transforms == 1) node->layout_flags |= one_four_step;
@@ -56,11 +58,9 @@ template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descrip
   const bool in_place = root->placement == dft_in_place;
   const auto adjacent = [&](int64_t in, int64_t out) { return in == 1 && (in_place || out == 1); };
   const bool side_by_side = root->number_of_transforms > 1 && adjacent(root->input_distance, root->output_distance);
-  const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count,
-                share = ((side_by_side ? root->number_of_transforms : root->length) + threads - 1) / threads;
+  const int64_t stride = in_place ? node->input_stride : node->output_stride;
   const bool columns = node != root && adjacent(root->input_stride, root->output_stride);
   if (node->backend || !(side_by_side || columns) || !batch_plan<T>::pays(node->length, stride)) return dft_ok;
-  if (std::is_same_v<T, cfloat> && threads > 1 && share % 2 != 0) return dft_ok;
   batch_plan<T>* plan;
   if (const int32_t status = batch_plan<T>::create(&plan, node->length, {stride, 1}, stride, forward)) return status;
   node->backend = &batch_plan_marker<T>::record, node->backend_data = plan;

@@ -41,14 +41,16 @@ inline axes axes_with_batch(const dft_descriptor* desc) {
   return a;
 }
 
-// Shares the steps of one operation: step(first item, end, rows), where each thread has a buffer for rows of its own.
+// Shares the steps of one operation: step(first item, end, rows), with a buffer for rows.
 struct step_shares {
   const dft_descriptor* desc;
   int64_t threads, rows_bytes;
 
   template<class Step> int32_t run(int64_t first, int64_t end, const Step& step) const {
-    return in_shares(desc, threads, end - first, rows_bytes,
-        [&](int64_t begin, int64_t stop, void* rows) { return step(first + begin, first + stop, rows); });
+    return in_shares(desc, threads, end - first, [&](int64_t begin, int64_t stop) {
+      const work_area rows(rows_bytes);
+      return rows.missing ? int32_t(dft_no_memory) : step(first + begin, first + stop, rows.get());
+    });
   }
 
   // Two steps on planes of so many items. As far as planes go round, each thread takes whole ones, which stay in its

@@ -100,7 +100,7 @@ private:
 
   // one(k) for each k below n.
   template<class One> static int32_t for_each(const dft_descriptor* desc, int64_t n, const One& one) {
-    return in_shares(desc, threads_worth(desc, n * int64_t(sizeof(T))), n, 0, [&](int64_t k, int64_t end, void*) {
+    return in_shares(desc, threads_worth(desc, n * int64_t(sizeof(T))), n, [&](int64_t k, int64_t end) {
       for (; k < end; ++k) one(k);
       return int32_t(dft_ok);
     });

@@ -58,7 +58,7 @@ template<class T, int Rank> struct complex_box {
     // Whole transforms as far as they go round; the rest are shared.
     const step_shares all{desc, threads_worth(desc, bytes), rows}, alone{desc, 1, rows};
     const int64_t whole = batch.length / all.threads * all.threads;
-    int32_t status = in_shares(desc, all.threads, whole, 0, [&](int64_t k, int64_t end, void*) {
+    int32_t status = in_shares(desc, all.threads, whole, [&](int64_t k, int64_t end) {
       return transform<Way>(in + k * batch.in, out + k * batch.out, a, end - k, alone);
     });
     if (!status && whole < batch.length)

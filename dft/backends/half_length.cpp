@@ -68,7 +68,7 @@ template<class R> struct half_length {
 private:
   template<direction Way> int32_t step(const dft_descriptor* desc, const T* in, T* out, int64_t h) const {
     const int64_t all = turns_between_halves<T>(h);
-    return in_shares(desc, threads_worth(desc, h * int64_t(sizeof(T))), all, 0, [&](int64_t first, int64_t end, void*) {
+    return in_shares(desc, threads_worth(desc, h * int64_t(sizeof(T))), all, [&](int64_t first, int64_t end) {
       step_between_halves<Way, T, true>(in, out, h, turns, 1, first, end);
       return int32_t(dft_ok);
     });

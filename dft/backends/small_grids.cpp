@@ -158,7 +158,7 @@ template<class E, int Rank> struct small_grid {
     // In place, results must not run into what is still to be read: both sides of a transform begin together.
     if (here && in_distance * int64_t(sizeof(In)) != out_distance * int64_t(sizeof(Out))) return dft_invalid;
     const int64_t bytes = batch.length * a[0].length * a[0].length * (Rank == 3 ? a[0].length : 1) * sizeof(E);
-    return in_shares(desc, threads_worth(desc, bytes), batch.length, 0, [&](int64_t t, int64_t end, void*) {
+    return in_shares(desc, threads_worth(desc, bytes), batch.length, [&](int64_t t, int64_t end) {
       for (; t < end; ++t) transform_grid<Rank>(in + t * in_distance, out + t * out_distance, a, Way);
       return int32_t(dft_ok);
     });

@@ -87,7 +87,7 @@ private:
       const int64_t together = split_together<R>(p.along.length, p.vectors),
                     blocks = (p.vectors + together - 1) / std::max<int64_t>(together, 1);
       const int32_t status = in_shares(desc, threads_worth(desc, 2 * p.vectors * p.along.length * int64_t(sizeof(R))),
-          blocks, 0, [&](int64_t first, int64_t last, void*) {
+          blocks, [&](int64_t first, int64_t last) {
             return run_pass<R>(p, way, k ? out : in, out, first * together, std::min(last * together, p.vectors));
           });
       if (status) return status;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "dft/memory.h"
 #include "dft_descriptor.h"
 #include "numeric/caches.h"
 
@@ -15,23 +14,26 @@ inline int64_t threads_worth(const dft_descriptor* desc, int64_t bytes) {
   return std::clamp<int64_t>(bytes / bytes_worth_a_thread, 1, std::max(desc->thread_count, 1));
 }
 
-// body(begin, end, buffer) for shares of n items, on up to `threads` threads with a buffer each; the first status that
-// isn't 0 is returned. Threads come back for more, since some may be held up.
-template<class Body>
-int32_t in_shares(const dft_descriptor* desc, int64_t threads, int64_t n, int64_t buffer_bytes, const Body& body) {
-  const int64_t share = threads < 2 ? n : std::max<int64_t>(n / (4 * threads), 1);
+// body(begin, end) for shares of n items, on up to `threads` threads; the first status that isn't 0 is returned. Three
+// quarters are dealt out alike in every call: they may still lie in their thread's cache. The rest goes to whoever is
+// free, since some may be held up.
+template<class Body> int32_t in_shares(const dft_descriptor* desc, int64_t threads, int64_t n, const Body& body) {
   std::atomic<int64_t> next = 0;
-  const auto work = [&]() -> int32_t {
-    const work_area buffer(buffer_bytes);
-    int32_t status = buffer.missing ? dft_no_memory : dft_ok;
-    for (int64_t begin; !status && (begin = next.fetch_add(share)) < n;)
-      status = body(begin, std::min(begin + share, n), buffer.get());
+  const auto work = [&](int64_t part, int64_t parts) -> int32_t {
+    const int64_t own = parts < 2 ? n : std::max<int64_t>(3 * n / (4 * parts), 1),
+                  piece = std::max<int64_t>(n / (8 * parts), 1);
+    int32_t status = dft_ok;
+    for (int64_t begin = part * own, end = begin + own; !status && begin < n;
+        begin = parts * own + next.fetch_add(piece), end = begin + piece)
+      status = body(begin, std::min(end, n));
     return status;
   };
-  if (threads < 2 || n < 2) return work();
+  if (threads < 2 || n < 2) return work(0, 1);
   return desc->thread_services->run(
       std::min(n, threads),
-      [](int64_t, int64_t, void* context) -> int32_t { return (*static_cast<decltype(work)*>(context))(); },
+      [](int64_t part, int64_t parts, void* context) -> int32_t {
+        return (*static_cast<decltype(work)*>(context))(part, parts);
+      },
       const_cast<void*>(static_cast<const void*>(&work)));
 }
 

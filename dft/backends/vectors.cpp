@@ -81,7 +81,7 @@ private:
     const distances apart = distances_of(desc, Way, here);
     if (here && apart.in != apart.out) return dft_invalid;  // results would run into what is still to be read
     const int64_t threads = threads_worth(desc, howmany * desc->length * int64_t(sizeof(E)));
-    return in_shares(desc, threads, howmany, 0, [&](int64_t begin, int64_t end, void*) {
+    return in_shares(desc, threads, howmany, [&](int64_t begin, int64_t end) {
       return run_share<Way>(static_cast<char*>(in) + begin * apart.in, static_cast<char*>(out) + begin * apart.out,
           apart, end - begin, threads == 1 ? workspace : nullptr);
     });

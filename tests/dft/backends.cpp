@@ -25,12 +25,11 @@ TEST(Backends, ShareEachItemOnceAndTellAFailure) {
   for (const int64_t n : {0, 1, 5, 1000})
     for (const int64_t threads : {1, 8}) {
       std::vector<std::atomic<int>> runs(n);
-      const auto count = [&](int64_t k, int64_t end, void* buffer) {
-        std::memset(buffer, 1, 100);
+      const auto count = [&](int64_t k, int64_t end) {
         for (; k < end; ++k) ++runs[k];
         return int32_t(end == n ? dft_not_served : dft_ok);
       };
-      EXPECT_EQ(in_shares(d.handle, threads, n, 100, count), n ? dft_not_served : dft_ok);
+      EXPECT_EQ(in_shares(d.handle, threads, n, count), n ? dft_not_served : dft_ok);
       for (const auto& r : runs) EXPECT_EQ(r, 1) << n << " items on " << threads;
     }
 }

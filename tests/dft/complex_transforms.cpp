@@ -61,9 +61,9 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
   }
 }
 
-// Which planes have a plan for their columns: by length, stride, and in single precision the share of a thread.
-template<class T> bool has_batch_plan(int64_t first, int64_t second, int32_t threads = 1) {
-  const transform_case c{.lengths = {first, second}, .threads = threads};
+// Which planes have a plan for their columns: by length and stride.
+template<class T> bool has_batch_plan(int64_t first, int64_t second) {
+  const transform_case c{.lengths = {first, second}};
   const test::layout l = test::filled({}, c.lengths);
   test::descriptor d;
   EXPECT_EQ(test::make<T>(d, c, dft_complex, l, l), 0);
@@ -76,8 +76,27 @@ TEST(ComplexTransforms, GiveColumnsBatchPlansWhereTheyPay) {
   EXPECT_FALSE(has_batch_plan<cdouble>(256, 100) || has_batch_plan<cfloat>(256, 100));
   EXPECT_TRUE(!has_batch_plan<cdouble>(8, 50) && has_batch_plan<cfloat>(8, 50));
   EXPECT_TRUE(has_batch_plan<cdouble>(8, 196) && !has_batch_plan<cfloat>(8, 196));
-  EXPECT_TRUE(has_batch_plan<cfloat>(96, 100, 4));
-  EXPECT_FALSE(has_batch_plan<cfloat>(100, 96, 4));
+}
+
+// Adjacent vectors and planes are the same to the last bit, however many threads share them.
+TEST(ComplexTransforms, DontDependOnTheNumberOfThreads) {
+  const transform_case cases[] = {{.lengths = {60}, .howmany = 402, .in = {{402}, 1}},
+      {.lengths = {100}, .howmany = 75, .in = {{75}, 1}}, {.lengths = {70, 20}}, {.lengths = {60, 200}}};
+  for (const transform_case& each : cases) {
+    const test::layout l = test::filled(each.in, each.lengths);
+    const auto x = test::inputs().vector<cfloat>(test::extent(l, each.lengths, each.howmany));
+    std::vector<cfloat> want;
+    for (const int32_t threads : {1, 2, 3, 4, 8}) {
+      transform_case c = each;
+      c.threads = threads;
+      test::descriptor d;
+      ASSERT_EQ(test::make<cfloat>(d, c, dft_complex, l, l), 0);
+      std::vector<cfloat> got = x;
+      ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, got.data()), 0);
+      if (threads == 1) want = got;
+      EXPECT_TRUE(test::same(got, want)) << each.lengths[0] << " on " << threads;
+    }
+  }
 }
 
 // The four-step method takes long vectors when the application wants no work buffers, and on several threads.

@@ -2,6 +2,7 @@
 // for those that lie as kernels need them.
 #include "dft/backends/lists.h"
 #include "dft/node_setup.h"
+#include "support/stack_use.h"
 #include "transform_case.h"
 
 namespace qor {
@@ -125,6 +126,41 @@ TEST(WorkAreas, AreCountedAsTheyAreNeeded) {
     }
     EXPECT_EQ(arenas[2].cursor - from, needed);
     EXPECT_EQ(counted->compute_forward, nullptr);
+  }
+}
+
+// Very long vectors, too, are counted and take nothing from the core.
+TEST(WorkAreas, AreCountedForVeryLongVectors) {
+  test::descriptor d;
+  ASSERT_EQ(qor_dft_dfticreatedescriptor_d_1d(&d.handle, dft_complex, 1 << 21), 0);
+  char from[1];
+  dft_arena arenas[3] = {{from, 0}, {from, 0}, {from, 0}};
+  dft_create_config count{{&arenas[0], &arenas[1], &arenas[2]}, 1};
+  const int64_t before = core::qor_test_allocations();
+  d->create_config = &count;
+  const dft_memory_hooks own = dft_memory;
+  dft_memory.malloc = dft_arena_malloc;
+  EXPECT_EQ(qor_dft_dfticommitdescriptor(d.handle), 0);
+  dft_memory = own, d->create_config = nullptr;
+  EXPECT_GT(arenas[0].cursor - from, 1 << 21);
+  EXPECT_GT(arenas[2].cursor - from, 1 << 21);
+  EXPECT_EQ(core::qor_test_allocations(), before);
+}
+
+// Threads of applications may have little more stack than a cube's half spectrum takes.
+TEST(WorkAreas, StandOnTheStackOnlyWhereTheyAreUsed) {
+  for (const int rank : {2, 3}) {
+    const transform_case c{
+        .lengths = std::vector<int64_t>(rank, 32), .howmany = 2, .in_place = false, .conjugate_even = dft_as_complex};
+    const test::layout l = test::filled({}, c.lengths);
+    test::descriptor d;
+    ASSERT_EQ(test::make<double>(d, c, dft_real, l, l), 0);
+    const int64_t n = l.distance * c.howmany;
+    std::vector<double> x(n);
+    std::vector<cdouble> y(n);
+    qor_dft_dfticomputeforward(d.handle, x.data(), y.data());  // finds its kernels
+    EXPECT_LT(test::stack_use([&] { qor_dft_dfticomputeforward(d.handle, x.data(), y.data()); }),
+        rank == 2 ? 30 << 10 : 290 << 10);
   }
 }
 
