@@ -78,13 +78,19 @@ void solve_strip(const chain<R>& c, const strip<R>& eigenvalue, const strip<R>& 
   }
 }
 
+// Where nothing determines a constant, a right-hand side needs the mean zero to have a solution. What remains of it in
+// single precision would grow with the square of the length.
+template<class R> void remove_mean(const chain<R>& c, array<strip<R>>& u) {
+  double sum = 0, whole = 0;
+  for (int64_t k = 0; k < c.size(); ++k) sum += u[k][0], whole += c.mass[k];
+  for (int64_t k = 0; k < c.size(); ++k) u[k][0] = R(u[k][0] - sum * (c.mass[k] / whole));
+}
+
 // Solves the systems of all modes along d. `first` is the place of the first unknown in a line. excess(i, j) gives
 // eigenvalue and q of a mode; mode (0, 0) may be the one that determines no constant.
 template<class R, class Excess>
 void solve_chains(const problem<R>& p, int d, const chain<R>& c, int64_t first, bool singular, const Excess& excess) {
   const int64_t n = c.size(), stored = p.points(d);
-  R whole = 0;
-  for (const R mass : c.mass) whole += mass;
   p.each_strip(d, [&](int64_t along, int64_t across) {
     using strips = array<strip<R>>;
     return [&, along, across, u = strips(n), r = strips(n), far = strips(c.periodic ? n : 0)](
@@ -102,11 +108,7 @@ void solve_chains(const problem<R>& p, int d, const chain<R>& c, int64_t first, 
           for (int64_t w = 0; w < count; ++w) v[w] = line[k * along + w * across];
         u[k] = v * c.load[k];
       }
-      if (singular && i == 0 && j == 0) {  // what doesn't add up has no solution
-        R sum = 0;
-        for (int64_t k = 0; k < n; ++k) sum += u[k][0];
-        for (int64_t k = 0; k < n; ++k) u[k][0] -= sum * (c.mass[k] / whole);
-      }
+      if (singular && i == 0 && j == 0) remove_mean(c, u);
       solve_strip(c, eigenvalue, q, u.data(), r.data(), far.data());
       const auto put = [&](int64_t place, const strip<R>& v) {
         if (across == 1 && count == lanes<R>) std::memcpy(f + place * along, &v, sizeof v);
@@ -224,11 +226,7 @@ template<class R> void lu_sph_2d(pde_kernel_block& block, ends pair) {
     array<strip<R>> u(n + 1), r(n + 1);
     for (int64_t j = 1; j < n; ++j) u[j][0] = f[j * row];
     u[0][0] = f[row] / s[1] * cap, u[n][0] = f[(n - 1) * row] / s[n - 1] * cap;
-    if (block.singular) {
-      R sum = 0, whole = 0;
-      for (int64_t j = 0; j <= n; ++j) sum += u[j][0], whole += c.mass[j];
-      for (int64_t j = 0; j <= n; ++j) u[j][0] -= sum * (c.mass[j] / whole);
-    }
+    if (block.singular) remove_mean(c, u);
     solve_strip<R>(c, strip<R>{}, strip<R>{} + (block.singular ? 0 : q), u.data(), r.data(), nullptr);
     for (const auto& each : u) mode_0.push_back(each[0]);
   }

@@ -245,6 +245,25 @@ TEST(FreeProblems, ComeBackWithMeanZeroAndAWarning) {
     }
 }
 
+// A constant on the right has no solution: it leaves nothing behind, however long the line is.
+TEST(FreeProblems, LeaveOutTheMeanOfTheirRightHandSide) {
+  const auto expect_none = [](scheme what, const std::string& conditions, const std::array<int64_t, 3>& n) {
+    linear_problem<float> p(what, conditions, n, 0);
+    p.ipar[pde_ipar::warnings] = 0;
+    p.fill();
+    std::fill(p.f.begin(), p.f.end(), 3.3f);
+    for (auto& side : p.sides) std::fill(side.begin(), side.end(), 0.f);
+    ASSERT_EQ(p.commit(), 0);
+    ASSERT_EQ(p.solve(), 1);
+    for (const float u : p.f) ASSERT_LE(std::abs(u), 1e-6) << p.name();
+  };
+  for (const std::string pair : {"NN", "PP"}) {
+    expect_none(scheme::rectangle, pair + pair, {4, 4000, 0});
+    expect_none(scheme::box, pair + pair + pair, {4, 4, 4000});
+    expect_none(scheme::uneven_box, pair + pair + pair, {1000, 4, 4});
+  }
+}
+
 // q h^2 lies below the tolerance, but q doesn't.
 TEST(FreeProblems, KeepTheirMeanWhereQFixesIt) {
   linear_problem<float> p(scheme::rectangle, "NNNN", {200, 200, 0}, 1);
