@@ -50,7 +50,7 @@ template<class R> double value_at(const std::vector<R>& x, int64_t k, int64_t n,
     const double angle = half_turn * double(quarters % (8 * n));
     return kind % 2 == (kind == tt_sine || kind == tt_cosine) ? std::cos(angle) : std::sin(angle);
   };
-  double sum = 0;
+  long double sum = 0;
   switch (kind) {
     case tt_sine:
       for (int64_t j = 1; j < n; ++j) sum += 2 * x[j] * wave(4 * j * k);
