@@ -27,37 +27,6 @@ struct igemm_matrix {
 };
 enum igemm_flags : int32_t { igemm_plain = 1, igemm_transposed = 2, igemm_conjugated = 4, igemm_packed = 128 };
 
-namespace detail {
-inline void* at_element(void* from, int64_t index, const igemm_matrix* x) {
-  return static_cast<char*>(from) + index * x->elem_size;
-}
-}  // namespace detail
-inline void* blas_igemm_address_colmajor(int64_t i, int64_t j, const igemm_matrix* x) {
-  return detail::at_element(x->data, i + j * x->ld, x);
-}
-inline void* blas_igemm_address_rowmajor(int64_t i, int64_t j, const igemm_matrix* x) {
-  return detail::at_element(x->data, j + i * x->ld, x);
-}
-inline void* blas_igemm_address_packed(int64_t i, int64_t j, const igemm_matrix* x) {   // j begins a panel
-  const int64_t depth = (x->rows + x->k_unroll - 1) / x->k_unroll * x->k_unroll;
-  return detail::at_element(x->data, i * x->panel_width + j * depth, x);
-}
-inline void* blas_igemm_offset_fixed(int64_t, int64_t, const igemm_matrix* x) { return x->offset; }
-inline void* blas_igemm_offset_per_row(int64_t i, int64_t, const igemm_matrix* x) {
-  return detail::at_element(x->offset, i, x);
-}
-inline void* blas_igemm_offset_per_col(int64_t, int64_t j, const igemm_matrix* x) {
-  return detail::at_element(x->offset, j, x);
-}
-inline void blas_igemm_matrix_sub(
-    int64_t i, int64_t rows, int64_t j, int64_t cols, const igemm_matrix* from, igemm_matrix* to) {
-  igemm_matrix block = *from;
-  block.rows = rows, block.cols = cols, block.data = from->address_of(i, j, from);
-  if (from->offset) block.offset = from->offset_of(i, j, from);
-  if (from->sums) block.sums += j;
-  *to = block;
-}
-
 struct igemm_call {
   int64_t reserved[3];
   const char *transa, *transb, *offsetc;        // or null

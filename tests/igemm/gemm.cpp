@@ -1,4 +1,6 @@
 // Integer products through every way in, against exact integers.
+#include "blas/igemm/framework.h"
+
 #include "core/test_control.h"
 #include "model.h"
 #include "qor_core_integer.h"
@@ -108,14 +110,15 @@ template<class Kind> struct records {
     const auto view = [](const auto* x, int64_t rows, int64_t cols, int64_t ld, char letter, const void* offset) {
       const bool plain = letter == 'N';
       return igemm_matrix{const_cast<void*>(static_cast<const void*>(x)), rows, cols, ld, 0, 0, rows, sizeof *x,
-          plain ? igemm_plain : igemm_transposed, plain ? blas_igemm_address_colmajor : blas_igemm_address_rowmajor,
-          const_cast<void*>(offset), nullptr, blas_igemm_offset_fixed};
+          plain ? igemm_plain : igemm_transposed,
+          plain ? igemm::blas_igemm_address_colmajor : igemm::blas_igemm_address_rowmajor, const_cast<void*>(offset),
+          nullptr, igemm::blas_igemm_offset_fixed};
     };
     a = view(p.a.data(), p.m, p.k, p.lda, p.transa, &p.ao), b = view(p.b.data(), p.k, p.n, p.ldb, p.transb, &p.bo);
     c = view(result.data(), p.m, p.n, p.ldc, 'N', p.co.data());
-    c.offset_of = p.offsetc == 'F'   ? blas_igemm_offset_fixed
-                  : p.offsetc == 'R' ? blas_igemm_offset_per_col
-                                     : blas_igemm_offset_per_row;
+    c.offset_of = p.offsetc == 'F'   ? igemm::blas_igemm_offset_fixed
+                  : p.offsetc == 'R' ? igemm::blas_igemm_offset_per_col
+                                     : igemm::blas_igemm_offset_per_row;
     EXPECT_EQ(f::map(&call, &params), thread_kernel != 5);
     f::info(&call, &a, &b, &c, &params, &info);
   }
