@@ -15,6 +15,12 @@ constexpr int64_t border(int64_t measured, int64_t) { return measured; }
 
 template<class T> inline constexpr int64_t per_cache_line = 64 / sizeof(T);
 
+// Columns of a copied block lie an odd number of cache lines apart: by powers of two, they would compete for the same
+// ones. This is the longest such distance within `room`, at most two lines shorter.
+template<class T> constexpr int64_t odd_lines(int64_t room) {
+  return ((room / per_cache_line<T> - 1) | 1) * per_cache_line<T>;
+}
+
 // Bytes that stay at hand while other data passes. (Loops cut the first cache into some 64 lines: it has 4 KB at
 // least.)
 inline constexpr int64_t in_first_cache = border(16 << 10, 4 << 10), in_second_cache = border(512 << 10, 8 << 10);

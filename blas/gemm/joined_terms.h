@@ -57,14 +57,13 @@ void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T
   one_by_one(r, rows, 0, columns);
 }
 
-// Room for a piece of op(A), transposed so that lanes can run along its rows. A line lies between its columns, or all
-// would compete for the same ones of the cache.
+// Room for a piece of op(A), transposed so that lanes can run along its rows.
 template<class T, class A> struct transposed_piece {
   static constexpr int64_t room = on_stack / sizeof(T), most_steps = 64;
   alignas(16) A at[room];
   int64_t steps, rows;
   explicit transposed_piece(int64_t k)
-      : steps(std::min(k, most_steps)), rows(room / std::max<int64_t>(steps, 1) / 4 * 4 - per_cache_line<T>) {}
+      : steps(std::min(k, most_steps)), rows(odd_lines<A>(room / std::max<int64_t>(steps, 1))) {}
 };
 
 // How C takes a complete sum.

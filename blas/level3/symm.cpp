@@ -50,8 +50,8 @@ template<class T> struct operands {
   }
 };
 
-// From column to column of a written-out block: a power of two apart, they would compete for the same cache lines.
-template<class T> constexpr int64_t pitch(int64_t order) { return order + per_cache_line<T>; }
+// From column to column of a written-out block.
+template<class T> constexpr int64_t pitch(int64_t order) { return odd_lines<T>(order + 2 * per_cache_line<T>); }
 
 // Chunk by chunk of B, and for each block of A all that it contributes.
 template<class T> void multiply_symmetric(const operands<T>& o, T* tile) {
