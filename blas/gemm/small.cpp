@@ -55,7 +55,7 @@ void multiply_rows(const small_product<T>& p, int64_t i) {
     if constexpr (!Overwrites) sum = load_first<Count>(c);
     if constexpr (Overwrites) {
 #pragma GCC unroll 10
-      for (int l = 0; l < K; ++l) sum = sum + factor<T>(p.alpha * value(l)) * x[l];
+      for (int l = 0; l < K; ++l) sum = sum + factor<T>(is_complex<T> ? value(l) : p.alpha * value(l)) * x[l];
     } else if (unit) {
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + term(l);
@@ -87,27 +87,39 @@ template<class T, int K, transposition FormB, bool Overwrites> void multiply_sma
     if (i < p.m) multiply_rows<T, K, FormB, Overwrites, 1>(p, i);
 }
 
+template<class T, transposition FormB, bool Overwrites>
+constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
+  return std::array{multiply_small<T, K + 1, FormB, Overwrites>...};
+}(std::make_integer_sequence<int, small_limit>());
+
 }  // namespace
 
 template<class T, bool Overwrites>
 void gemm_small(char transa, char transb, int64_t m, int64_t n, int64_t k, const T& alpha, const T* a, int64_t lda,
     const T* b, int64_t ldb, T* c, int64_t ldc) {
+  using enum transposition;
   if (is_zero(alpha)) return;
   const auto form = [](char letter) {
     const bool conjugates = Overwrites ? !same_letter(letter, 'T') : same_letter(letter, 'C');
-    return same_letter(letter, 'N')      ? transposition::none
-           : is_complex<T> && conjugates ? transposition::conjugated
-                                         : transposition::transposed;
+    return same_letter(letter, 'N') ? none : is_complex<T> && conjugates ? conjugated : transposed;
   };
-  using product = void(const small_product<T>&);
-  static constexpr auto by_depth = []<int... K>(std::integer_sequence<int, K...>) {
-    constexpr transposition conjugated = is_complex<T> ? transposition::conjugated : transposition::transposed;
-    return std::array<std::array<product*, 3>, small_limit>{{{multiply_small<T, K + 1, transposition::none, Overwrites>,
-        multiply_small<T, K + 1, transposition::transposed, Overwrites>,
-        multiply_small<T, K + 1, conjugated, Overwrites>}...}};
-  }(std::make_integer_sequence<int, small_limit>());
-  const transposition tb = form(transb);
-  by_depth[k - 1][int(tb)]({form(transa), m, n, alpha, a, lda, b, ldb, c, ldc});
+  const transposition ta = form(transa), tb = form(transb);
+  if constexpr (Overwrites && is_complex<T>) {  // alpha op(B) is formed once, not for every row
+    T scaled[small_limit * small_limit];
+    const factor<T> by(alpha);
+    const int64_t down = tb == none ? 1 : ldb, across = tb == none ? ldb : 1;
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t l = 0; l < k; ++l) {
+        const auto x = load_one(b + l * down + j * across);
+        store_one(scaled + l + j * k, by * (tb == conjugated ? conj_parts(x) : x));
+      }
+    by_depth<T, none, true>[k - 1]({ta, m, n, T{1}, a, lda, scaled, k, c, ldc});
+  } else {
+    constexpr transposition last = is_complex<T> ? conjugated : transposed;
+    (tb == none            ? by_depth<T, none, Overwrites>
+        : tb == transposed ? by_depth<T, transposed, Overwrites>
+                           : by_depth<T, last, Overwrites>)[k - 1]({ta, m, n, alpha, a, lda, b, ldb, c, ldc});
+  }
 }
 
 #define INSTANTIATE(p, T)                                                                                  \
