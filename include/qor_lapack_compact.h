@@ -15,10 +15,12 @@
 namespace qor {
 
 // geqrf    A = Q R, as reflectors below R and their factors in tau: min(m, n) elements a pack, as in a group.
-//          Squares aren't scaled: in single precision a column below some 1e-19 counts as zero.
+//          Squares aren't scaled: columns longer than 1e19 overflow, in double precision 1e154, and those shorter than
+//          the reciprocal of that lose digits or count as zero.
 // getrfnp  A = L U
 // getrinp  the inverse, from what getrfnp leaves
-// potrf    A = L L' or U' U, U' conjugated and transposed; the other triangle isn't touched
+// potrf    A = L L' or U' U, U' conjugated and transposed; the other triangle isn't touched. Imaginary parts of the
+//          diagonal count: they have to be 0.
 //
 // With lwork = -1 work[0] receives the size that work needs, counted in R, and
 // nothing else happens. All packs share work.

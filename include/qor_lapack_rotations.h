@@ -3,8 +3,8 @@
 //
 //   const int64_t n = 1, inc = 1;
 //   const double c[] = {0.6}, s[] = {0.8};
-//   double x[] = {3}, y[] = {4};
-//   qor::qor_lapack_ps_ry4_dlartv(&n, x, &inc, y, &inc, c, s, &inc);  // (x, y) := (c x + s y, c y - s x) = (5, 0)
+//   double x[] = {5}, y[] = {0};
+//   qor::qor_lapack_ps_ry4_dlartv(&n, x, &inc, y, &inc, c, s, &inc);  // (x, y) := (c x + s y, c y - s x) = (3, -4)
 #pragma once
 #include "qor_types.h"
 
@@ -40,8 +40,9 @@ QOR_DECLARE(z, cdouble, double)
 
 // larfx: C := HC (side L, in either case) or CH (anything else), H = I - tau v v'. work takes n elements, or m for the
 // right side; small orders leave it alone.
-// apply_2hv: the m rows of A, n + 1 columns wide, times two reflectors of order n. Each column of V holds tau of one,
-// and its vector without the first element, 1. The first one begins at column 2 of A and comes first.
+// apply_2hv: the m rows of A, n + 1 columns wide, times the conjugate transposes of two such H of order n. Each column
+// of V holds tau of one, and its vector without the first element, 1. The first one begins at column 2 of A and comes
+// first.
 #define QOR_LARFX(p, T)                                                                                          \
   QOR_EXPORT void qor_lapack_ps_ry4_##p##larfx(const char* side, const int64_t* m, const int64_t* n, const T* v, \
       const T* tau, T* c, const int64_t* ldc, T* work);
