@@ -29,7 +29,7 @@ public:
   }
 
   // A row without a diagonal is solved as if it held a one.
-  template<sum_order O, class Y> void solve_row(int64_t r, const Y& y) const {
+  template<sum_order O, class Y> QOR_INLINE void solve_row(int64_t r, const Y& y) const {
     using E = typename Y::value;
     E sum{};
     T d{1};
@@ -57,8 +57,8 @@ private:
   }
 
   // Entries come in any order, which no processor predicts: those outside the triangle count as a last row, m, so that
-  // nothing branches.
-  void sort() {
+  // nothing branches. Inlined, the choice becomes a branch again.
+  __attribute__((noinline)) void sort() {
     std::fill_n(begin.get(), m + 3, Int{});
     const auto row_inside = [&](int64_t p) { return inside(p) ? row(p) : m; };
     for (int64_t p = 0; p < a.size; ++p) ++begin[row_inside(p) + 2];

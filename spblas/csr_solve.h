@@ -9,7 +9,7 @@
 
 namespace qor::spblas {
 
-using namespace trans;
+using trans::transpose_tile, trans::unchanged;
 
 // Many: n columns side by side, of which each strip of registers does a whole row; otherwise one vector.
 template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {

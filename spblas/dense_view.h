@@ -59,9 +59,9 @@ private:
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
-// line. Longer ones stay alone: where rows come from memory, a processor asks ahead for what one instruction loads.
+// line.
 template<class E, class Body> inline QOR_INLINE void each_entry(int64_t n, const Body& body) {
-  if constexpr (sizeof(E) <= 16) {
+  if constexpr (sizeof(E) <= 64) {
 #pragma GCC unroll 2
     for (int64_t k = 0; k < n; ++k) body(k);
   } else
