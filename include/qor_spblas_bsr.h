@@ -17,7 +17,8 @@
   X(T, p##bsr0nslnc__mvout_par)           \
   X(T, p##bsr0nsunc__mvout_par) X(T, p##bsr1nslnf__mvout_par) X(T, p##bsr1nsunf__mvout_par)
 
-// C := C + alpha op(A) B, with one code, or three (operation, triangle, diagonal)
+// C := C + alpha op(A) B, with one code, or three (operation, triangle, diagonal). To bsrmmgen, 1 is A as it is, 0 its
+// transpose, 2 its conjugate transpose.
 #define QOR_BSR_BASES(X, T, p, call) X(T, cspblas_##p##call) X(T, p##call)
 #define QOR_BSR_DENSE_ONE_CODE(X, T, p) \
   QOR_BSR_BASES(X, T, p, bsrmmgen) QOR_BSR_BASES(X, T, p, bsrmmdiag) QOR_BSR_BASES(X, T, p, bsrmmskew)

@@ -66,14 +66,14 @@
 // Compressed rows to another storage, if job[0] = 0, or back; for dense matrices it is the other way round. job[1] and
 // job[2] are the index bases of the rows and of the other storage; info is 0, or tells why there is no result.
 //
-//  csrcsc  Columns. job[5] = 0 leaves the values out.
+//  csrcsc  Columns, at most n, as there are rows. job[5] = 0 leaves the values out.
 //  csrcoo  Coordinates. To them, job[4] is the room and job[5] 1 for row indices, 2 for columns too, 3 for values too.
 //          Back, job[5] is 1 for positions alone, 2 for all but them, and job[0] = 2 sorts the rows.
 //  dnscsr  Dense storage by rows (job[1] = 0) or columns; job[3] takes the lower part, the upper or all. Zeros stay
 //          out. job[4] is the room, if not negative; job[5] = 0 asks for positions alone.
-//  csrbsr  Square blocks, stored by rows if their index base is 0 and by columns if not. To them, m counts rows, and
-//          job[5] is -1 to count the blocks, above 0 to fill them, and else for their places alone. Back, m counts rows
-//          of blocks, job[3] = 1 leaves zeros out, and job[5] = 0 values.
+//  csrbsr  Square blocks, stored by rows if their index base is 0 and by columns if not. To them, m counts rows, of
+//          which there are no fewer than columns, and job[5] is -1 to count the blocks, above 0 to fill them, and else
+//          for their places alone. Back, m counts rows of blocks, job[3] = 1 leaves zeros out, and job[5] = 0 values.
 //  csrdia  Diagonals, by their distance from the main one. To them, the tens of job[5] let the fullest diagonals come
 //          first instead of those given, and its units collect what lies on none of them in further compressed rows,
 //          which may take the place of the old. Back, job[5] = 0 leaves zeros out.
