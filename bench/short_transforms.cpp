@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "bench.h"
-#include "dft/small/small_kernels.h"
+#include "dft/codelets.h"
 #include "numeric/complex.h"
 #include "primitives/codelets.h"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "node_setup.h"
-#include "packed_spectrum.h"
+#include "fft/packed_spectrum.h"
 #include "qor_dft_compute.h"
 #include "threads.h"
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "packed_spectrum.h"
+#include "fft/packed_spectrum.h"
 #include "qor_dft.h"
 
 namespace qor::dft {
@@ -60,7 +60,7 @@ form form_of(const layout& l, int64_t rank, const dft_descriptor* desc) {
                              (in_place || (l.output[1] == l.transforms && l.output_distance == 1));
     return interleaved && (l.input[1] != 1 || (!in_place && l.output[1] != 1)) ? form::interleaved : form::full;
   }
-  const int64_t half = bins_of(l.lengths[0]);
+  const int64_t half = fft::bins_of(l.lengths[0]);
   const natural_side reals(l, rank, in_place ? 2 * half : l.lengths[0]), complexes(l, rank, half);
   if (reals.fits(l.input, rank) && complexes.fits(l.output, rank)) return brief(reals, complexes);
   if (complexes.fits(l.input, rank) && reals.fits(l.output, rank)) return brief(complexes, reals);

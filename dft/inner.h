@@ -1,9 +1,11 @@
 // Descriptors inside others: each does one-dimensional work for a back end or for the four-step method.
 #pragma once
-#include "direction.h"
+#include "fft/direction.h"
 #include "dft_descriptor.h"
 
 namespace qor::dft {
+
+using namespace fft;
 
 // One vector that lies by itself, committed through the lists of its kind.
 struct inner {

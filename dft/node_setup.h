@@ -3,10 +3,11 @@
 #pragma once
 #include <algorithm>
 
+#include "codelets.h"
+#include "fft/small/small_kernels.h"
 #include "memory.h"
 #include "numeric/complex.h"
 #include "pum.h"
-#include "small/small_kernels.h"
 
 namespace qor::dft {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "axes.h"
-#include "packed_spectrum.h"
+#include "fft/packed_spectrum.h"
 #include "qor_dft_compute.h"
 
 namespace qor::dft {

@@ -1,9 +1,11 @@
 // The fields of a descriptor that belong to one precision, so that nothing is written twice.
 #pragma once
 #include "dft_descriptor.h"
-#include "direction.h"
+#include "fft/direction.h"
 
 namespace qor::dft {
+
+using namespace fft;
 
 template<class Real> struct slots;
 #define DFT_SLOTS(Real, c, r, f)                                                               \

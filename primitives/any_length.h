@@ -6,17 +6,17 @@
 #include <cstring>
 
 #include "codelets.h"
-#include "dft/fft/complex_plan.h"
-#include "dft/fft/roots.h"
-#include "dft/small/complex_grid.h"
-#include "dft/small/small_kernels.h"
+#include "fft/complex_plan.h"
+#include "fft/roots.h"
+#include "fft/small/complex_grid.h"
+#include "fft/small/small_kernels.h"
 #include "numeric/registers.h"
 #include "pum_dft.h"
 #include "qor_dft.h"
 
 namespace qor::primitives {
 
-using namespace dft;
+using namespace fft;
 
 template<class T> class any_length {
 public:

@@ -1,28 +1,28 @@
 // Bodies of the codelets and their tables; each precision instantiates them in a file of its own.
 #pragma once
 #include "codelets.h"
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 
 namespace qor::primitives {
 
-using namespace dft;
+using namespace fft;
 namespace {
 
 // Where a scaled codelet multiplies: callers rely on the rounding.
 enum class scaling { inputs, results };
 constexpr scaling split_scaling(int n) { return n == 8 || n == 16 || n == 32 ? scaling::results : scaling::inputs; }
 
-template<class R> struct scaled_steps : dft::detail::second_step {
+template<class R> struct scaled_steps : fft::detail::second_step {
   R scale;
   template<class C> inline QOR_INLINE C input(C v) const { return scale * v; }
 };
-template<class R> struct scaled_second_inputs : dft::detail::second_step {
+template<class R> struct scaled_second_inputs : fft::detail::second_step {
   R scale;
   template<class C> inline QOR_INLINE scaled_input<C> input(C v) const { return {v, scale}; }
 };
-struct second_by_halves : dft::detail::second_step {
+struct second_by_halves : fft::detail::second_step {
   template<int N, class In, class C> inline QOR_INLINE void run(const In* x, C* y) const {
-    dft::detail::dft_by_halves<N, eighths::sums_first>(x, y);
+    fft::detail::dft_by_halves<N, eighths::sums_first>(x, y);
   }
 };
 
@@ -76,12 +76,12 @@ template<int N, direction D, class R, class... Scale> FLATTEN void interleaved(c
   else if constexpr (single && scaled && N == 32)
     dft_two_abreast<N, D>(from, to, scaled_second_results<R>{{}, scale...});
   else if constexpr (single && (N == 16 || N == 32))
-    dft_two_abreast<N, D>(from, to, std::conditional_t<(N == 16), dft::detail::second_step, second_by_halves>{});
+    dft_two_abreast<N, D>(from, to, std::conditional_t<(N == 16), fft::detail::second_step, second_by_halves>{});
   else {
     constexpr bool between_steps = single && scaled && (N == 6 || N == 10 || N == 14);
     C x[N], y[N];
     each<N>([&](auto k) { x[k] = load_one_packed<D>(from + k); });
-    if constexpr (between_steps) dft::detail::dft_by_factors<N>(x, y, scaled_steps<R>{{}, scale...});
+    if constexpr (between_steps) fft::detail::dft_by_factors<N>(x, y, scaled_steps<R>{{}, scale...});
     else dft<N>(x, y);
     each<N>([&](auto k) { store_one_packed(to + k, between_steps ? y[k] : (scale * ... * y[k])); });
   }

@@ -6,14 +6,14 @@
 #include <new>
 
 #include "any_length.h"
-#include "dft/packed_spectrum.h"
-#include "dft/small/real_grid.h"
+#include "fft/packed_spectrum.h"
+#include "fft/small/real_grid.h"
 #include "numeric/work_array.h"
 #include "real_step.h"
 
 namespace qor::primitives {
 
-using namespace dft;
+using namespace fft;
 
 struct pum_dft_spec {
   int32_t kind, length;

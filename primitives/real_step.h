@@ -1,13 +1,13 @@
 // Real transforms of even length n from complex ones of half the length: neighbouring reals are read as one complex
 // value, and one step takes the two interleaved spectra apart, or joins them before the way back.
 #pragma once
-#include "dft/direction.h"
+#include "fft/direction.h"
 #include "numeric/registers.h"
 #include "qor_dft.h"
 
 namespace qor::primitives {
 
-using namespace dft;
+using namespace fft;
 
 // The step's multipliers of bins 1 .. n/4 + 1, register by register: -(1 + i w)/2, with w = exp(-2 pi i k/n).
 template<class T> constexpr int64_t turns_length(int64_t n) { return n / 4 / lanes_per_register<T> + 1; }

@@ -3,10 +3,12 @@
 #include <new>
 #include <type_traits>
 
-#include "dft/direction.h"
+#include "fft/direction.h"
 #include "dft/memory.h"
 
 namespace qor::dft {
+
+using namespace fft;
 
 // ---- what descriptors are asked
 

@@ -2,9 +2,9 @@
 // of conj(c) with c times the vector. Two transforms of a power of two make the convolution.
 #include <bit>
 
-#include "dft/fft/roots.h"
+#include "fft/roots.h"
 #include "dft/inner.h"
-#include "dft/packed_spectrum.h"
+#include "fft/packed_spectrum.h"
 #include "lists.h"
 #include "numeric/complex.h"
 #include "threads.h"

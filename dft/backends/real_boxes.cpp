@@ -3,7 +3,7 @@
 // the other way round. There a half spectrum waits in the rows of the output, which have no room for the Nyquist
 // column: it waits in a buffer, and its real parts join the rows in PERM order.
 #include "boxes.h"
-#include "dft/packed_spectrum.h"
+#include "fft/packed_spectrum.h"
 #include "lists.h"
 
 namespace qor::dft {

@@ -2,9 +2,9 @@
 // in an area of their own, so that every layout in place is safe.
 #include <cstring>
 
-#include "dft/packed_spectrum.h"
-#include "dft/small/real_grid.h"
-#include "dft/small/strided.h"
+#include "fft/packed_spectrum.h"
+#include "fft/small/real_grid.h"
+#include "fft/small/strided.h"
 #include "lists.h"
 #include "numeric/axes.h"
 #include "primitives/codelets.h"

@@ -1,11 +1,11 @@
 // Columns of small single-precision grids: every bit of them is promised. Here are their steps written out plainly,
 // each sum from left to right.
-#include "dft/small/strided.h"
+#include "fft/small/strided.h"
 
 #include "support/values.h"
 
 namespace qor {
-using namespace dft;
+using namespace fft;
 
 namespace {
 

@@ -1,9 +1,9 @@
 // Radices that no plan needs as passes of their own: a pass with turns, then a last one, over adjacent vectors.
-#include "dft/fft/passes.h"
+#include "fft/passes.h"
 #include "reference.h"
 
 namespace qor {
-using namespace dft;
+using namespace fft;
 
 namespace {
 

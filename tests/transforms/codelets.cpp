@@ -1,5 +1,5 @@
 // Every entry of the codelet tables, and every kernel of short lengths that a descriptor may hold.
-#include "dft/small/small_kernels.h"
+#include "dft/codelets.h"
 #include "primitives/codelets.h"
 #include "transforms/reference.h"
 

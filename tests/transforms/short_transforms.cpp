@@ -1,9 +1,9 @@
 // The networks of short transforms over every kind of value, against the exact transform.
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 #include "transforms/reference.h"
 
 namespace qor {
-using namespace dft;
+using namespace fft;
 
 namespace {
 

@@ -8,7 +8,7 @@
 #pragma once
 #include "small_real_dft.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 namespace detail {
 
@@ -125,4 +125,4 @@ template<int N, class C> inline QOR_INLINE void quick_dft(const C* x, C* y) {
   else dft<N>(x, y);
 }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

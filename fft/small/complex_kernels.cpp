@@ -1,11 +1,9 @@
 // Complex transforms of the lengths 2 to 64. They are transforms with real coefficients of complex values, and meet i
 // only at the very end: so one body for each length serves both directions.
-#include <array>
-
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 #include "small_kernels.h"
 
-namespace qor::dft {
+namespace qor::fft {
 namespace {
 
 template<int N>
@@ -24,25 +22,10 @@ FLATTEN __attribute__((noinline)) void transform(const cdouble* in, cdouble* out
   });
 }
 
-template<int N, direction Way> int32_t kernel(void* in, void* out, dft_descriptor* node, void*) {
-  transform<N>(static_cast<const cdouble*>(in), static_cast<cdouble*>(out),
-      Way == forward ? node->forward_scale : node->backward_scale, Way);
-  return 0;
-}
+}  // namespace
 
-template<direction Way>
-constexpr auto kernels = []<int... I>(std::integer_sequence<int, I...>) {
-  return std::array<dft_node_kernel, 64>{kernel<I + 2, Way>...};
-}(std::make_integer_sequence<int, 63>{});
-
-constexpr auto transforms = []<int... I>(std::integer_sequence<int, I...>) {
+constexpr std::array<small_transform, 63> dft_z_small_transforms = []<int... I>(std::integer_sequence<int, I...>) {
   return std::array<small_transform, 63>{transform<I + 2>...};
 }(std::make_integer_sequence<int, 63>{});
 
-}  // namespace
-
-const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = kernels<forward>,
-                                      dft_z_small_bwd_table = kernels<backward>;
-const std::array<small_transform, 63> dft_z_small_transforms = transforms;
-
-}  // namespace qor::dft
+}  // namespace qor::fft

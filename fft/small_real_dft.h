@@ -8,7 +8,7 @@
 #pragma once
 #include "lanes.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 constexpr int smallest_prime(int n) {
   for (int p = 2; p * p <= n; ++p)
@@ -351,6 +351,6 @@ inline QOR_INLINE void real_inverse_dft(const In* re, const In* im, V* x) {
   }
 }
 
-}  // namespace qor::dft
+}  // namespace qor::fft
 
 #include "small_dft.h"

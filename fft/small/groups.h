@@ -2,9 +2,9 @@
 #pragma once
 #include <algorithm>
 
-namespace qor::dft {
+namespace qor::fft {
 
 constexpr int groups(int n, int W) { return (n + W - 1) / W; }
 constexpr int group_start(int group, int n, int W) { return std::min(group * W, n - W); }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

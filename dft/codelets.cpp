@@ -1,9 +1,10 @@
-// Short real transforms in every packed format, and the two shortest complex ones in single precision.
-#include "dft/fft/small_dft.h"
-#include "dft/packed_spectrum.h"
-#include "dft/slots.h"
-#include "real_grid_kernels.h"
-#include "small_kernels.h"
+// Short real transforms in every packed format, and short complex ones.
+#include "codelets.h"
+
+#include "fft/packed_spectrum.h"
+#include "fft/small/real_grid_kernels.h"
+#include "fft/small/small_kernels.h"
+#include "slots.h"
 
 namespace qor::dft {
 namespace {
@@ -38,12 +39,25 @@ template<direction D, int N> FLATTEN int32_t complex_single(const void* in, void
   packed<cfloat, D> x[N], y[N];
   const float scale = slots<float>::scale(node, D);
   each<N>([&](auto k) { x[k] = scale * load_one_packed<D>(static_cast<const cfloat*>(in) + k); });
-  dft<N>(x, y);
+  fft::dft<N>(x, y);
   each<N>([&](auto k) { store_one_packed(static_cast<cfloat*>(out) + k, y[k]); });
   return 0;
 }
 
+template<direction D, int N> int32_t complex_double(void* in, void* out, dft_descriptor* node, void*) {
+  dft_z_small_transforms[N - 2](
+      static_cast<const cdouble*>(in), static_cast<cdouble*>(out), slots<double>::scale(node, D), D);
+  return 0;
+}
+template<direction D>
+constexpr auto complex_kernels = []<int... I>(std::integer_sequence<int, I...>) {
+  return std::array<dft_node_kernel, 64>{complex_double<D, I + 2>...};
+}(std::make_integer_sequence<int, 63>{});
+
 }  // namespace
+
+const std::array<dft_node_kernel, 64> dft_z_small_fwd_table = complex_kernels<forward>,
+                                      dft_z_small_bwd_table = complex_kernels<backward>;
 
 #define DEFINE(p, R, n)                                                                      \
   int32_t dft_##p##_r2c_codelet_fwd_n##n(void* in, void* out, dft_descriptor* node, void*) { \

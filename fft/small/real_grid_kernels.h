@@ -1,10 +1,10 @@
 // Bodies of the short real transforms. Grids take minutes to compile: files of their own share them by length.
 #pragma once
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 #include "groups.h"
 #include "real_grid.h"
 
-namespace qor::dft {
+namespace qor::fft {
 namespace {
 
 // The shortest powers of two: one straight sequence.
@@ -203,4 +203,4 @@ template<class T, int Shortest, int Longest> real_grid<T> find_real_grid_between
   return {};
 }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

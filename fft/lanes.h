@@ -18,13 +18,13 @@
 #pragma once
 #include <utility>
 
-#include "dft/direction.h"
+#include "fft/direction.h"
 #include "numeric/registers.h"
 #include "roots.h"
 
 #define FLATTEN __attribute__((flatten))
 
-namespace qor::dft {
+namespace qor::fft {
 
 // f(0), f(1), ... with compile-time arguments.
 template<int N, class F> inline QOR_INLINE void each(F&& f) {
@@ -122,4 +122,4 @@ template<direction D = forward, class T> inline QOR_INLINE packed<T, D> load_one
 }
 template<class T, direction D> inline QOR_INLINE void store_one_packed(T* to, packed<T, D> x) { store_one(to, x.v); }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

@@ -1,10 +1,10 @@
 // Bodies of the complex grids; each precision instantiates them in a file of its own.
 #pragma once
 #include "complex_grid.h"
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 #include "groups.h"
 
-namespace qor::dft {
+namespace qor::fft {
 namespace {
 
 // exp(-2 pi i ab/N), as factors for both parts of the columns b in a register.
@@ -82,4 +82,4 @@ template<class T> grid_kernel<T> find_grid_kernel(int64_t n) {
   return nullptr;
 }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

@@ -1,6 +1,6 @@
 #include "real_grid.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 template<class T> real_grid<T> find_real_grid(int64_t n) {
   return n <= 70    ? find_real_grid_between<T, 2, 70>(n)
@@ -13,4 +13,4 @@ template<class T> real_grid<T> find_real_grid(int64_t n) {
 template real_grid<cdouble> find_real_grid(int64_t);
 template real_grid<cfloat> find_real_grid(int64_t);
 
-}  // namespace qor::dft
+}  // namespace qor::fft

@@ -1,7 +1,7 @@
 #include "strided.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 STRIDED_CODELETS(cdouble)
 
-}  // namespace qor::dft
+}  // namespace qor::fft

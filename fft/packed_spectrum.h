@@ -7,7 +7,7 @@
 #include "dft_descriptor.h"
 #include "numeric/complex.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 constexpr int64_t bins_of(int64_t n) { return n / 2 + 1; }  // of a half spectrum of complex values
 
@@ -49,4 +49,4 @@ template<class From, class R> void copy_spectrum(packed_spectrum<From> from, pac
   to.set_ends(ends);
 }
 
-}  // namespace qor::dft
+}  // namespace qor::fft

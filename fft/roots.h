@@ -6,7 +6,7 @@
 #include "numeric/complex.h"
 #include "qor_dft.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 struct root_of_unity {
   double cosine, sine;
@@ -88,4 +88,4 @@ private:
   const T *first, *rest;
 };
 
-}  // namespace qor::dft
+}  // namespace qor::fft

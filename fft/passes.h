@@ -3,7 +3,7 @@
 #pragma once
 #include "small_dft.h"
 
-namespace qor::dft::passes {
+namespace qor::fft::passes {
 
 // One pass turns `groups` groups of `stride` neighbouring transforms of length R. Input j of group p stands
 // j * groups rows further than input 0. Rows between two passes are dense: they follow each other without a gap.
@@ -142,4 +142,4 @@ template<int R, class T> void run_pass(const pass<T>& p) {
   else run_groups<R, T, false>(p);
 }
 
-}  // namespace qor::dft::passes
+}  // namespace qor::fft::passes

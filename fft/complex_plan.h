@@ -4,10 +4,10 @@
 #pragma once
 #include <cstdint>
 
-#include "dft/direction.h"
+#include "fft/direction.h"
 #include "numeric/complex.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 template<class T> struct complex_plan {
   static constexpr int most_passes = 32;
@@ -37,4 +37,4 @@ private:
       const T* in, int64_t in_stride, int64_t count, T* even, T* odd, direction way, const Last& last) const;
 };
 
-}  // namespace qor::dft
+}  // namespace qor::fft

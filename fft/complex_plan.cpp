@@ -5,10 +5,10 @@
 #include <cstring>
 #include <iterator>
 
-#include "dft/small/small_kernels.h"
+#include "fft/small/small_kernels.h"
 #include "passes.h"
 
-namespace qor::dft {
+namespace qor::fft {
 namespace {
 
 using namespace passes;
@@ -278,4 +278,4 @@ void complex_plan<T>::run_adjacent(
 template struct complex_plan<cdouble>;
 template struct complex_plan<cfloat>;
 
-}  // namespace qor::dft
+}  // namespace qor::fft

@@ -2,9 +2,9 @@
 // unnormalised. All of a column is read before any of it is written. Neither sums nor their order change: whoever has
 // compared single-precision results of small grids finds the same bits.
 #pragma once
-#include "dft/fft/small_dft.h"
+#include "fft/small_dft.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 // Element k of column j stands at in + k * in_stride + j.
 template<class T>
@@ -45,4 +45,4 @@ FLATTEN void transform_columns(const T* in, int64_t in_stride, T* out, int64_t o
    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, transform_columns<32, D, T>}
 // clang-format on
 
-}  // namespace qor::dft
+}  // namespace qor::fft

@@ -4,7 +4,7 @@
 #pragma once
 #include "numeric/complex.h"
 
-namespace qor::dft {
+namespace qor::fft {
 
 // Bins k = 1 .. n/2 - 1 stand at bins[k]; `ends` are the two real ones, X_0 and X_(n/2). All is read before anything is
 // written.
@@ -18,4 +18,4 @@ template<class T> real_grid<T> find_real_grid(int64_t n);
 // Grids of these lengths alone, from a file of their own.
 template<class T, int Shortest, int Longest> real_grid<T> find_real_grid_between(int64_t n);
 
-}  // namespace qor::dft
+}  // namespace qor::fft

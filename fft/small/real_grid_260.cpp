@@ -1,0 +1,4 @@
+#include "real_grid_kernels.h"
+
+template qor::fft::real_grid<qor::cdouble> qor::fft::find_real_grid_between<qor::cdouble, 191, 260>(int64_t);
+template qor::fft::real_grid<qor::cfloat> qor::fft::find_real_grid_between<qor::cfloat, 191, 260>(int64_t);
