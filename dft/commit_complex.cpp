@@ -58,9 +58,11 @@ template<class T> int32_t add_batch_plan(dft_descriptor* node, const dft_descrip
   const bool in_place = root->placement == dft_in_place;
   const auto adjacent = [&](int64_t in, int64_t out) { return in == 1 && (in_place || out == 1); };
   const bool side_by_side = root->number_of_transforms > 1 && adjacent(root->input_distance, root->output_distance);
-  const int64_t stride = in_place ? node->input_stride : node->output_stride;
+  const int64_t stride = in_place ? node->input_stride : node->output_stride, threads = root->thread_count,
+                share = (root->length + threads - 1) / threads;
   const bool columns = node != root && adjacent(root->input_stride, root->output_stride);
   if (node->backend || !(side_by_side || columns) || !batch_plan<T>::pays(node->length, stride)) return dft_ok;
+  if (std::is_same_v<T, cfloat> && !side_by_side && threads > 1 && share % 2 != 0) return dft_ok;
   batch_plan<T>* plan;
   if (const int32_t status = batch_plan<T>::create(&plan, node->length, {stride, 1}, stride, forward)) return status;
   node->backend = &batch_plan_marker<T>::record, node->backend_data = plan;

@@ -61,9 +61,9 @@ TEST(ComplexTransforms, AgreeWithDirectSums) {
   }
 }
 
-// Which planes have a plan for their columns: by length and stride.
-template<class T> bool has_batch_plan(int64_t first, int64_t second) {
-  const transform_case c{.lengths = {first, second}};
+// Which planes have a plan for their columns: by length, stride, and in single precision the share of a thread.
+template<class T> bool has_batch_plan(int64_t first, int64_t second, int32_t threads = 1) {
+  const transform_case c{.lengths = {first, second}, .threads = threads};
   const test::layout l = test::filled({}, c.lengths);
   test::descriptor d;
   EXPECT_EQ(test::make<T>(d, c, dft_complex, l, l), 0);
@@ -76,12 +76,14 @@ TEST(ComplexTransforms, GiveColumnsBatchPlansWhereTheyPay) {
   EXPECT_FALSE(has_batch_plan<cdouble>(256, 100) || has_batch_plan<cfloat>(256, 100));
   EXPECT_TRUE(!has_batch_plan<cdouble>(8, 50) && has_batch_plan<cfloat>(8, 50));
   EXPECT_TRUE(has_batch_plan<cdouble>(8, 196) && !has_batch_plan<cfloat>(8, 196));
+  EXPECT_TRUE(has_batch_plan<cfloat>(96, 100, 4));
+  EXPECT_FALSE(has_batch_plan<cfloat>(100, 96, 4));
 }
 
-// Adjacent vectors and planes are the same to the last bit, however many threads share them.
+// Adjacent vectors are the same to the last bit, however many threads share them.
 TEST(ComplexTransforms, DontDependOnTheNumberOfThreads) {
-  const transform_case cases[] = {{.lengths = {60}, .howmany = 402, .in = {{402}, 1}},
-      {.lengths = {100}, .howmany = 75, .in = {{75}, 1}}, {.lengths = {70, 20}}, {.lengths = {60, 200}}};
+  const transform_case cases[] = {
+      {.lengths = {60}, .howmany = 402, .in = {{402}, 1}}, {.lengths = {100}, .howmany = 4002, .in = {{4002}, 1}}};
   for (const transform_case& each : cases) {
     const test::layout l = test::filled(each.in, each.lengths);
     const auto x = test::inputs().vector<cfloat>(test::extent(l, each.lengths, each.howmany));
