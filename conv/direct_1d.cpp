@@ -68,7 +68,7 @@ template<kind K, bool Unit, bool AddsAsUnit> void correlate(const problem& p) {
   };
 
   // Short filters: neighbouring outputs fill registers where they meet all of x.
-  constexpr int longest = border(K == kind_s ? 32 : 64, 4), registers = 4, many = registers * lanes_per_register<V>;
+  constexpr int longest = border(64, 4), registers = 4, many = registers * lanes_per_register<V>;
   static_assert(many % 4 == 0);
   const int64_t whole_from = -p.start[0];
   const int64_t whole_to = Unit && step == 1 && nx <= longest ? std::min(nz, whole_from + ny - nx + 1) : whole_from;
