@@ -165,7 +165,8 @@ inline QOR_INLINE T ordered_sum(int64_t n, const Terms& terms, T start = {}) {
       if constexpr (O.rest == leftover::into_first)
         for (int i = 0; k < n; ++k, ++i)
           set_lane<T, L>(sums[0], i, lane<T, L>(sums[0], i) + detail::single_term(terms, k));
-      if constexpr (requires { V::each; } && sizeof(V) >= 128) sum = join_registers<O, T>(sums);  // faster for many
+      // Eight sums abreast and more keep their registers if the same is a function of its own.
+      if constexpr (requires { V::each; } && sizeof(V) >= 128) sum = join_registers<O, T>(sums);
       else sum = detail::joined_lanes<held, O.across_lanes, T, L>(detail::joined<O.across_registers>(sums));
     }
     if constexpr (O.rest == leftover::second_round && L > 1)

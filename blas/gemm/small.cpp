@@ -53,7 +53,7 @@ void multiply_rows(const small_product<T>& p, int64_t i) {
     const auto term = [&](int l) { return factor<T>(value(l)) * x[l]; };
     V sum{};
     if constexpr (!Overwrites) sum = load_first<Count>(c);
-    if constexpr (Overwrites) {
+    if constexpr (Overwrites) {                      // complex factors come multiplied by alpha
 #pragma GCC unroll 10
       for (int l = 0; l < K; ++l) sum = sum + factor<T>(is_complex<T> ? value(l) : p.alpha * value(l)) * x[l];
     } else if (unit) {
