@@ -1,7 +1,7 @@
 // Every entry of the codelet tables, and every kernel of short lengths that a descriptor may hold.
 #include "dft/codelets.h"
 #include "primitives/codelets.h"
-#include "transforms/reference.h"
+#include "support/exact_transform.h"
 
 namespace qor {
 using namespace dft;

@@ -1,6 +1,6 @@
 // The networks of short transforms over every kind of value, against the exact transform.
 #include "fft/small_dft.h"
-#include "transforms/reference.h"
+#include "support/exact_transform.h"
 
 namespace qor {
 using namespace fft;

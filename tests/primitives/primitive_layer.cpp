@@ -3,7 +3,7 @@
 #include "primitives/any_length.h"
 #include "primitives/linear_convolution.h"
 #include "primitives/pum_dft.h"
-#include "transforms/reference.h"
+#include "support/exact_transform.h"
 
 namespace qor {
 using namespace primitives;

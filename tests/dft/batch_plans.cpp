@@ -3,7 +3,7 @@
 #include "dft/batch_plan.h"
 
 #include "core/test_control.h"
-#include "reference.h"
+#include "support/exact_transform.h"
 
 namespace qor {
 using namespace dft;

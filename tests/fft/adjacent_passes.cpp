@@ -1,6 +1,6 @@
 // Radices that no plan needs as passes of their own: a pass with turns, then a last one, over adjacent vectors.
 #include "fft/passes.h"
-#include "reference.h"
+#include "support/exact_transform.h"
 
 namespace qor {
 using namespace fft;
