@@ -24,9 +24,6 @@ using i64 = int64_t;
 }  // namespace qor
 
 #define QOR_GRAPH_NAME(routine, R, I, V) qor_graph_##routine##_def_##R##_##I##_##V##_ry4
-#ifndef GRAPH_NAME  // its older name, which programs use
-#define GRAPH_NAME QOR_GRAPH_NAME
-#endif
 
 // clang-format off
 #define QOR_GRAPH_VALUE_TYPES(X, routine, parameters, Out, R, I)                                                       \

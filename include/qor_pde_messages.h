@@ -2,6 +2,10 @@
 // that follow each other, with places for values. This is the one table of both.
 //
 //   fail(message::no_x_length)  ->  "bx - ax = -1: the length has to be positive."
+//
+// Each line has a number in a second set, too, for callers in another language or precision. A new row needs free
+// numbers in both, a range in `other_sets` (core/messages.cpp) that leads from one to the other, and the same shift in
+// pde/messages.cpp.
 #pragma once
 #include <algorithm>
 #include <string_view>

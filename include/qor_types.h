@@ -3,6 +3,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 #define QOR_EXPORT extern "C" __attribute__((visibility("default")))
 
@@ -23,11 +24,11 @@ template<> struct scalar_argument<cdouble> {
 };
 template<class T> using scalar = typename scalar_argument<T>::type;
 template<class T> constexpr T value_of(scalar<T> given) {
-  if constexpr (requires { *given; }) return *given;
+  if constexpr (std::is_pointer_v<scalar<T>>) return *given;
   else return given;
 }
 template<class T> constexpr scalar<T> as_scalar(const T& value) {
-  if constexpr (requires(scalar<T> given) { *given; }) return &value;
+  if constexpr (std::is_pointer_v<scalar<T>>) return &value;
   else return value;
 }
 

@@ -30,9 +30,6 @@
   LIST(X, s, float, i8, int64_t)     \
   LIST(X, d, double, i8, int64_t) LIST(X, c, cfloat, i8, int64_t) LIST(X, z, cdouble, i8, int64_t)
 #define QOR_FOR_INDEX_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
-#ifndef FOR_SPARSE  // its older name, which programs use
-#define FOR_SPARSE QOR_FOR_SPARSE
-#endif
 
 // Headers of kernels list qor_sparse_TYPE_NAME_WIDTH_ry4 as KERNEL(result, type, name, width, (parameters)), and what
 // serves all types as KERNEL(result, name, width, (parameters)). What a name does stands in sparse/, as CALL_name.
@@ -82,7 +79,9 @@ template<> inline constexpr int32_t sparse_value_type<cfloat> = sparse_single_co
 // What of a matrix counts. Kernels take other codes too (sparse/case_table.h); hints and copies refuse them.
 struct sparse_matrix_descr {
   int32_t type, mode, diag;
-  bool operator==(const sparse_matrix_descr&) const = default;
+  bool operator==(const sparse_matrix_descr& other) const {
+    return type == other.type && mode == other.mode && diag == other.diag;
+  }
 };
 
 // What optimizers derive from the rows: `arrays` begin with the diagonal and its reciprocals, one value a row. For BSR
