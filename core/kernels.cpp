@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
-#include <string>
 
 #include "platform/mapped_file.h"
 
@@ -11,23 +10,11 @@ namespace qor::core {
 
 extern kernel_cell first_cell[] asm("__start_qor_kernels"), end_of_cells[] asm("__stop_qor_kernels");
 
-// The kernels lie beside this library, or beside the link that it was loaded by, or where the system looks.
-static void* load_kernels(const char* wanted) {
-  Dl_info own;
-  dladdr(reinterpret_cast<void*>(&load_kernels), &own);
-  const std::string listed = *own.dli_fname == '/' ? own.dli_fname : "", folder = platform::folder_of(own.dli_fbase);
-  for (const std::string& place : {folder, listed.substr(0, listed.rfind('/') + 1), std::string()})
-    if (void* library = dlopen((place + "qor_ry4.1.so").c_str(), RTLD_LAZY | RTLD_LOCAL)) return library;
-  std::fprintf(stderr, "qor: qor_ry4.1.so could not be loaded from %s or the system's library folders; %s needs it\n",
-      folder.c_str(), wanted);
-  std::abort();
-}
-
 // Threads may come here at the same time: they find and store the same addresses.
 void* find_kernel(kernel_cell& wanted) {
   void* from = RTLD_DEFAULT;                           // a program that holds kernels itself, such as a test
   void* function = dlsym(from, wanted.name);
-  if (!function) function = dlsym(from = load_kernels(wanted.name), wanted.name);
+  if (!function) function = dlsym(from = platform::load_sibling("qor_ry4.1.so", wanted.name), wanted.name);
   if (!function) {
     std::fprintf(stderr, "qor: qor_ry4.1.so has no function %s\n", wanted.name);
     std::abort();

@@ -57,7 +57,8 @@ template<class R> struct problem {
     run_parts(int32_t(std::min(most, 1 + all * points(d) / worth_a_thread)), [&](int32_t part, int32_t parts) {
       try {
         auto run = body(stride[d], stride[a]);  // has buffers of its own
-        for (int64_t s = share_begin(all, 1, part, parts); s < int64_t(share_begin(all, 1, part + 1, parts)); ++s) {
+        const int64_t end = share_begin(all, 1, part + 1, parts);
+        for (int64_t s = share_begin(all, 1, part, parts); s < end && !failed; ++s) {
           const int64_t i = s % strips * lanes<R>, j = s / strips;
           if (!run(f() + i * stride[a] + j * stride[b], std::min<int64_t>(lanes<R>, points(a) - i), i, j))
             failed = true;

@@ -147,7 +147,7 @@ chain<R> chain_between(int64_t n, ends pair, const Link& link, const Step& step)
 }
 
 // What a transformed direction adds to the diagonal, by its modes. The commit's table holds `beside` more, which costs
-// a single one its digits where the last direction is much finer: those are computed anew.
+// small ones their digits, where the last direction is much finer: those are computed anew, and single ones always.
 template<class R> array<R> excess(const problem<R>& p, int d, const void* table, R beside, R q) {
   const int64_t* const sides = p.block.ipar + pde_ipar::sides + 2 * d;
   const int64_t n = p.intervals(d);
@@ -155,11 +155,12 @@ template<class R> array<R> excess(const problem<R>& p, int d, const void* table,
   const double turn = std::numbers::pi / double((sides[0] == pde_periodic ? 1 : mixed ? 4 : 2) * n);
   const double ratio = 2 * double(p.reals()[p.dimensions - 1]) / p.reals()[d];
   array<R> all(n + 1);
-  for (int64_t k = 0; k <= n; ++k)
-    if (p.precision) {
-      const double t = ratio * std::sin(double(mixed ? 2 * k + 1 : k) * turn);
-      all[k] = R(t * t) + q;
-    } else all[k] = static_cast<const R*>(table)[k] - beside;
+  for (int64_t k = 0; k <= n; ++k) {
+    all[k] = static_cast<const R*>(table)[k] - beside;
+    if (!p.precision && all[k] >= 1) continue;
+    const double t = ratio * std::sin(double(mixed ? 2 * k + 1 : k) * turn);
+    all[k] = R(t * t) + q;
+  }
   return all;
 }
 
@@ -175,15 +176,8 @@ template<class R> void solve_even(pde_kernel_block& block, int dimensions, ends 
   const array<R> x = dimensions == 2 ? excess<R>(p, 0, block.x_table_2d[p.precision], 2, q)
                                      : excess<R>(p, 0, block.first_table[p.precision], 1, q);
   const array<R> y = dimensions == 2 ? array<R>(1) : excess<R>(p, 1, block.second_table[p.precision], 1, 0);
-  // The tables have rounded a small q away, too, which the mode without an eigenvalue has nothing else than.
-  bool free = true;
-  for (int other = 0; other < d; ++other) {
-    const int64_t* const sides = block.ipar + pde_ipar::sides + 2 * other;
-    free &= sides[0] == sides[1] && sides[0] != pde_dirichlet;
-  }
   solve_chains(p, d, c, lower_fixed(pair), block.singular, [&](int64_t i, int64_t j) -> mode_excess<R> {
-    if (free && i == 0 && j == 0) return {0, block.singular ? 0 : q};
-    return {x[i] + y[j], 0};
+    return {block.singular && i == 0 && j == 0 ? 0 : x[i] + y[j], 0};
   });
 }
 template<class R> void lu_2d(pde_kernel_block& block, ends pair) { solve_even<R>(block, 2, pair); }

@@ -146,13 +146,13 @@ template<class R> void transform_lines(pde_kernel_block& block, int dimensions, 
                R* f, int64_t count, int64_t, int64_t) mutable {
       bool done = true;
       if (in_place) {
-        for (int64_t w = 0; w < count; ++w) done &= transform(f + w * across);
+        for (int64_t w = 0; w < count && done; ++w) done = transform(f + w * across);
         return done;
       }
       std::fill(lines.begin(), lines.end(), R(0));
       for (int64_t i = 0; i < stored; ++i)
         for (int64_t w = 0; w < count; ++w) lines[w * length + from + i] = f[w * across + i * along];
-      for (int64_t w = 0; w < count; ++w) done &= transform(&lines[w * length]);
+      for (int64_t w = 0; w < count && done; ++w) done = transform(&lines[w * length]);
       for (int64_t i = 0; i < stored; ++i)
         for (int64_t w = 0; w < count; ++w) f[w * across + i * along] = lines[w * length + to + i];
       return done;

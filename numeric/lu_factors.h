@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "complex.h"
+#include "options.h"
 
 namespace qor {
 
@@ -15,7 +16,7 @@ template<class T> struct right_sides {
 // b := op(A)^-1 b; trans N, T or C. Elements of a right side are added in the same order, however it is stored.
 template<class T>
 void solve_with_factors(char trans, int64_t n, const T* factors, int64_t ld, const int64_t* pivots, right_sides<T> b) {
-  const bool plain = trans == 'N', conjugated = trans == 'C';
+  const bool plain = same_letter(trans, 'N'), conjugated = same_letter(trans, 'C');
   const auto factor = [&](int64_t i, int64_t k) {  // of op(A)
     const T f = plain ? factors[i + k * ld] : factors[k + i * ld];
     return conjugated ? conj(f) : f;

@@ -20,13 +20,10 @@ extern import_cell first_import[] asm("__start_qor_imports"), end_of_imports[] a
 extern "C" __attribute__((visibility("hidden"), used)) void* qor_bind_import(import_cell* cell) {
   const auto [name, function] = cell->wanted;
   void* library = notify_hook ? notify_hook(library_is_about_to_load, &cell->wanted) : nullptr;
-  if (!library) library = dlopen(name, RTLD_LAZY | RTLD_LOCAL);
-  void* target = library ? dlsym(library, function) : nullptr;
+  if (!library) library = load_sibling(name, function);
+  void* const target = dlsym(library, function);
   if (!target) {
-    if (library) std::fprintf(stderr, "qor: %s has no function %s\n", name, function);
-    else
-      std::fprintf(stderr, "qor: %s could not be loaded from %s or the system's library folders; %s needs it\n", name,
-          folder_of(reinterpret_cast<void*>(&qor_bind_import)).c_str(), function);
+    std::fprintf(stderr, "qor: %s has no function %s\n", name, function);
     std::abort();
   }
   for (import_cell* each = first_import; each < end_of_imports; ++each)

@@ -11,7 +11,7 @@ struct delayed_load {
 };
 enum load_notification : int32_t { library_is_about_to_load = 1 };
 
-// Asked before a library is loaded: a module handle, or null for a plain load by name.
+// Asked before a library is loaded: a module handle, or null to let it be found as a sibling of this one.
 using load_notify_hook = void* (*)(int32_t notification, const delayed_load*);
 extern const load_notify_hook notify_hook;                     // the frame defines it
 

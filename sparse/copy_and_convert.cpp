@@ -134,8 +134,8 @@ int32_t gather_blocks(sparse_matrix_handle<Int>* source, Int index_base, Int blo
   if ((status = convert(nullptr, nullptr)) != sparse_ok) return status;
   const int64_t blocks = starts[0];
   auto columns = take_owned<Int>(blocks);
-  auto values = take_owned<T>(blocks, block_elements * int64_t(sizeof(T)));
-  if (blocks && (!columns || !values)) return sparse_no_memory;
+  auto values = a.values ? take_owned<T>(blocks, block_elements * int64_t(sizeof(T))) : nullptr;
+  if (blocks && (!columns || (a.values && !values))) return sparse_no_memory;
   job[5] = 1;
   if ((status = convert(values.get(), columns.get())) != sparse_ok) return status;
   status = make_lines<Int>(out, source->value_type, sparse_bsr, int32_t(index_base), layout, rows, cols, block_size,

@@ -21,9 +21,11 @@ void csr_vector(int64_t first, int64_t last, int64_t k, value_of<K> alpha, const
   const csr_triangles<K, Int, X, Y> p{a, X{x, 1}.shifted(shift), Y{y, 1}.shifted(shift), alpha, beta};
   if constexpr (K.kind == kind::general && !K.transposed) {
     p.sum_general_rows(first - 1, last, std::integral_constant<sum_order, order_of(K, step::product)>());
-  } else if constexpr (K.kind == kind::triangular && !K.transposed) return p.sum_triangle(first - 1, last);
-  else {
+  } else if constexpr (K.kind == kind::triangular && !K.transposed) {
+    if (last > 0) p.sum_triangle(first - 1, last);
+  } else {
     scale_rows(Y{y, 1}, 0, k, beta);
+    if (last <= 0) return;  // without rows there may be no arrays
     if constexpr (K.kind == kind::diagonal) K.unit ? add_rows(p.y, p.x, K.base, last, alpha) : p.add_diagonal(last);
     else if constexpr (K.kind == kind::general)
       csr_spread<K, Int, X, Y>{a, p.x, p.y, alpha}.spread_rows(first - 1, last);
@@ -59,6 +61,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     if constexpr (K.kind == kind::triangular && !spreads) p.dense_triangle(m);
     else {
       scale_rows(y, 0, scaled, beta);
+      if (m <= 0) return;
       if constexpr (K.kind == kind::diagonal) K.unit ? add_rows(p.y, p.x, K.base, m, alpha) : p.add_diagonal(m);
       else if constexpr (K.kind == kind::general) csr_spread<K, Int, X, Y>{a, p.x, p.y, alpha}.spread_rows(0, m);
       else if constexpr (K.kind == kind::triangular) p.dense_triangle_transposed(m);

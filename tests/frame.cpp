@@ -106,20 +106,27 @@ TEST(Frame, LibrariesFindEachOtherWhenTheProgramHasGoneElsewhere) {
   expect_dot_product(core);
 }
 
-TEST(Frame, ALinkToTheCoreLeadsToItsKernels) {
-  const installation in;
-  in.place("bin/qor_core.1.so", "qor_core.1.so"), in.place("bin/qor_ry4.1.so", "qor_ry4.1.so");
-  fs::create_symlink("bin/qor_core.1.so", in.root / "qor_core.1.so");
-  expect_dot_product(dlopen((in.root / "qor_core.1.so").c_str(), RTLD_NOW));
-}
-
-TEST(Frame, AFolderMayLinkToLibrariesInFoldersOfTheirOwn) {
-  const installation in;
-  for (const char* library : {"qor_core.1.so", "qor_ry4.1.so"}) {
-    in.place(fs::path("of") / library / library, library);
-    fs::create_symlink(fs::path("of") / library / library, in.root / library);
-  }
-  expect_dot_product(dlopen((in.root / "qor_core.1.so").c_str(), RTLD_NOW));
+// Either is loaded by the relative name of a link. Before it needs the other, the link and the working folder are gone.
+TEST(Frame, LinksLeadFromOneLibraryToTheOther) {
+  const std::string program = build / "load_alone", libraries[] = {"qor_core.1.so", "qor_ry4.1.so"},
+                    long_name = std::string(200, 'a') + "/" + std::string(200, 'b');
+  for (const std::string& first : libraries)
+    for (const std::string& folder : {std::string("bin"), long_name, std::string()}) {  // none: each has its own
+#ifdef __SANITIZE_ADDRESS__  // whose dlopen takes its own folder for the caller's
+      if (folder.empty()) continue;
+#endif
+      const installation in;
+      for (const std::string& library : libraries) {
+        const fs::path at = fs::path(folder.empty() ? "of_" + library : folder) / library;
+        in.place(at, library.c_str());
+        if (library == first || folder.empty()) fs::create_symlink(at, in.root / library);
+      }
+      const auto run = [&] {
+        fs::current_path(in.root);
+        execl(program.c_str(), program.c_str(), ("./" + first).c_str(), nullptr);
+      };
+      EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "") << first << " in " << folder;
+    }
 }
 
 // One thread waits in its first call until the library is loaded, whose static object makes another's.
@@ -152,13 +159,13 @@ TEST(Frame, StaticObjectsComputeOnThreadsAndProgramsEndMeanwhile) {
   for (int i = 0; i < 5; ++i) EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
 }
 
-#ifndef __SANITIZE_ADDRESS__                          // which adds its own
+#ifndef __SANITIZE_ADDRESS__  // which adds its own
 TEST(Frame, NothingRunsWhenTheKernelsAreLoaded) {
   link_map* map;
   ASSERT_EQ(dlinfo(dlopen((build / "qor_ry4.1.so").c_str(), RTLD_NOW), RTLD_DI_LINKMAP, &map), 0);
   for (const ElfW(Dyn)* d = map->l_ld; d->d_tag; ++d)
     if (d->d_tag == DT_INIT_ARRAYSZ || d->d_tag == DT_FINI_ARRAYSZ) {
-      EXPECT_EQ(d->d_un.d_val, sizeof(void*));         // one that every library has
+      EXPECT_EQ(d->d_un.d_val, sizeof(void*));  // one that every library has
     }
 }
 #endif

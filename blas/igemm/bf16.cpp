@@ -29,7 +29,7 @@ struct wide_copy {
 void gemm(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, float alpha, const uint16_t* a,
     int64_t lda, const uint16_t* b, int64_t ldb, float beta, float* c, int64_t ldc) {
   if (m <= 0 || n <= 0) return;
-  if (k == 0) return blas::gemm<float>(transa, transb, m, n, k, alpha, nullptr, lda, nullptr, ldb, beta, c, ldc);
+  if (k <= 0) return blas::gemm<float>(transa, transb, m, n, k, alpha, nullptr, lda, nullptr, ldb, beta, c, ldc);
   const bool plain_a = same_letter(*transa, 'N'), plain_b = same_letter(*transb, 'N');
   {
     wide_copy wide_a(plain_a ? m : k, plain_a ? k : m);

@@ -239,7 +239,7 @@ template<bool Solves, transposition Op, triangle Stored, bool FromMemory, class 
     for (int64_t s = 0; s < n; ++s) {
       const int64_t j = at(s), i = first(j);
       const auto sum = dot_here<conjugated>(end(j) - i, prefetched(column(j) + i), from(x, i)), own = load_one(&x[j]);
-      const T d = conj_if<conjugated>(column(j)[j]);
+      const T d = unit ? T{} : conj_if<conjugated>(column(j)[j]);
       if constexpr (Solves)
         unit ? store_one(&x[j], own - sum)
              : void(x[j] = over_diagonal(lane<T, lanes_per_register<T>>(own - sum, 0), d));

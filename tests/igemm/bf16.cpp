@@ -17,9 +17,10 @@ TEST(Bf16Gemm, HasTheBitsOfTheWiderProduct) {
   const int64_t blocks = core::qor_test_blocks_in_use();
   for (const char ta : {'N', 'T', 'x'})
     for (const char tb : {'N', 'C'})
-      for (const int64_t k : {0, 1, 7, 300})
+      for (const int64_t k : {-1, 0, 1, 7, 300})
         for (const float beta : {0.f, 1.f, -.3f}) {
-          product<float> p(in, ta, tb, 21, 13, k, .7f, beta);
+          product<float> p(in, ta, tb, 21, 13, std::max<int64_t>(k, 0), .7f, beta);
+          p.k = k;
           const auto narrowed = [](std::vector<float>& wide) {
             std::vector<uint16_t> narrow;
             for (float& x : wide) narrow.push_back(std::bit_cast<uint32_t>(x) >> 16), x = igemm::widened(narrow.back());
@@ -33,7 +34,8 @@ TEST(Bf16Gemm, HasTheBitsOfTheWiderProduct) {
             return c;
           };
           EXPECT_TRUE(same(call(), expected(p)));
-          if (k == 0) continue;
+          EXPECT_STREQ(core::qor_test_last_warning(), "");
+          if (k <= 0) continue;
           std::vector<float> want = p.c;
           for (int64_t j = 0; j < p.n; ++j)
             for (int64_t i = 0; i < p.m; ++i) {

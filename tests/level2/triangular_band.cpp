@@ -24,6 +24,7 @@ template<class T, class Multiply, class Solve> void check(const Multiply& multip
                   a(i, j) = i == j ? T{1} + a(i, j) * real_of<T>(.3) : a(i, j) * real_of<T>(.5 / (k + 1));
               const storage s = t == triangle::upper ? storage::band(n, 0, k, k + 2) : storage::band(n, k, 0, k + 2);
               const auto array = s.array(a, diag == 'U');
+              const T* const stored = k == 0 && diag == 'U' ? nullptr : array.data();
               const auto op = [&](int64_t i, int64_t j) -> wider<T> {
                 if (i == j && diag == 'U') return wider<T>{1};
                 const int64_t r = trans == 'N' ? i : j, c = trans == 'N' ? j : i;
@@ -31,8 +32,8 @@ template<class T, class Multiply, class Solve> void check(const Multiply& multip
                 return trans == 'C' ? conj(widen(a(r, c))) : widen(a(r, c));
               };
               stored_vector<T> x(in, n, incx), product = x, solution = x;
-              multiply(&uplo, &trans, &diag, &n, &k, array.data(), &s.lda, product.x, &incx);
-              solve(&uplo, &trans, &diag, &n, &k, array.data(), &s.lda, solution.x, &incx);
+              multiply(&uplo, &trans, &diag, &n, &k, stored, &s.lda, product.x, &incx);
+              solve(&uplo, &trans, &diag, &n, &k, stored, &s.lda, solution.x, &incx);
               for (int64_t i = 0; i < n; ++i) {
                 wider<T> sum{}, again{};
                 for (int64_t j = std::max<int64_t>(0, i - k); j < std::min(n, i + k + 1); ++j)

@@ -204,16 +204,17 @@ TEST(UnevenBox, ReturnsLinearSolutionsUnderAllConditionsInBothLayouts) {
 
 // Fine steps in one direction: values at the sides count millions of times as much as f, or eigenvalues are tiny beside
 // the 2 of the systems' diagonal.
-TEST(Rectangle, KeepsItsDigitsWhereOneDirectionIsFiner) {
+template<class R> void expect_digits() {
   for (const auto& n : {std::array<int64_t, 3>{2000, 16}, {1999, 16}, {16, 2000}})
     for (const char* conditions : {"DDDD", "DNDN", "NDDD", "NNDD", "PPND"}) {
-      linear_problem<float> p(scheme::rectangle, conditions, n, 0.7);
+      linear_problem<R> p(scheme::rectangle, conditions, n, 0.7);
       p.fill();
       ASSERT_EQ(p.commit(), 0);
       ASSERT_EQ(p.solve(), 0);
-      EXPECT_LE(p.error(), 3e-4) << p.name();
+      EXPECT_LE(p.error(), 2500 * epsilon<R>) << p.name();
     }
 }
+TEST(Rectangle, KeepsItsDigitsWhereOneDirectionIsFiner) { expect_digits<float>(), expect_digits<double>(); }
 
 // Without a fixed value and without q the solution comes back with mean zero.
 template<class R> void expect_singular(scheme what, const std::string& conditions) {
@@ -456,6 +457,18 @@ TEST(Solve, FailsWhereAnyMemoryIsRefused) {
   }
   EXPECT_GT(refused, 10);
   EXPECT_LE(p.error(), p.bound());
+}
+
+TEST(Solve, SaysOnceThatATransformHasFailed) {
+  linear_problem<float> p(scheme::rectangle, "DNDD", {5000, 16}, 1);
+  p.fill();
+  ASSERT_EQ(p.commit(), 0);
+  ::testing::internal::CaptureStdout();
+  core::qor_test_fail_allocation(2);
+  EXPECT_EQ(p.solve(), -100);
+  core::qor_test_fail_allocation(0);
+  const std::string said = ::testing::internal::GetCapturedStdout(), title = "Trigonometric transform";
+  EXPECT_TRUE(said.find(title) != said.npos && said.find(title) == said.rfind(title)) << said;
 }
 
 // Periodic lines take transforms of half their length.

@@ -196,7 +196,7 @@ template<class T, class Int, class One, class Several> void check_diagonal(const
       for (const char trans : {'T', 'C', 'N'}) {
         std::vector<T> y(rows * n), got(columns.begin() + j * ld * n, columns.begin() + j * ld * n + rows * n);
         for (int64_t i = 0; i < rows; ++i) {
-          one(trans, i, n, alpha, 0, x.data() + j * ld * n, y.data(), &data.record);
+          one(i % 2 ? trans : char(trans | 0x20), i, n, alpha, 0, x.data() + j * ld * n, y.data(), &data.record);
           for (const auto& [column, at] : a.row[i])
             for (int64_t r = 0; column == i && r < n; ++r) {
               T sum{};

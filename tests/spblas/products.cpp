@@ -32,6 +32,7 @@ template<class T, class Int> void check_vector(const char* name, vector_call<T, 
     const auto x = in.vector<T>(columns_in);
     const auto old = is_zero(beta) ? std::vector<T>(rows_out, not_a_number<T>()) : in.vector<T>(rows_out);
     std::vector<T> y = old;
+    call(1, 0, 0, 0, alpha, {in, 0, 0, k.base, false}, x.data(), y.data(), beta);  // no rows, no arrays
     const int pieces = whole ? 1 : 1 + threads++ % 4;
     std::vector<T> sum(rows_out);
     for (int p = 0; p < pieces; ++p) {
@@ -66,6 +67,7 @@ template<class T, class Int> void check_dense(const char* name, dense_call<T, In
     auto c = in.vector<T>(ldc * (k.row_major ? rows_out : n));
     if (is_zero(beta)) std::fill(c.begin(), c.end(), not_a_number<T>());
     const auto old = c;
+    call(1, by_rows ? 0 : 1, 0, 1, 0, alpha, {in, 0, 0, k.base, false}, b.data(), ldb, c.data(), ldc, beta);
     const int pieces = whole ? 1 : 1 + threads++ % 4;
     const int64_t extent = by_rows ? order : n;
     const auto multiply = [&](std::vector<T>& c, int64_t refused) {        // the nth request for memory; 0: none

@@ -32,6 +32,7 @@ template<class T, class Int, class Solve> void check_vector(const char* name, co
   const auto b = in.vector<T>(order);
   auto x = b;
   const T alpha = in.next<T>();
+  solve(0, alpha, {in, 0, k.base}, x.data());  // no rows, no arrays
   solve(Int(order), alpha, a, x.data());
   EXPECT_TRUE(solves(a.meant(k), x.data(), 1, b.data(), alpha, k.kind == kind::diagonal)) << name;
 }
