@@ -181,48 +181,64 @@ void solve(int64_t nrhs, const T* a, int64_t lda, const int64_t* ipiv, T* b, int
   }
 }
 
-// Any order. Up to four finished elements leave all others of their column in one pass.
+// Any order. Some right-hand sides take each step in turn: alone, one would wait for its own last unknowns. Up to four
+// finished elements leave all others of their column in one pass.
 template<transposition Op, class T>
 void solve(int64_t n, int64_t nrhs, const T* a, int64_t lda, const int64_t* ipiv, T* b, int64_t ldb) {
-  constexpr int width = 4;
+  constexpr int64_t width = 4, together = 8;
   const auto at = [=](int64_t i, int64_t j) { return a[i + j * lda]; };
-  for (; nrhs > 0; --nrhs, b += ldb) {
+  for (int64_t now; nrhs > 0; nrhs -= now, b += now * ldb) {
+    now = nrhs < 2 * together ? nrhs : together;
+    const auto each = [=](const auto& step) {
+      for (int64_t k = 0; k < now; ++k) step(b + k * ldb);
+    };
     if constexpr (Op == transposition::none) {
-      for (int64_t i = 0; i < n; ++i) std::swap(b[i], b[ipiv[i] - 1]);
+      each([&](T* x) {
+        for (int64_t i = 0; i < n; ++i) std::swap(x[i], x[ipiv[i] - 1]);
+      });
       for (int64_t first = 0; first < n; first += width)
-        with_constant<width>(std::min<int64_t>(width, n - first), [&](auto w) {
+        with_constant<width>(std::min(width, n - first), [&](auto w) {
           const T* columns[w];
-          T x[w];
-          for (int j = 0; j < w; ++j) {
-            x[j] = b[first + j], columns[j] = a + (first + j) * lda + first + w;
-            for (int k = 0; k < j; ++k) x[j] = x[j] - at(first + j, first + k) * x[k];
-            b[first + j] = x[j];
-          }
-          update<minus>(n - first - w, columns, x, contiguous<T>{b + first + w});
+          for (int j = 0; j < w; ++j) columns[j] = a + (first + j) * lda + first + w;
+          each([&](T* x) {
+            T done[w];
+            for (int j = 0; j < w; ++j) {
+              done[j] = x[first + j];
+              for (int k = 0; k < j; ++k) done[j] = done[j] - at(first + j, first + k) * done[k];
+              x[first + j] = done[j];
+            }
+            update<minus>(n - first - w, columns, done, contiguous<T>{x + first + w});
+          });
         });
       for (int64_t end = n; end > 0; end -= width)
-        with_constant<width>(std::min<int64_t>(width, end), [&](auto w) {
-          const T* columns[w];
-          T x[w];
-          for (int j = 0; j < w; ++j) {  // from the last one up
-            const int64_t i = end - 1 - j;
-            x[j] = b[i], columns[j] = a + i * lda;
-            for (int k = 0; k < j; ++k) x[j] = x[j] - at(i, end - 1 - k) * x[k];
-            b[i] = x[j] = over(x[j], at(i, i));
-          }
-          update<minus>(end - w, columns, x, contiguous<T>{b});
+        with_constant<width>(std::min(width, end), [&](auto w) {
+          const T* columns[w];  // from the last one up
+          for (int j = 0; j < w; ++j) columns[j] = a + (end - 1 - j) * lda;
+          each([&](T* x) {
+            T done[w];
+            for (int j = 0; j < w; ++j) {
+              const int64_t i = end - 1 - j;
+              done[j] = x[i];
+              for (int k = 0; k < j; ++k) done[j] = done[j] - columns[k][i] * done[k];
+              x[i] = done[j] = over(done[j], columns[j][i]);
+            }
+            update<minus>(end - w, columns, done, contiguous<T>{x});
+          });
         });
     } else {
       constexpr bool conjugate = Op == transposition::conjugated;
-      const auto reduce = [&](int64_t to, int64_t first, int64_t terms) {
+      const auto reduce = [&](T* x, int64_t to, int64_t first, int64_t terms) {
         const T* const column[] = {a + to * lda + first};
-        T sum[] = {b[to]};
-        sums<manner{.minus = true, .conjugate = conjugate}, alone<T, conjugate>>(terms, column, b + first, sum);
+        T sum[] = {x[to]};
+        sums<manner{.minus = true, .conjugate = conjugate}, alone<T, conjugate>>(terms, column, x + first, sum);
         return sum[0];
       };
-      for (int64_t j = 0; j < n; ++j) b[j] = over(reduce(j, 0, j), conj_if<conjugate>(at(j, j)));
-      for (int64_t i = n - 2; i >= 0; --i) b[i] = reduce(i, i + 1, n - 1 - i);
-      for (int64_t i = n - 1; i >= 0; --i) std::swap(b[i], b[ipiv[i] - 1]);
+      for (int64_t j = 0; j < n; ++j)
+        each([&](T* x) { x[j] = over(reduce(x, j, 0, j), conj_if<conjugate>(at(j, j))); });
+      for (int64_t i = n - 2; i >= 0; --i) each([&](T* x) { x[i] = reduce(x, i, i + 1, n - 1 - i); });
+      each([&](T* x) {
+        for (int64_t i = n - 1; i >= 0; --i) std::swap(x[i], x[ipiv[i] - 1]);
+      });
     }
   }
 }

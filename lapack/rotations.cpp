@@ -11,7 +11,7 @@ enum class pivot_row { variable, top, bottom };  // rotation k turns rows k and 
 // The others come and go by squares of W rows, which hold a row in a register once they are transposed.
 template<pivot_row P, bool Forward, int W, int Groups, class T>
 void rotate_columns(int64_t m, const real_of<T>* c, const real_of<T>* s, T* a, int64_t lda) {
-  using V = lanes<T, W>;
+  using V = std::conditional_t<W == 1 && !is_complex<T>, T, lanes<T, W>>;  // a vector of one would go through memory
   constexpr bool is_variable = P == pivot_row::variable,
                  from_below = is_variable ? Forward : P == pivot_row::top;  // the row that comes is the lower one
   constexpr int shift = !is_variable ? 0 : Forward ? -1 : 1;  // from the row that comes to the one that goes
@@ -27,11 +27,15 @@ void rotate_columns(int64_t m, const real_of<T>* c, const real_of<T>* s, T* a, i
   };
   const auto gather = [&](int g, int64_t row) {
     V v;
-    for (int i = 0; i < W; ++i) set_lane<T, W>(v, i, column(g, i)[row]);
+    if constexpr (W == 1) v = load<V>(column(g, 0) + row);
+    else
+      for (int i = 0; i < W; ++i) set_lane<T, W>(v, i, column(g, i)[row]);
     return v;
   };
   const auto scatter = [&](int g, int64_t row, const V& v) {
-    for (int i = 0; i < W; ++i) column(g, i)[row] = lane<T, W>(v, i);
+    if constexpr (W == 1) store(column(g, 0) + row, v);
+    else
+      for (int i = 0; i < W; ++i) column(g, i)[row] = lane<T, W>(v, i);
   };
 
   const int64_t first = from_below, end = first + m - 1;  // rows that come

@@ -44,6 +44,7 @@ template<class E, class Mask> E chosen(Mask mask, E a, E b) {
 // Brings column j to (beta, 0, ...) and leaves v in its place; tau is the result.
 template<class E> E reflect_column(int64_t m, int64_t j, const lanes_matrix<E>& a, quotients by) {
   using V = real_of<E>;
+  if (!is_complex<E> && j + 1 == m) return E{};  // it stays; a complex one becomes real
   const E given = a(j, j);
   V squares{};
   for (int64_t i = j + 1; i < m; ++i) {
