@@ -78,7 +78,7 @@ private:
 
   template<class R> int32_t run_as(dft_descriptor* desc, direction way, void* a0, void* a1, void* a2, void* a3) const {
     const bool here = in_place(desc);
-    if (!here && (!a2 || !a3)) return dft_invalid;
+    if (!a1 || !has_place(desc, way, a0, a2) || !has_place(desc, way, a1, a3)) return dft_invalid;
     const auto begin = [](void* array, int64_t offset) { return static_cast<R*>(array) + offset; };
     R* const in[2] = {begin(a0, desc->input_offset), begin(a1, desc->input_offset)};
     R* const out[2] = {here ? in[0] : begin(a2, desc->output_offset), here ? in[1] : begin(a3, desc->output_offset)};
