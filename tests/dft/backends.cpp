@@ -231,7 +231,7 @@ TEST(Backends, AreTriedInOrder) {
       {"an axis of length 1", dft_complex, {.lengths = {8, 1, 8}}, BY(small_plane<cdouble>), 1},
       {"unequal plane", dft_complex, {.lengths = {16, 17}}, nullptr, 0},
       {"plane of 20", dft_complex, {.lengths = {20, 20}}, nullptr, 0},
-      {"scaled plane", dft_complex, {.lengths = {8, 8}, .forward_scale = 0.5}, nullptr, 0},
+      {"scaled plane", dft_complex, {.lengths = {8, 8}, .forward_scale = 0.5}, BY(small_plane<cdouble>), 1},
       {"small cube", dft_complex, {.lengths = {15, 15, 15}, .threads = 8}, BY(small_cube<cdouble>), 1},
       {"cube of 16, one thread", dft_complex, {.lengths = {16, 16, 16}}, BY(small_cube<cdouble>), 1},
       {"two of them", dft_complex, {.lengths = {16, 16, 16}, .howmany = 2, .threads = 8}, BY(small_cube<cdouble>), 2},
