@@ -59,7 +59,7 @@ int32_t set(dft_descriptor* desc, int32_t dft_descriptor::* setting, int32_t val
 
 template<class Compute>
 int32_t compute(dft_descriptor* desc, Compute dft_descriptor::* entry, void* data, va_list more) {
-  if (!desc || !(desc->*entry)) return dft_invalid;
+  if (!desc || !data || !(desc->*entry)) return dft_invalid;
   void* arrays[4] = {data};
   for (int32_t i = 1; i < desc->data_arg_count; ++i) arrays[i] = va_arg(more, void*);
   return (desc->*entry)(desc, arrays[0], arrays[1], arrays[2], arrays[3], nullptr);

@@ -3,6 +3,7 @@
 #include "axes.h"
 #include "four_step.h"
 #include "node_setup.h"
+#include "one_array.h"
 #include "qor_dft_compute.h"
 #include "threads.h"
 
@@ -119,11 +120,12 @@ int32_t plane_out(void* in, void* out, const int64_t* in_a, const int64_t* in_b,
 template<class T, bool Multi, bool InPlace, direction Way>
 int32_t compute(dft_descriptor* root, void* a0, void* a1, void* a2, void* a3, void*) {
   using R = real_of<T>;
+  const bool split = root->complex_storage == dft_split;
+  if (!has_place(root, Way, a0, split ? a2 : a1) || (split && !has_place(root, Way, a1, a3))) return dft_invalid;
   const work_area area(root->max_workspace_bytes);
   if (area.missing) return dft_no_memory;
   void* work = area.get();
 
-  const bool split = root->complex_storage == dft_split;
   const auto at = [split](void* array, int64_t offset) -> void* {
     return !array  ? nullptr
            : split ? static_cast<void*>(static_cast<R*>(array) + offset)

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "node_setup.h"
+#include "one_array.h"
 #include "fft/packed_spectrum.h"
 #include "qor_dft_compute.h"
 #include "threads.h"
@@ -103,6 +104,7 @@ ENGINE(d, z, double) ENGINE(s, c, float)
 template<class R, bool InPlace, direction Way>
 int32_t compute(dft_descriptor* root, void* a0, void* a1, void*, void*, void*) {
   using E = engine<R>;
+  if (!has_place(root, Way, a0, a1)) return dft_invalid;
   const work_area area(root->max_workspace_bytes);
   if (area.missing) return dft_no_memory;
   void* const work = area.get();

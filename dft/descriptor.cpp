@@ -181,7 +181,7 @@ int32_t qor_dft_ry4_dfti_create_node(dft_descriptor** out, int32_t precision, in
   dft_memory_hooks_init(config);
   auto desc = static_cast<dft_descriptor*>(dft_memory.calloc(1, sizeof(dft_descriptor), 64, arena_of(config)));
   const bool reused = !desc && counts_sizes(config) && *out;
-  if (reused) desc = *out;
+  if (reused) desc = *out, desc->internal_dims.count = desc->internal_batch.count = 0;  // a new record's have no items
   if (!desc) return dft_no_memory;
 
   int32_t status = dft_dim_list_alloc(&desc->user_dims, rank, config);

@@ -322,8 +322,9 @@ template<class R>
 int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, direction way, void* work) {
   axes a = axes_of(root);
   if (a.rank > 2 && howmany > 0) return dft_not_served;
-  const int64_t in_distance = root->input_distance, out_distance = in == out ? in_distance : root->output_distance;
-  if (in == out) a = on_one_array(a, &axis::in);
+  const bool here = in == out && root->placement == dft_in_place;
+  const int64_t in_distance = root->input_distance, out_distance = here ? in_distance : root->output_distance;
+  if (here) a = on_one_array(a, &axis::in);
   const int64_t n = root->length, half = places_of(root->packed_format, n).length;
   if (a.rank == 1)
     return run_lines<R, R>({in, way == forward ? n : half, a.at[0].in, in_distance},
@@ -440,6 +441,7 @@ using namespace dft;
     *status = share_of_columns(static_cast<In*>(in), root->input_stride, root->next_node->input_stride,                 \
         static_cast<R*>(out), root->output_stride, root->next_node->output_stride, *count, kernel, root, work);         \
   }
+// Out of place, both sides may still lie in one array.
 #define EXPORTS(r, c, R, T)                                                                                             \
   IN_PLACE(x##r##forward, R, forward)                                                                                   \
   IN_PLACE(x##r##backward, R, backward)                                                                                 \
@@ -448,7 +450,9 @@ using namespace dft;
   WHOLE(x##r##c##forward, R, T, forward_in_place(root, in, out, n, work))                                               \
   WHOLE(x##c##r##backward, T, R, backward_in_place(root, in, out, n, work))                                             \
   WHOLE(x##r##c##forward_out, R, T, forward_batch(root, in, out, axes_of(root), root->input_distance, n, work))         \
-  WHOLE(x##c##r##backward_out, T, R, backward_batch(root, in, out, axes_of(root), root->input_distance, false, n, work)) \
+  WHOLE(x##c##r##backward_out, T, R,                                                                                    \
+      in_array == out_array ? backward_in_place(root, in, out, n, work)                                                 \
+                            : backward_batch(root, in, out, axes_of(root), root->input_distance, false, n, work))       \
   PLANE(x##r##c##dft2d, R, R, forward_packed<R>)                                                                        \
   PLANE(x##c##r##dft2d, R, R, backward_plane<R, R>)                                                                     \
   PLANE(x##r##c##c##dft2d, R, T, forward_complex<R>)                                                                    \

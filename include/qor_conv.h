@@ -1,25 +1,26 @@
 // Convolution and correlation: a task is made once, and run on any number of operands.
 //
-//   const int32_t two = 2, three = 3;
-//   const double x[] = {1, 2}, y[] = {1, 3};
-//   double z[3];
+//   const int32_t of_x[] = {2, 1}, of_y[] = {3, 2}, of_z[] = {4, 2};  // elements of a row, then rows
+//   const double x[1][2] = {{1, 2}}, y[2][3] = {{1, 3, 5}, {2, 4, 6}};
+//   double z[2][4];
 //   qor::conv_task* task;
 //   qor::qor_conv_ry4_newtask(
-//       &task, qor::conv_convolution, 0, qor::conv_direct, 1, qor::conv_double, 1, &two, &two, &three);
-//   qor::qor_conv_ry4_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {1, 5, 6}
+//       &task, qor::conv_convolution, 0, qor::conv_direct, 1, qor::conv_double, 2, of_x, of_y, of_z);
+//   qor::qor_conv_ry4_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {{1, 5, 11, 10}, {2, 8, 14, 12}}
 //   qor::qor_conv_ry4_deletetask(&task);
 //
 //  correlation   c[k] = sum of x[j] y[j+k],  k = 1-nx .. ny-1         (complex values are never conjugated)
 //  convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
-//  z[m] = c[start + m decimation]                                     for each axis, axis 0 first
+//  z[m] = c[start + m decimation]                                     for each axis; unless set, start is the first k
 //
 // The direct method promises its order of additions, and is the faster one while the smaller operand has up to
-// some 30 elements on one axis, 10 x 10 in planes, 5 x 5 x 5 in boxes. Beyond that take any other value:
-// transforms, whose time hardly grows with that operand.
+// some 25 elements on one axis (never for reals in single precision), 7 x 7 in planes, 3 x 3 x 3 in boxes. Beyond that
+// take any other value: transforms, whose time hardly grows with that operand.
 //
-// Shapes, strides, start and decimation are arrays with an entry for each axis; strides count elements, null stands
-// for dense. A negative stride runs backwards from the far end of the storage. A run that fails makes its task
-// unusable for good, a passing shortage of memory included: only deletetask works on it then.
+// Shapes, strides, start and decimation are arrays with an entry for each axis. Strides count elements; null stands for
+// a dense array in which axis 0 runs fastest, like the last index in C. A negative stride runs backwards from the far
+// end of the storage. A run that fails makes its task unusable for good, a passing shortage of memory included: only
+// deletetask works on it then.
 #pragma once
 #include "qor_core.h"
 

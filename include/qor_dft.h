@@ -2,7 +2,8 @@
 // The compute exports stand in qor_dft_compute.h.
 //
 //   qor::dft_descriptor* transform;
-//   qor::qor_dft_ry4_dfti_create_dc1d(&transform, 8, nullptr);  // complex, in double precision, not yet committed
+//   const int64_t lengths[] = {8, 5};  // the fastest axis first: the other way round than qor_dfti.h
+//   qor::qor_dft_ry4_dfti_create_dcmd(&transform, 2, lengths, nullptr);  // complex, in double precision, not committed
 //   transform->release(transform);
 #pragma once
 #include "dft_descriptor.h"

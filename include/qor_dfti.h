@@ -2,12 +2,14 @@
 // a status of dft_descriptor.h; an argument list ends with as many arrays as the descriptor's storage and placement ask
 // for.
 //
-//   qor::cdouble x[] = {{1, 0}, {2, 0}, {3, 0}, {4, 0}};
+//   qor::cdouble x[2][4] = {{{1, 0}, {2, 0}, {3, 0}, {4, 0}}, {{1, 0}}};
 //   qor::dft_descriptor* transform;
 //   qor::qor_dft_dfticreatedescriptor_d_1d(&transform, qor::dft_complex, 4);
+//   transform->param_ops->set_number_of_transforms(transform, 2);  // a single one needs neither this
+//   transform->param_ops->set_input_distance(transform, 4);  // nor this, without which both work on the first vector
 //   qor::qor_dft_dfticommitdescriptor(transform);
 //   qor::qor_dft_dfticomputeforward(transform, x);  // x_k := sum of x_j exp(-2 pi i j k / n)
-//   qor::qor_dft_dftifreedescriptor(&transform);  // x = {10, -2 + 2i, -2, -2 - 2i}
+//   qor::qor_dft_dftifreedescriptor(&transform);  // x = {{10, -2 + 2i, -2, -2 - 2i}, {1, 1, 1, 1}}
 //
 // Real data has a half spectrum: of n values along the last axis n/2 + 1 complex ones. Here a plane goes there and
 // back:
@@ -32,6 +34,9 @@
 // Those of a half spectrum count complex values. Unless they are set, its rows lie as far apart as those of the reals,
 // n values and not n/2 + 1: an array of the usual size is overrun. By default a transform works in place, and half
 // spectra are packed among reals (CCS order: n + 2 places for an even n). A setting that changes ends the commit.
+//
+// Out of place, several transforms need an output distance as well. The results may replace the input where both sides
+// lie alike: its array is then given twice.
 //
 // A transform has seven axes at most. Backwards, the half spectrum of a real plane or box must be one that reals can
 // have: in its first column, and for an even n in its last one, values that mirror each other are conjugates.

@@ -103,7 +103,8 @@ template<class R> int32_t convolve(const R* a, int64_t na, const R* b, int64_t n
   if (na <= 0 || nb <= 0) return pum_bad_size;
   if (na < nb) std::swap(a, b), std::swap(na, nb);
   const int64_t n = na + nb - 1;
-  if (n >= 512 && nb >= 64)
+  constexpr int64_t few = 160 / sizeof(R);  // values, for which sums are faster than transforms
+  if (n >= 512 && nb >= few)
     return na < 3 * nb ? convolve_whole(a, na, b, nb, to, n) : convolve_in_windows(a, na, b, nb, to, n);
   std::fill(to, to + n, R(0));
   constexpr int64_t in_cache = 4096;

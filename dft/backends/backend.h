@@ -5,6 +5,7 @@
 
 #include "fft/direction.h"
 #include "dft/memory.h"
+#include "dft/one_array.h"
 
 namespace qor::dft {
 

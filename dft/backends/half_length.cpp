@@ -45,7 +45,7 @@ template<class R> struct half_length {
 
   template<direction Way> int32_t run(dft_descriptor* desc, void* a0, void* a1, void*, void*, void*) const {
     const bool here = in_place(desc);
-    if (!here && !a1) return dft_invalid;
+    if (!has_place(desc, Way, a0, a1)) return dft_invalid;
     const int64_t half_value = desc->conjugate_even_storage == dft_as_complex ? 2 : 1;  // in reals
     R* const from = static_cast<R*>(a0) + desc->input_offset * (Way == forward ? 1 : half_value);
     R* const to = here ? from : static_cast<R*>(a1) + desc->output_offset * (Way == forward ? half_value : 1);

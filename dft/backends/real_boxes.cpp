@@ -65,7 +65,8 @@ template<class R, int Rank> struct real_box {
     using In = std::conditional_t<Way == forward, R, T>;
     using Out = std::conditional_t<Way == forward, T, R>;
     const bool here = in_place(desc);
-    if ((!here && !a1) || !has_room(desc, Way) || (Way == backward && !has_even_reals(desc))) return dft_invalid;
+    if (!has_place(desc, Way, a0, a1) || !has_room(desc, Way) || (Way == backward && !has_even_reals(desc)))
+      return dft_invalid;
     In* const in = static_cast<In*>(a0) + desc->input_offset;
     Out* const out = here ? reinterpret_cast<Out*>(in) : static_cast<Out*>(a1) + desc->output_offset;
     axes a = axes_with_batch(desc);

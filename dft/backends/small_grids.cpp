@@ -2,6 +2,7 @@
 // in an area of their own, so that every layout in place is safe.
 #include <cstring>
 
+#include "dft/arithmetic.h"
 #include "fft/packed_spectrum.h"
 #include "fft/small/real_grid.h"
 #include "fft/small/strided.h"
@@ -115,6 +116,14 @@ template<int Rank, class R> void transform_grid(const complex_value<R>* in, R* o
   }
 }
 
+// `length`: of its rows, which half spectra have shorter.
+template<class E> void scale_grid(E* out, int64_t length, const axis* a, real_of<E> scale) {
+  using R = real_of<E>;
+  for (int64_t k = 0; k < a[2].length; ++k)
+    for (int64_t i = 0; i < a[1].length; ++i)
+      dft_scale<R>(length * sizeof(E) / sizeof(R), scale, reinterpret_cast<R*>(out + k * a[2].out + i * a[1].out), 1);
+}
+
 }  // namespace
 
 // E: what the transformed side holds, complex values or reals.
@@ -127,11 +136,11 @@ template<class E, int Rank> struct small_grid {
     const int64_t n = dims[0].length;
     const bool storage = complex ? holds_complex(desc, dft_interleaved)
                                  : desc->forward_domain == dft_real && desc->conjugate_even_storage == dft_as_complex;
-    if (!storage || desc->internal_dims.count != Rank || !has_unit_strides(desc) || desc->user_forward_scale != 1 ||
-        desc->user_backward_scale != 1 || n < 1 || !has_codelet(n) || dims[1].length != n || dims[Rank - 1].length != n)
+    if (!storage || desc->internal_dims.count != Rank || !has_unit_strides(desc) || n < 1 || !has_codelet(n) ||
+        dims[1].length != n || dims[Rank - 1].length != n)
       return false;
     // Several threads make more of a single large cube.
-    return Rank == 2 || n < 16 || desc->internal_batch.items[0].length != 1 || desc->thread_count <= 1;
+    return Rank == 2 || n < 32 || desc->internal_batch.items[0].length != 1 || desc->thread_count <= 1;
   }
   int32_t build(dft_descriptor* desc) const {
     const uint64_t howmany = desc->internal_batch.items[0].length;
@@ -144,7 +153,7 @@ template<class E, int Rank> struct small_grid {
     using Out = std::conditional_t<complex || Way == forward, T, E>;
     const dft_dim *const dims = desc->internal_dims.items, batch = desc->internal_batch.items[0];
     const bool here = in_place(desc);
-    if (!here && !a1) return dft_invalid;
+    if (!has_place(desc, Way, a0, a1)) return dft_invalid;
     In* const in = static_cast<In*>(a0) + desc->input_offset;
     Out* const out = here ? reinterpret_cast<Out*>(in) : static_cast<Out*>(a1) + desc->output_offset;
     const bool one_side = here && complex;
@@ -153,13 +162,18 @@ template<class E, int Rank> struct small_grid {
     for (int k = 0; k < Rank; ++k)
       a[k && Rank == 2 ? 2 : k] = {
           dims[k].length, dims[k].input_stride, one_side ? dims[k].input_stride : dims[k].output_stride};
-    if (batch.length == 1) return transform_grid<Rank>(in, out, a, Way), dft_ok;
+    const auto scale = real_of<E>(Way == forward ? desc->user_forward_scale : desc->user_backward_scale);
+    const auto transform = [&](const In* from, Out* to) {
+      transform_grid<Rank>(from, to, a, Way);
+      if (scale != 1) scale_grid(to, complex || Way == backward ? a[0].length : bins_of(a[0].length), a, scale);
+    };
+    if (batch.length == 1) return transform(in, out), dft_ok;
 
     // In place, results must not run into what is still to be read: both sides of a transform begin together.
     if (here && in_distance * int64_t(sizeof(In)) != out_distance * int64_t(sizeof(Out))) return dft_invalid;
     const int64_t bytes = batch.length * a[0].length * a[0].length * (Rank == 3 ? a[0].length : 1) * sizeof(E);
     return in_shares(desc, threads_worth(desc, bytes), batch.length, [&](int64_t t, int64_t end) {
-      for (; t < end; ++t) transform_grid<Rank>(in + t * in_distance, out + t * out_distance, a, Way);
+      for (; t < end; ++t) transform(in + t * in_distance, out + t * out_distance);
       return int32_t(dft_ok);
     });
   }

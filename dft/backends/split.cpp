@@ -78,10 +78,15 @@ private:
 
   template<class R> int32_t run_as(dft_descriptor* desc, direction way, void* a0, void* a1, void* a2, void* a3) const {
     const bool here = in_place(desc);
-    if (!here && (!a2 || !a3)) return dft_invalid;
+    if (!a1 || !has_place(desc, way, a0, a2) || !has_place(desc, way, a1, a3)) return dft_invalid;
     const auto begin = [](void* array, int64_t offset) { return static_cast<R*>(array) + offset; };
     R* const in[2] = {begin(a0, desc->input_offset), begin(a1, desc->input_offset)};
     R* const out[2] = {here ? in[0] : begin(a2, desc->output_offset), here ? in[1] : begin(a3, desc->output_offset)};
+    // To find its place among others takes longer than to transform a short vector.
+    if (const pass& p = passes[0]; rank == 1 && p.vectors == 1 && p.along.in == 1 && p.along.out == 1) {
+      const work_area area(p.plan.work_bytes);
+      return area.missing ? int32_t(dft_no_memory) : run_vector(p, way, in, out, area.get());
+    }
     for (int32_t k = 0; k < rank; ++k) {
       const pass& p = passes[k];
       const int64_t together = split_together<R>(p.along.length, p.vectors),
@@ -95,6 +100,15 @@ private:
     return dft_ok;
   }
 
+  // One contiguous vector.
+  template<class R> static int32_t run_vector(const pass& p, direction way, R* const* from, R* const* to, void* work) {
+    const int32_t status =
+        (way == forward ? pum<R>::split_fwd : pum<R>::split_inv)(from[0], from[1], to[0], to[1], p.plan.spec, work);
+    if (const R scale = R(p.scale[int(way)]); status == pum_ok && scale != 1)
+      for (int part = 0; part < 2; ++part) dft_scale(p.along.length, scale, to[part], 1);
+    return dft_status_from_pum(status);
+  }
+
   // Vectors begin .. end-1 of a pass.
   template<class R>
   int32_t run_pass(const pass& p, direction way, R* const* in, R* const* out, int64_t begin, int64_t end) const {
@@ -102,14 +116,8 @@ private:
                   rows_bytes = p.along.in == 1 && p.along.out == 1 ? 0 : split_rows_bytes<R>(n, end - begin);
     const work_area area(rows_bytes + p.plan.work_bytes);
     if (area.missing) return dft_no_memory;
-    const auto transform = way == forward ? pum<R>::split_fwd : pum<R>::split_inv;
-    const R scale = R(p.scale[int(way)]);
     const auto kernel = [&](R* const* from, R* const* to) {
-      const int32_t status = transform(
-          from[0], from[1], to[0], to[1], p.plan.spec, p.plan.work_bytes ? area.get<char>() + rows_bytes : nullptr);
-      if (status == pum_ok && scale != 1)
-        for (int part = 0; part < 2; ++part) dft_scale(n, scale, to[part], 1);
-      return dft_status_from_pum(status);
+      return run_vector(p, way, from, to, p.plan.work_bytes ? area.get<char>() + rows_bytes : nullptr);
     };
     const axis& neighbours = p.others.at[0];
     return for_each_set(begin, end, neighbours.length, [&](int64_t set, int64_t first, int64_t count) {

@@ -78,7 +78,7 @@ private:
   template<direction Way>
   [[gnu::noinline]] int32_t run_many(dft_descriptor* desc, void* in, void* out, bool here, void* workspace) const {
     const int64_t howmany = desc->internal_batch.items[0].length;
-    const distances apart = distances_of(desc, Way, here);
+    const distances apart = distances_of(desc, Way, here && in_place(desc));
     if (here && apart.in != apart.out) return dft_invalid;  // results would run into what is still to be read
     const int64_t threads = threads_worth(desc, howmany * desc->length * int64_t(sizeof(E)));
     return in_shares(desc, threads, howmany, [&](int64_t begin, int64_t end) {

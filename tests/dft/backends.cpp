@@ -231,7 +231,7 @@ TEST(Backends, AreTriedInOrder) {
       {"an axis of length 1", dft_complex, {.lengths = {8, 1, 8}}, BY(small_plane<cdouble>), 1},
       {"unequal plane", dft_complex, {.lengths = {16, 17}}, nullptr, 0},
       {"plane of 20", dft_complex, {.lengths = {20, 20}}, nullptr, 0},
-      {"scaled plane", dft_complex, {.lengths = {8, 8}, .forward_scale = 0.5}, nullptr, 0},
+      {"scaled plane", dft_complex, {.lengths = {8, 8}, .forward_scale = 0.5}, BY(small_plane<cdouble>), 1},
       {"small cube", dft_complex, {.lengths = {15, 15, 15}, .threads = 8}, BY(small_cube<cdouble>), 1},
       {"cube of 16, one thread", dft_complex, {.lengths = {16, 16, 16}}, BY(small_cube<cdouble>), 1},
       {"two of them", dft_complex, {.lengths = {16, 16, 16}, .howmany = 2, .threads = 8}, BY(small_cube<cdouble>), 2},
@@ -258,20 +258,62 @@ TEST(Backends, AreTriedInOrder) {
   }
 }
 
-// One array for both sides: only where these lie alike, or results would run into what is still to be read.
-TEST(Backends, ComputeInPlaceOnlyWhereBothSidesLieAlike) {
+// One array for both sides: only where results overwrite nothing that is still to be read.
+TEST(Backends, ComputeOnOneArrayOnlyWhereItServes) {
+  const struct {
+    const char* what;
+    int32_t domain;
+    std::vector<int64_t> lengths;
+    test::layout in, out;
+    bool serves;
+  } all[] = {{"alike", dft_complex, {9}, {{1}, 9}, {{1}, 9}, true},
+      {"other distances", dft_complex, {9}, {{1}, 9}, {{1}, 10}, false},
+      {"other strides in as much room", dft_complex, {9}, {{2}, 20}, {{1}, 20}, true},
+      {"other strides among each other", dft_complex, {9}, {{3}, 1}, {{4}, 1}, false},
+      {"one behind the other", dft_complex, {9}, {{1}, 9}, {{1}, 9, 27}, true},
+      {"not quite behind", dft_complex, {9}, {{1}, 9}, {{1}, 9, 26}, false},
+      {"plane of codelets", dft_complex, {8, 8}, {{1, 8}, 64}, {{1, 8}, 64}, true},
+      {"its rows apart", dft_complex, {8, 8}, {{1, 8}, 72}, {{1, 9}, 72}, false},
+      {"box", dft_complex, {17, 9, 10}, {{1, 17, 153}, 1530}, {{1, 17, 153}, 1530}, true},
+      {"its planes apart", dft_complex, {17, 9, 10}, {{1, 17, 153}, 1540}, {{1, 17, 154}, 1540}, false},
+      {"half spectrum", dft_real, {9}, {{1}, 10}, {{1}, 5}, true},
+      {"with a gap", dft_real, {9}, {{1}, 10}, {{1}, 6}, false},
+      {"real plane", dft_real, {20, 20}, {{1, 22}, 440}, {{1, 11}, 220}, true},
+      {"as if it had no gaps", dft_real, {20, 20}, {{1, 20}, 400}, {{1, 11}, 220}, false}};
+  for (const auto& [what, domain, lengths, in, out, serves] : all) {
+    test::descriptor d;
+    const transform_case c{.lengths = lengths, .howmany = 3, .in_place = false, .conjugate_even = dft_as_complex};
+    ASSERT_EQ(test::make<cdouble>(d, c, domain, in, out), 0) << what;
+    std::vector<cdouble> one = test::inputs().vector<cdouble>(5000), two = one;
+    std::vector<cdouble> x = one;
+    ASSERT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), two.data()), 0) << what;
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, one.data(), one.data()), serves ? dft_ok : dft_invalid) << what;
+    double error = 0;
+    for (std::size_t k = 0; k < x.size() && serves; ++k)
+      error = std::max({error, std::abs(one[k].re - two[k].re), std::abs(one[k].im - two[k].im)});
+    EXPECT_LT(error, 1e-12) << what;
+  }
+}
+
+// Some take no array for results as one for both sides.
+TEST(Backends, AnswerAMissingArray) {
   std::vector<cdouble> x(20000, cdouble{1, 0});
-  for (const std::vector<int64_t>& lengths : {std::vector<int64_t>{9}, {17, 9, 10}, {16, 9, 9, 10}})
-    for (const int64_t wider : {0, 1}) {
-      test::descriptor d;
-      const transform_case c{.lengths = lengths, .howmany = lengths.size() == 1 ? 3 : 1, .in_place = false};
-      const test::layout in = test::filled({}, lengths);
-      test::layout out = in;
-      (lengths.size() == 1 ? out.distance : out.strides.back()) += wider;
-      ASSERT_EQ(test::make<cdouble>(d, c, dft_complex, in, out), 0);
-      ASSERT_TRUE(d->backend && d->backend->release);
-      EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), x.data()), wider ? dft_invalid : dft_ok) << named(c);
-    }
+  const struct {
+    int32_t domain;
+    std::vector<int64_t> lengths;
+    int32_t status;
+  } all[] = {{dft_complex, {9}, dft_ok}, {dft_complex, {8, 8}, dft_invalid}, {dft_complex, {20, 20}, dft_invalid},
+      {dft_complex, {17, 9, 10}, dft_ok}, {dft_complex, {16, 9, 9, 10}, dft_ok}, {dft_real, {9}, dft_ok},
+      {dft_real, {5000}, dft_invalid}, {dft_real, {20, 20}, dft_invalid}};
+  for (const auto& [domain, lengths, status] : all) {
+    test::descriptor d;
+    const transform_case c{.lengths = lengths, .in_place = false};
+    const test::layout l = test::filled({}, lengths);
+    ASSERT_EQ(test::make<cdouble>(d, c, domain, l, l), 0) << named(c);
+    cdouble* const none = nullptr;
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, x.data(), none), status) << named(c);
+    EXPECT_EQ(qor_dft_dfticomputeforward(d.handle, none, x.data()), dft_invalid) << named(c);
+  }
 }
 
 // ---- when memory runs out

@@ -147,6 +147,19 @@ TEST(WorkAreas, AreCountedForVeryLongVectors) {
   EXPECT_EQ(core::qor_test_allocations(), before);
 }
 
+// Counted over a record that is there, a new one takes as much.
+TEST(WorkAreas, AreCountedForRecords) {
+  alignas(64) char memory[4096];
+  dft_arena taken{memory, 1}, counted{memory, 0};
+  dft_create_config take{{&taken}, 0}, count{{&counted}, 1};
+  dft_descriptor* d = nullptr;
+  const dft_memory_hooks own = dft_memory;
+  dft_memory.malloc = dft_arena_malloc, dft_memory.calloc = dft_arena_calloc;
+  for (dft_create_config* config : {&take, &count}) EXPECT_EQ(qor_dft_ry4_dfti_create_dc1d(&d, 8, config), 0);
+  dft_memory = own;
+  EXPECT_EQ(counted.cursor, taken.cursor);
+}
+
 // Threads of applications may have little more stack than a cube's half spectrum takes.
 TEST(WorkAreas, StandOnTheStackOnlyWhereTheyAreUsed) {
   for (const int rank : {2, 3}) {
