@@ -167,7 +167,7 @@ template<class T, int A, int B> struct grid {
 
 // Lengths up to 16 round as codelets do. Beyond, long columns win, as long as there are enough of them to fill a
 // register. Two more numbers are another grid for the way back, or zeros where that is quicker by a complex transform
-// of half the length.
+// of half the length. Odd lengths come last, up to where complex transforms of their rows are nearly as quick.
 // clang-format off
 #define FOR_REAL_GRIDS_OF_BOTH(X) \
   X(2, 1) X(4, 1) X(8, 1) X(16, 1) X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(8, 4) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) \
@@ -181,7 +181,7 @@ template<class T, int A, int B> struct grid {
   X(9, 9) X(7, 13) X(9, 11) X(15, 7)
 // Small multiples of primes: the convolution is done once for two columns.
 #define FOR_REAL_GRIDS_IN_DOUBLE(X) \
-  X(23, 4) X(53, 2) X(29, 4) X(61, 2) X(31, 4) X(17, 8) X(37, 4) X(19, 8) X(43, 4) X(23, 8) X(14, 14) X(17, 12) \
+  X(23, 4) X(53, 2) X(29, 4, 0, 0) X(61, 2) X(31, 4) X(17, 8) X(37, 4) X(19, 8) X(43, 4) X(23, 8) X(14, 14) X(17, 12) \
   X(53, 4) X(37, 6) X(19, 12) X(29, 8) X(17, 14) X(61, 4) X(41, 6, 0, 0) X(31, 8) X(43, 6) X(19, 14) X(37, 8) \
   X(41, 8, 0, 0) X(43, 8) X(61, 6)
 // More of them than in double precision: where a length has none, a complex transform of its half serves, and that is
