@@ -9,6 +9,7 @@
 #include "fft/packed_spectrum.h"
 #include "fft/small/real_grid.h"
 #include "numeric/work_array.h"
+#include "odd_length.h"
 #include "real_step.h"
 
 namespace qor::primitives {
@@ -32,8 +33,10 @@ template<class T> struct spec : pum_dft_spec {
   real_grid<T> grid;  // of real data; or null
   any_length<T> transform;
   bool halved;  // real data, and the transform is of half their length
-  bool own_copy;  // of the data, for each call: the work buffer has no room
+  bool in_rows;  // real data of odd length, and it is of the rows that `odd` makes of them
+  int64_t own_copy;  // elements that each call takes for a copy of the data, where the work buffer has no room; or 0
   const register_of<T>* turns;
+  odd_length<T> odd;
   real_of<T> scale;
 };
 
@@ -59,21 +62,24 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   const bool by_grid = l == real_layout && (!whole_codelet(l, n) || scaling == pum_unscaled);
   s.grid = by_grid ? find_real_grid<T>(n) : real_grid<T>{};
   const bool whole = whole_codelet(l, n) || s.grid.inverse;
-  s.halved = l == real_layout && n % 2 == 0 && !whole;
   s.kind = kind_of<T>(l), s.length = n, s.scaling = scaling, s.hint = hint;
   s.scale = scaling == pum_both_by_root ? real_of<T>(1 / std::sqrt(double(n))) : 1 / real_of<T>(n);
+  s.halved = s.in_rows = false;
+  // The transform's length, the bytes of what turns its results, and the array that split or real data pass through.
+  int64_t length = n, turns = 0, copy = 0;
+  if (whole) length = 1;
+  else if (l == real_layout && n % 2 == 0)
+    s.halved = true, length = n / 2, turns = turns_length<T>(n) * int64_t(sizeof *s.turns);
+  else if (l == real_layout && s.odd.choose(n)) {
+    s.in_rows = true, length = s.odd.row_length(), copy = s.odd.rows_length();
+    turns = s.odd.turns_length() * int64_t(sizeof(T));
+  } else if (l != complex_layout) copy = n;
   constexpr int64_t room = INT32_MAX - 128;  // in a block of memory, with what rounding takes
-  const int64_t turns = s.halved ? turns_length<T>(n) * int64_t(sizeof *s.turns) : 0;
-  if (const int32_t status = s.transform.choose(s.halved ? n / 2
-                                                : whole  ? 1
-                                                         : n,
-          room - whole_lines(sizeof s) - turns, room))
-    return status;
+  if (const int32_t status = s.transform.choose(length, room - whole_lines(sizeof s) - turns, room)) return status;
   size.block = whole_lines(sizeof s) + whole_lines(s.transform.table_bytes()) + turns;
   int64_t work = s.transform.buffer_length();
-  const bool beside = !whole && !s.halved && l != complex_layout;  // the data pass through a complex array
-  s.own_copy = beside && (work + n) * int64_t(sizeof(T)) > room;
-  if (beside && !s.own_copy) work += n;
+  s.own_copy = (work + copy) * int64_t(sizeof(T)) > room ? copy : 0;
+  if (!s.own_copy) work += copy;
   size.work = work ? whole_lines(work * int64_t(sizeof(T))) + 64 : 0;
   s.work_bytes = int32_t(size.work);
   return pum_ok;
@@ -93,11 +99,12 @@ template<class T> int32_t init(pum_dft_spec** out, layout l, int32_t n, int32_t 
   char* const tables = block + whole_lines(sizeof s);
   s.transform.fill_tables(tables, static_cast<T*>(buffer));
   qor_dft_pumFree(buffer);
+  char* const turns = tables + whole_lines(s.transform.table_bytes());
   if (s.halved) {
-    const auto turns = reinterpret_cast<register_of<T>*>(tables + whole_lines(s.transform.table_bytes()));
-    s.turns = turns;
-    fill_turns<T>(turns, n);
-  }
+    const auto at = reinterpret_cast<register_of<T>*>(turns);
+    s.turns = at;
+    fill_turns<T>(at, n);
+  } else if (s.in_rows) s.odd.fill_turns(reinterpret_cast<T*>(turns));
   *out = new (block) spec<T>(s);
   return pum_ok;
 }
@@ -140,7 +147,7 @@ template<class T, class Work> int32_t with_buffer(const spec<T>& s, void* given,
 
 // The same with room for a complex copy of the data: run(copy, work).
 template<class T, class Work> int32_t with_copy(const spec<T>& s, void* given, const Work& run) {
-  const scratch_array<T> own = s.own_copy ? take_scratch<T>(s.length) : nullptr;
+  const scratch_array<T> own = s.own_copy ? take_scratch<T>(s.own_copy) : nullptr;
   if (s.own_copy && !own) return pum_no_memory;
   return with_buffer(s, given, [&](T* work) { run(own ? own.get() : work + s.transform.buffer_length(), work); });
 }
@@ -209,7 +216,8 @@ __attribute__((noinline)) int32_t real_forward_without_grid(
       const T z = half[0];
       step_between_halves<forward>(half, X.bins(), n / 2, s.turns);
       X.set_ends({z.re + z.im, z.re - z.im});
-    } else {
+    } else if (s.in_rows) X.set_ends({s.odd.forwards(in, X.bins(), s.transform, x, work), 0});
+    else {
       for (int64_t k = 0; k < n; ++k) x[k] = {in[k], 0};
       s.transform.run(x, x, work, forward);
       std::copy(x + 1, x + n / 2 + 1, X.bins() + 1);
@@ -230,18 +238,18 @@ __attribute__((noinline)) int32_t real_inverse_without_grid(
   }
   return with_copy(s, buffer, [&](T* x, T* work) {
     const T ends = X.ends(), *const bins = X.bins();
+    const R scale = scales(s, backward) ? s.scale : 1;
     if (s.halved) {
       T* const half = reinterpret_cast<T*>(out);
-      const R scale = scales(s, backward) ? s.scale : 1;
       step_between_halves<backward>(bins, half, n / 2, s.turns, scale);
       half[0] = scale * T{ends.re + ends.im, ends.re - ends.im};
       s.transform.run(half, half, work, forward);
-    } else {
+    } else if (s.in_rows) s.odd.backwards(ends.re, bins, out, s.transform, x, work, scale);
+    else {
       x[0] = ends;
       for (int64_t k = 1; 2 * k < n; ++k) x[k] = bins[k], x[n - k] = conj(bins[k]);
       s.transform.run(x, x, work, backward);
-      for (int64_t k = 0; k < n; ++k) out[k] = x[k].re;
-      if (scales(s, backward)) scale_by(s.scale, out, n);
+      for (int64_t k = 0; k < n; ++k) out[k] = scale * x[k].re;
     }
   });
 }

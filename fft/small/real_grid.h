@@ -6,8 +6,8 @@
 
 namespace qor::fft {
 
-// Bins k = 1 .. n/2 - 1 stand at bins[k]; `ends` are the two real ones, X_0 and X_(n/2). All is read before anything is
-// written.
+// Bins 0 < k < n/2 stand at bins[k]; `ends` are the real ones, X_0 and, of an even length, X_(n/2). All is read before
+// anything is written.
 template<class T> struct real_grid {
   using R = real_of<T>;
   T (*forward)(const R* in, T* bins);  // returns the ends; null for lengths that have no grid

@@ -35,12 +35,14 @@ template<class T, int A, int B> struct grid {
   using V = register_of<R>;
   static constexpr int lanes = 16 / sizeof(R), W = lanes_per_register<T>;
   static constexpr int together = std::min(B, lanes);  // columns in a register: two may leave half of it empty
-  static_assert(B % 2 == 0 && A >= 2 * W);
+  static_assert((B % 2 == 0 || A % 2) && A >= 2 * W);
 
   // Row 0 is real, and transformed as such, unless it fills a register that another row would leave half empty.
   static constexpr bool real_row = W == 1 || A / 2 % 2 == 0;
   static constexpr int rows = A / 2 + !real_row, row_groups = groups(rows, W), column_groups = groups(B, together);
   static constexpr int first_row(int group) { return real_row + group_start(group, rows, W); }
+
+  static constexpr int upper = (B + 1) / 2;  // results of a row from here on are mirrored bins
 
   static constexpr bool apart = A > 50;  // of the transforms inside a convolution
 
@@ -57,6 +59,13 @@ template<class T, int A, int B> struct grid {
   };
   alignas(16) static constexpr turns turn{};
 
+  // One value for each of the columns in a register.
+  static inline QOR_INLINE V load_columns(const R* from) { return load_up_to<R>(from, together); }
+  static inline QOR_INLINE void store_columns(R* to, V v) {
+    if constexpr (together == 3) store_first<2, R>(to, v), store(to + 2, v[2]);
+    else store_first<together, R>(to, v);
+  }
+
   static inline QOR_INLINE V mirrored(V v) {
     if constexpr (W == 2) v = _mm_shuffle_ps(v, v, 0x4E);
     return conj_parts(v);
@@ -70,9 +79,9 @@ template<class T, int A, int B> struct grid {
       const int b = group_start(j, B, together);
       V x[A];
       half_spectrum<A, V> X;
-      each<A>([&](auto a) { x[a] = load_first<together, R>(in + B * a + b); });
+      each<A>([&](auto a) { x[a] = load_columns(in + B * a + b); });
       real_dft<A, eighths::sums_first, apart>(x, X);
-      if constexpr (real_row) store_first<together, R>(first + b, X.c[0]);
+      if constexpr (real_row) store_columns(first + b, X.c[0]);
       each<row_groups>([&](auto group) {
         V parts[lanes];
         each<W>([&](auto w) {
@@ -90,18 +99,19 @@ template<class T, int A, int B> struct grid {
       each<B>([&](auto b) { x[b].v = row[group][b]; });
       quick_dft<B>(x, y);
       const int i = first_row(group);
-      T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
-      each<B / 2 - 1>([&](auto k) {
-        store(low + A * (k + 1), y[k + 1].v), store(high - A * (k + 1), mirrored(y[B / 2 + k + 1].v));
+      T *const low = bins + i, *const high = bins + B / 2 * A - i - (W - 1);
+      each<upper - 1>([&](auto k) {
+        store(low + A * (k + 1), y[k + 1].v);
+        if constexpr (k + 1 < B / 2) store(high - A * (k + 1), mirrored(y[upper + k + 1].v));
       });
-      const V a = y[0].v, b = mirrored(y[B / 2].v);
+      const V a = y[0].v, b = mirrored(y[upper].v);
       if (real_row || i > 0) store(low, a), store(high, b);
       else if constexpr (!real_row) ends = {a[0], b[2]}, store_one(low + 1, upper_half(a)), store_one(high, b);
     }
     if constexpr (real_row) {
       half_spectrum<B, R> X;
       real_dft<B>(first, X);
-      each<B / 2 - 1>([&](auto k) { bins[A * (k + 1)] = {X.c[k + 1], -X.s[k + 1]}; });
+      each<upper - 1>([&](auto k) { bins[A * (k + 1)] = {X.c[k + 1], -X.s[k + 1]}; });
       ends = {X.c[0], X.c[B / 2]};
     }
     return ends;
@@ -113,26 +123,29 @@ template<class T, int A, int B> struct grid {
     for (int group = 0; group < row_groups; ++group) {
       packed<T, backward> x[B], y[B];
       const int i = first_row(group);
-      const T *const low = bins + i, *const high = bins + A * B / 2 - i - (W - 1);
-      each<B / 2 - 1>([&](auto k) {
-        x[k + 1].v = load<V>(low + A * (k + 1)), x[B / 2 + k + 1].v = mirrored(load<V>(high - A * (k + 1)));
+      const T *const low = bins + i, *const high = bins + B / 2 * A - i - (W - 1);
+      each<upper - 1>([&](auto k) {
+        x[k + 1].v = load<V>(low + A * (k + 1));
+        if constexpr (k + 1 < B / 2) x[upper + k + 1].v = mirrored(load<V>(high - A * (k + 1)));
       });
-      if (real_row || i > 0) x[0].v = load<V>(low), x[B / 2].v = mirrored(load<V>(high));
-      else if constexpr (!real_row)
-        x[0].v = V{ends.re, 0, low[1].re, low[1].im}, x[B / 2].v = V{ends.im, 0, high->re, -high->im};
+      if (real_row || i > 0) x[0].v = load<V>(low), x[upper].v = mirrored(load<V>(high));
+      else if constexpr (!real_row) {
+        x[0].v = V{ends.re, 0, low[1].re, low[1].im};
+        x[upper].v = B % 2 ? mirrored(load<V>(high)) : V{ends.im, 0, high->re, -high->im};
+      }
       quick_dft<B>(x, y);
       each<B>([&](auto b) { row[group][b] = y[b].v; });
     }
     if constexpr (real_row) {
       R re[B / 2 + 1], im[B / 2 + 1]{};
       re[0] = ends.re, re[B / 2] = ends.im;
-      each<B / 2 - 1>([&](auto k) { re[k + 1] = bins[A * (k + 1)].re, im[k + 1] = bins[A * (k + 1)].im; });
+      each<upper - 1>([&](auto k) { re[k + 1] = bins[A * (k + 1)].re, im[k + 1] = bins[A * (k + 1)].im; });
       real_inverse_dft<B>(re, im, first);
     }
     for (int j = 0; j < column_groups; ++j) {
       const int b = group_start(j, B, together);
       V re[A / 2 + 1], im[A / 2 + 1]{}, x[A];
-      if constexpr (real_row) re[0] = load_first<together, R>(first + b);
+      if constexpr (real_row) re[0] = load_columns(first + b);
       each<row_groups>([&](auto group) {
         V parts[lanes]{};
         each<together>([&](auto k) { parts[k] = row[group][b + k]; });
@@ -145,7 +158,7 @@ template<class T, int A, int B> struct grid {
         });
       });
       real_inverse_dft<A, apart>(re, im, x);
-      each<A>([&](auto a) { store_first<together, R>(out + B * a + b, x[a]); });
+      each<A>([&](auto a) { store_columns(out + B * a + b, x[a]); });
     }
   }
 };
@@ -154,7 +167,7 @@ template<class T, int A, int B> struct grid {
 
 // Lengths up to 16 round as codelets do. Beyond, long columns win, as long as there are enough of them to fill a
 // register. Two more numbers are another grid for the way back, or zeros where that is quicker by a complex transform
-// of half the length.
+// of half the length. Odd lengths come last, up to where complex transforms of their rows are nearly as quick.
 // clang-format off
 #define FOR_REAL_GRIDS_OF_BOTH(X) \
   X(2, 1) X(4, 1) X(8, 1) X(16, 1) X(9, 2) X(5, 4) X(11, 2) X(6, 4) X(13, 2) X(7, 4) X(5, 6) X(8, 4) X(17, 2) X(9, 4) X(19, 2) X(10, 4) X(7, 6) X(11, 4) \
@@ -163,10 +176,12 @@ template<class T, int A, int B> struct grid {
   X(15, 10) X(11, 14) X(13, 12) X(20, 8) X(21, 8) X(44, 4) X(15, 12) X(13, 14) X(24, 8) X(25, 8) X(15, 14) X(11, 20) \
   X(28, 8) X(20, 12) X(11, 22) X(25, 10) X(21, 12) X(32, 8) X(13, 20) X(33, 8) X(13, 22) X(24, 12) X(25, 12) \
   X(11, 28) X(40, 8) X(27, 12) X(15, 22) X(30, 12) X(48, 8) X(20, 20) X(36, 12) X(45, 10) X(40, 12) X(27, 18) \
-  X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20)
+  X(25, 20) X(42, 12) X(32, 16) X(45, 12) X(40, 14) X(35, 20) \
+  X(7, 3) X(5, 5) X(9, 3) X(11, 3) X(5, 7) X(13, 3) X(15, 3) X(7, 7) X(5, 11) X(9, 7) X(5, 13) X(5, 15) X(7, 11) \
+  X(9, 9) X(7, 13) X(9, 11) X(15, 7)
 // Small multiples of primes: the convolution is done once for two columns.
 #define FOR_REAL_GRIDS_IN_DOUBLE(X) \
-  X(23, 4) X(53, 2) X(29, 4) X(61, 2) X(31, 4) X(17, 8) X(37, 4) X(19, 8) X(43, 4) X(23, 8) X(14, 14) X(17, 12) \
+  X(23, 4) X(53, 2) X(29, 4, 0, 0) X(61, 2) X(31, 4) X(17, 8) X(37, 4) X(19, 8) X(43, 4) X(23, 8) X(14, 14) X(17, 12) \
   X(53, 4) X(37, 6) X(19, 12) X(29, 8) X(17, 14) X(61, 4) X(41, 6, 0, 0) X(31, 8) X(43, 6) X(19, 14) X(37, 8) \
   X(41, 8, 0, 0) X(43, 8) X(61, 6)
 // More of them than in double precision: where a length has none, a complex transform of its half serves, and that is
@@ -178,7 +193,9 @@ template<class T, int A, int B> struct grid {
   X(17, 14) X(61, 4) X(31, 8) X(19, 14) X(15, 18) X(29, 10) X(21, 14) X(17, 18) X(31, 10) X(26, 12) X(23, 14) \
   X(19, 18) X(35, 10) X(14, 26) X(17, 22) X(21, 18) X(33, 12) X(29, 14) X(23, 18) X(26, 16) X(19, 22) X(31, 14) \
   X(17, 26) X(33, 14) X(26, 18) X(22, 22) X(35, 14) X(19, 26) X(25, 22) X(22, 26) X(27, 22) X(33, 20) X(28, 24) \
-  X(25, 30) X(35, 22) X(39, 20) X(21, 38) X(36, 24) X(35, 30) X(42, 26) X(25, 50) X(45, 28) X(45, 30) X(35, 50)
+  X(25, 30) X(35, 22) X(39, 20) X(21, 38) X(36, 24) X(35, 30) X(42, 26) X(25, 50) X(45, 28) X(45, 30) X(35, 50) \
+  X(9, 13) X(11, 11) X(25, 5) X(9, 15) X(11, 13) X(21, 7) X(15, 11) X(13, 13) X(25, 7) X(21, 9) X(15, 13) X(15, 15) \
+  X(21, 11) X(27, 9) X(21, 13) X(27, 11) X(21, 15)
 // clang-format on
 
 template<class T, int A, int B, int C = A, int D = B>
