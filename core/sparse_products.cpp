@@ -139,11 +139,23 @@ template<class T, class Int> struct rank_k_kernels {
   }
 };
 
+// How many pairs of entries meet.
+template<class T, class Int>
+int64_t count_products(int64_t rows, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b) {
+  int64_t count = 0;
+  a.each(rows, [&](int64_t, int64_t column, const T*) { count += b.size(column); });
+  return count;
+}
+template<class T, class Int>
+bool lacks_factors(int64_t rows, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b) {
+  return lacks_values(a, rows) || (!b.values && count_products(rows, a, b) > 0);
+}
+
 template<class T, class Int>
 int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a, stored_rows<T, Int> b,
     int64_t c_base, int32_t stage, const product_arrays<T, Int>& c) {
   a.elements = b.elements = entry.elements();
-  if (forms_values(stage) && (!a.values || !b.values)) return sparse_invalid;      // only structures were given
+  if (forms_values(stage) && lacks_factors(rows, a, b)) return sparse_invalid;
   return product_in_stages(
       product_shape{rows, c_base, cols, 0, a.elements}, stage, c, product_kernels<T, Int>{entry, a, b, c_base});
 }
@@ -153,7 +165,7 @@ template<class T, class Int>
 int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a,
     stored_rows<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
   a.elements = b.elements = entry.elements();
-  if (!a.values || !b.values) return sparse_invalid;
+  if (lacks_factors(rows, a, b)) return sparse_invalid;
   using kernels = entry_kernels<T, Int>;
   const bool by_rows = layout == sparse_by_rows;
   const int64_t size = std::max<int64_t>(entry.block_size, 1),
@@ -196,7 +208,8 @@ int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_factors
   if (!b.has_entries()) return sparse_internal;
   const auto& record = *b.lines();
   if (record.rows != x.inner || record.cols != x.inner) return sparse_invalid;
-  if (forms_values(stage) && (!x.left.values || !record.values)) return sparse_invalid;
+  if (forms_values(stage) && (lacks_values(x.left, x.order) || lacks_values(rows_of<T>(record), record.rows)))
+    return sparse_invalid;
   own_rows<T, Int> middle;
   int32_t status = x.tidy(false);
   if (status == sparse_ok) status = complete(record, b_descr, middle);
@@ -212,7 +225,7 @@ int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_factors
     const product_arrays<T, Int>& c) {
   x.left.elements = x.right.elements = entry.elements();
   if (sparse::is_structure(stage)) return sparse_not_supported;  // its kernel always forms values
-  if (!x.left.values) return sparse_invalid;
+  if (lacks_values(x.left, x.order)) return sparse_invalid;
   if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
   const auto products = take_filled<int64_t>(x.order + 1, 0);
   if (!products) return sparse_no_memory;
