@@ -42,8 +42,10 @@ void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, con
   const auto rows = [&]<int W>(int64_t i, int64_t r) QOR_INLINE {
     using joined = joined_rows<R, W, ByColumns, T>;
     T* const out = y + i * n + r;
-    T sum[W];
-    auto all = R.alpha == alpha_at::row_sum || clears ? typename joined::value{} : joined::multiple_of(beta, out);
+    T sum[W] = {};
+    auto all = R.alpha == alpha_at::row_sum ? joined::load_from(sum)  // in memory: blocks summed apart need registers
+               : clears                     ? typename joined::value{}
+                                            : joined::multiple_of(beta, out);
     bool met = false;
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
@@ -180,4 +182,4 @@ int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* di
   return 0;
 }
 
-} // namespace qor::sparse
+}  // namespace qor::sparse
