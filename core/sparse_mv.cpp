@@ -69,7 +69,7 @@ int32_t multiply(const sparse_matrix_handle<Int>* matrix, int32_t operation, con
   if (way.how == form::nothing || operation < sparse_plain || operation > sparse_conjugated) return sparse_invalid;
   const auto& a = *matrix->lines();
   if (descr->type != sparse_general && a.rows != a.cols) return sparse_invalid;
-  if (!a.values && way.how != form::identity) return sparse_internal;
+  if (way.how != form::identity && lacks_values(rows_of<T>(a), a.lines(matrix->format))) return sparse_internal;
   if (const auto* const slices = slices_for(*matrix, operation, *descr)) {
     multiply_by_slices(*slices, alpha, x, beta, y);
     return sparse_ok;

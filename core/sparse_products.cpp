@@ -139,32 +139,40 @@ template<class T, class Int> struct rank_k_kernels {
   }
 };
 
+// How many pairs of entries meet.
+template<class T, class Int>
+int64_t count_products(int64_t rows, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b) {
+  int64_t count = 0;
+  a.each(rows, [&](int64_t, int64_t column, const T*) { count += b.size(column); });
+  return count;
+}
+template<class T, class Int>
+bool lacks_factors(int64_t rows, const stored_rows<T, Int>& a, const stored_rows<T, Int>& b) {
+  return lacks_values(a, rows) || (!b.values && count_products(rows, a, b) > 0);
+}
+
 template<class T, class Int>
 int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a, stored_rows<T, Int> b,
     int64_t c_base, int32_t stage, const product_arrays<T, Int>& c) {
   a.elements = b.elements = entry.elements();
-  if (forms_values(stage) && (!a.values || !b.values)) return sparse_invalid;      // only structures were given
+  if (forms_values(stage) && lacks_factors(rows, a, b)) return sparse_invalid;
   return product_in_stages(
       product_shape{rows, c_base, cols, 0, a.elements}, stage, c, product_kernels<T, Int>{entry, a, b, c_base});
 }
 
-// Rows of A one after the other, each into its place.
+// Rows of A one after the other, each into its place. Columns of C that begin multiples of 512 bytes apart share few
+// places of the caches: where many products go there, strips of rows are formed in memory of their own, if there is
+// any.
 template<class T, class Int>
 int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a,
     stored_rows<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
   a.elements = b.elements = entry.elements();
-  if (!a.values || !b.values) return sparse_invalid;
+  if (lacks_factors(rows, a, b)) return sparse_invalid;
   using kernels = entry_kernels<T, Int>;
   const bool by_rows = layout == sparse_by_rows;
   const int64_t size = std::max<int64_t>(entry.block_size, 1),
                 shift = b.base * size;  // B's columns are used as they are
-  run_parts(int32_t(std::min<int64_t>(thread_count(), 1 + rows / 16)), [&](int32_t part, int32_t parts) {
-    const auto first = int64_t(share_begin(rows, 1, part, parts)),
-               last = int64_t(share_begin(rows, 1, part + 1, parts));
-    if (!by_rows)
-      for (int64_t j = 0; j < cols * size; ++j)
-        for (T* x = c + j * ldc + first * size; x != c + j * ldc + last * size; ++x)
-          *x = is_zero(beta) ? T{} : beta * *x;
+  const auto form_rows = [&](int64_t first, int64_t last, T* c, int64_t ldc) {
     for (int64_t r = first; r < last; ++r) {
       const int64_t p = a.begin(r);
       const auto into_rows = [&](const auto& kernel, auto... more) {
@@ -184,6 +192,26 @@ int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols,
         into_lines(kernels::into_block_lines(), alpha, by_columns[0], by_columns[1], Int(size));
       else into_lines(kernels::into_line(), as_scalar<T>(alpha));
     }
+  };
+  const bool in_strips = !by_rows && ldc * sizeof(T) % 512 == 0 && count_products(rows, a, b) > rows * cols / 10;
+  run_parts(int32_t(std::min<int64_t>(thread_count(), 1 + rows / 16)), [&](int32_t part, int32_t parts) {
+    const auto first = int64_t(share_begin(rows, 1, part, parts)),
+               last = int64_t(share_begin(rows, 1, part + 1, parts));
+    if (by_rows) return form_rows(first, last, c, ldc);
+    const int64_t strip = 1 + 256 / sizeof(T) / size;
+    const auto own = in_strips ? take_scratch<T>(strip * size * cols * size) : nullptr;
+    for (int64_t r = first, end; r < last; r = end) {
+      end = own ? std::min(r + strip, last) : last;
+      const int64_t n = (end - r) * size, ld = own ? strip * size : ldc;
+      T* const to = own ? own.get() : c + r * size;
+      for (int64_t j = 0; j < cols * size; ++j) {
+        const T* const from = c + j * ldc + r * size;
+        if (is_zero(beta)) std::fill_n(to + j * ld, n, T{});
+        else std::transform(from, from + n, to + j * ld, [&](const T& x) { return beta * x; });
+      }
+      form_rows(r, end, to - r * size, ld);
+      for (int64_t j = 0; own && j < cols * size; ++j) std::copy_n(to + j * ld, n, c + j * ldc + r * size);
+    }
   });
   return sparse_ok;
 }
@@ -196,7 +224,8 @@ int32_t triple_product(const entry_form& entry, int32_t stage, symmetric_factors
   if (!b.has_entries()) return sparse_internal;
   const auto& record = *b.lines();
   if (record.rows != x.inner || record.cols != x.inner) return sparse_invalid;
-  if (forms_values(stage) && (!x.left.values || !record.values)) return sparse_invalid;
+  if (forms_values(stage) && (lacks_values(x.left, x.order) || lacks_values(rows_of<T>(record), record.rows)))
+    return sparse_invalid;
   own_rows<T, Int> middle;
   int32_t status = x.tidy(false);
   if (status == sparse_ok) status = complete(record, b_descr, middle);
@@ -212,7 +241,7 @@ int32_t rank_k_product(const entry_form& entry, int32_t stage, symmetric_factors
     const product_arrays<T, Int>& c) {
   x.left.elements = x.right.elements = entry.elements();
   if (sparse::is_structure(stage)) return sparse_not_supported;  // its kernel always forms values
-  if (!x.left.values) return sparse_invalid;
+  if (lacks_values(x.left, x.order)) return sparse_invalid;
   if (const int32_t status = x.tidy(true); status != sparse_ok) return status;
   const auto products = take_filled<int64_t>(x.order + 1, 0);
   if (!products) return sparse_no_memory;

@@ -16,6 +16,11 @@ template<class T, class Int> stored_rows<T, Int> rows_of(const sparse_csr_data<I
       int64_t(a.block_size) * a.block_size};
 }
 
+// Whether n rows have entries, but no values: where only a structure was given.
+template<class T, class Int> bool lacks_values(const stored_rows<T, Int>& a, int64_t n) {
+  return !a.values && !std::equal(a.begins, a.begins + n, a.ends);
+}
+
 template<class T, class Int> struct own_rows {
   scratch_array<Int> starts, columns;
   scratch_array<T> values;

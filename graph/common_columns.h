@@ -87,7 +87,8 @@ inline QOR_INLINE void common_columns(const I* a, i64 na, const I* b, i64 nb, co
     if (const uint32_t in_a = lanes_set(met.of_a())) {
       const int lane = std::countr_zero(in_a);
       p += lane, q += met.place_in_b(lane);
-      use(p++, q++);
+      do use(p++, q++);
+      while (p < na && q < nb && a[p] == b[q]);  // most often many in a row, or hardly any
       continue;
     }
     const I last_a = a[p + 3], last_b = b[q + 3];

@@ -121,7 +121,7 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
 
   static lines_kept load_lines(const T* block) {
     lines_kept kept;
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int k = 0; k < Size; ++k)
       kept.at[k] = short_line<T, Size>::template load_from<apart>(block + (apart ? k : k * Size), Size);
     return kept;
@@ -150,21 +150,32 @@ template<class T, int Size, bool AByColumns, bool BByColumns, bool CByColumns> s
     c += place * size * size, b += j * size * size;
     if constexpr (Size == 0) {
       const T *const with_values = a_has_lines ? b : a, *const with_lines = a_has_lines ? a : b;
-      long_block_product<T, values_along_lines, apart, CByColumns>{size, {with_values, size}, with_lines, c, New}
-          .form();
+      by_size<5, 6, 7>(is_complex<T> ? 0 : size, [&](auto known) {
+        if constexpr (known > 0 && !is_complex<T>)  // where C lies by columns, its operands change places
+          block_entries<T, known, !values_along_lines, apart, false>::template form_block<New>(
+              c, with_values, with_lines);
+        else
+          long_block_product<T, values_along_lines, apart, CByColumns>{size, {with_values, size}, with_lines, c, New}
+              .form();
+      });
     } else if constexpr (a_has_lines) add_lines<New>(c, values{b, Size}, a);
     else add_lines<New>(c, a, load_lines(b));
+  }
+  // For sizes that are too large to be compiled into each walk.
+  template<bool New>
+  __attribute__((noinline, flatten)) static void form_block(T* c, const T* with_values, const T* with_lines) {
+    add_lines<New>(c, values{with_values, Size}, load_lines(with_lines));
   }
   template<bool New> static void add_lines(T* c, const auto& value, const lines_kept& lines) {
     using in_memory = short_line<T, Size>;
     const bool in_rounds = Size == 4 && std::is_same_v<T, cfloat> && (!values_along_lines || value.aligned());
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int i = 0; i < Size; ++i) {
       line sum = value(i, 0) * lines(0);
       if (in_rounds)  // as in long_block_product
         sum = (sum + value(i, 2) * lines(2)) + (value(i, 1) * lines(1) + value(i, 3) * lines(3));
       else
-#pragma GCC unroll 4
+#pragma GCC unroll 8
         for (int k = 1; k < Size; ++k) sum = sum + value(i, k) * lines(k);
       T* const to = c + i * Size;
       if constexpr (!New) sum = in_memory::template load_from<false>(to, 1) + sum;

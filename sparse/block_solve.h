@@ -49,9 +49,7 @@ void take_solved_blocks(const block_rows<T, Int>& a, int64_t first, int64_t last
   const int64_t n = Size > 0 ? Size : a.size;
   each_rows<Size, ByColumns, T>(n, [&]<int W>(int64_t r) {
     using joined = joined_rows<rule, W, ByColumns, T, false, true>;
-    T start[W];
-    scale(W, alpha, x + r, start);
-    auto all = joined::made_of(start);
+    auto all = joined::multiple_of(alpha, x + r);
     for (int64_t p = first; p < last; ++p)
       if (const int64_t column = a.column(p); kept(column))
         all = joined::add(all, a.values + p * n * n + (ByColumns ? r : r * n), n, y + column * n);

@@ -101,6 +101,15 @@ struct joined_rows {
     if constexpr (in_registers) return short_line<T, W>::template load_from<false>(at, 1);
     else return load<value>(at);
   }
+  static value multiple_of(const T& by, const T* at) {  // to start from
+    if constexpr (in_registers || four_in_pairs) return by * load_from(at);
+    else {
+      value all;
+#pragma GCC unroll 8
+      for (int q = 0; q < W; ++q) all.each[q] = by * at[q];
+      return all;
+    }
+  }
   static value made_of(const T* each) {  // values just formed: a load would wait for their stores
     if constexpr (in_registers)
       return value::each([&](int i) {
@@ -130,7 +139,8 @@ struct joined_rows {
       for (int64_t k = 1; k < n; ++k) products = products + given.one(k);
       if constexpr (R.first_row_turned) {
         const value turned = (given.one(1) + given.one(2)) + given.one(0);
-        std::memcpy(&products, &turned, sizeof(T));
+        if constexpr (in_registers) products.part[0][0] = turned.part[0][0];
+        else products.each[0] = turned.each[0];
       }
       if constexpr (R.alpha == alpha_at::block_sum) products = alpha * products;
       if constexpr (!Subtracted) return sums + products;

@@ -40,7 +40,7 @@ int64_t add_block_row_product(int64_t count, const Int* a_columns, const T* a_va
     const T& alpha, bool a_by_columns, T* c, int64_t ldc) {
   const int64_t n = b.size;
   const auto add = [&]<bool AByColumns, bool BByColumns>() {
-    by_size<2, 3, 4>(n, [&](auto size) {
+    by_size<1, 2, 3, 4>(n, [&](auto size) {
       for (int64_t p = 0; p < count; ++p) {
         const T* const block = a_values + p * n * n;
         b.each(a_columns[p], [&](const T* other, int64_t column) {

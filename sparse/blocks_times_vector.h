@@ -43,9 +43,9 @@ void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, con
     using joined = joined_rows<R, W, ByColumns, T>;
     T* const out = y + i * n + r;
     T sum[W] = {};
-    if (R.alpha != alpha_at::row_sum && !clears)
-      for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
-    auto all = joined::load_from(sum);
+    auto all = R.alpha == alpha_at::row_sum ? joined::load_from(sum)  // in memory: blocks summed apart need registers
+               : clears                     ? typename joined::value{}
+                                            : joined::multiple_of(beta, out);
     bool met = false;
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
@@ -147,36 +147,39 @@ template<class T> struct subtracted_products : products<T> {
   template<int L> lanes<T, L> vector(int64_t k) const { return -products<T>::template vector<L>(k); }
 };
 
+// Size 0 again stands for all others.
+template<int Size, class T>
+void add_block_residuals(int64_t start, int64_t end, int64_t size, const T* diag, const T* x, const T* b, T* z) {
+  constexpr block_rule one_by_one{{}, alpha_at::x, false};
+  const int64_t n = Size > 0 ? Size : size;
+  const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;  // the last row
+  for (int64_t i = start; i < end; ++i) {
+    const T *const block = diag + i * n * n, *const own = x + i * n, *const from = b + i * n;
+    T* const to = z + i * n;
+    const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
+      to[r] = ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, from[r]) + to[r];
+    };
+    if constexpr (!is_complex<T> && Size == 0)
+      if (n - 8 >= lead_of(own)) {  // there is a whole round
+        residual_orders<T>::each(n, row);
+        continue;
+      }
+    const T last = in_turn ? to[n - 1] : T{};
+    each_rows<Size, false, T>(n, [&]<int W>(int64_t r) {
+      using joined = joined_rows<one_by_one, W, false, T, false, true>;
+      const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own);
+      joined::store_to(to + r, rest + joined::load_from(to + r));
+    });
+    if (in_turn) {
+      to[n - 1] = last;
+      row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), n - 1);
+    }
+  }
+}
 template<class T>
 int64_t add_block_residual(int64_t start, int64_t end, int64_t size, const T* diag, const T* x, const T* b, T* z) {
-  constexpr block_rule one_by_one{{}, alpha_at::x, false};
-  by_size<2, 3, 4, 5>(size, [&](auto known) {
-    const int64_t n = known > 0 ? int64_t(known) : size;
-    const bool in_turn = std::is_same_v<T, cdouble> && n % 2 == 1 && n >= 5;  // the last row
-    for (int64_t i = start; i < end; ++i) {
-      const T *const block = diag + i * n * n, *const own = x + i * n, *const from = b + i * n;
-      T* const to = z + i * n;
-      const auto row = [&]<sum_order O>(std::integral_constant<sum_order, O>, int64_t r) {
-        to[r] = ordered_sum<O, T>(n, subtracted_products<T>{{own, block + r * n}}, from[r]) + to[r];
-      };
-      if constexpr (!is_complex<T> && known == 0)
-        if (n - 8 >= lead_of(own)) {  // there is a whole round
-          residual_orders<T>::each(n, row);
-          continue;
-        }
-      const T last = in_turn ? to[n - 1] : T{};
-      each_rows<known, false, T>(n, [&]<int W>(int64_t r) {
-        using joined = joined_rows<one_by_one, W, false, T, false, true>;
-        const auto rest = joined::add(joined::load_from(from + r), block + r * n, n, own);
-        joined::store_to(to + r, rest + joined::load_from(to + r));
-      });
-      if (in_turn) {
-        to[n - 1] = last;
-        row(std::integral_constant<sum_order, sum_order{1, 4, 4, join::in_order}>(), n - 1);
-      }
-    }
-  });
+  by_size<1, 2, 3, 4, 5>(size, [&](auto known) { add_block_residuals<known>(start, end, size, diag, x, b, z); });
   return 0;
 }
 
-} // namespace qor::sparse
+}  // namespace qor::sparse
