@@ -132,10 +132,10 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major)
-    by_strips<T, K.type == 'z' ? 8 : 4>(
+    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>>(
         last,
-        [&](auto width, int64_t j) {
-          add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc});
+        [&](auto width, int64_t j, int64_t missing) {
+          add(dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
         },
         first - 1);
   else {
@@ -158,7 +158,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
       return rows;
     };
     constexpr int registers = K.kind == kind::diagonal ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
-    by_copied_strips<registers, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
+    by_copied_strips<registers, !narrow_real>(first, last, b, ldb, c, ldc, rows, add);
   }
 }
 
