@@ -67,7 +67,8 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       } else add_triangle_row<O>(entries, r + K.base);
     }
   }
-  void dense_skew(int64_t m) const {
+  // Inline, since what the operands know would be read again after each store.
+  QOR_INLINE void dense_skew(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) add_whole_row(r);
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
@@ -84,7 +85,7 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       y.put(at, y(at) - back);
     }
   }
-  void dense_triangle_transposed(int64_t m) const {
+  QOR_INLINE void dense_triangle_transposed(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;
