@@ -85,7 +85,8 @@ template<class T> inline T divided(const T& x, const T& d) {
 // x / d from the processor's estimate of 1 / d and a step that doubles its digits; NaN if d is zero or infinite. The
 // largest and the subnormal divisors have no estimate.
 template<class E> inline E divided_by_estimate(const E& x, float d) {
-  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(d)));
+  // For all lanes: that of a single one would wait for what its register held before.
+  const float estimate = _mm_cvtss_f32(_mm_rcp_ps(broadcast(d)));
   if ((estimate == 0 || std::isinf(estimate)) && d != 0 && std::isfinite(d)) [[unlikely]]
     return quotient(x, d);
   return ((estimate + estimate) - (d * estimate) * estimate) * x;

@@ -32,7 +32,7 @@ inline constexpr sum_order diagonal_line =   // sums within a diagonal block, fr
                                : detail::order('d', 4, 8);
 template<class T>
 inline constexpr sum_order in_pairs =        // even and odd terms
-    std::is_same_v<T, cdouble> ? sum_order{} : sum_order{1, 2, 2};
+    std::is_same_v<T, cdouble> ? sum_order{} : sum_order{2, 1, 2};
 
 // (alpha a_k) x_k
 template<class T, entry_use Use = entry_use{}> struct scaled_products {

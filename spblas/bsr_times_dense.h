@@ -16,7 +16,7 @@ template<class T, int W> struct block_strip {
 
   template<entry_use Use> auto term(const T& alpha, const T* entry, int64_t from) const {
     if constexpr (W == 1) return joining<Use>((alpha * conj_if<Use.conjugated>(*entry)) * x(from));
-    else return entry_times_row<T, Use>(factor<T>(alpha), entry, x.place(from));
+    else return entry_times_row<T, Use, decltype(x)>(factor<T>(alpha), entry, x, from);
   }
   // out row r += sum over k of (alpha entry(r, k)) in row k
   template<entry_use Use>
@@ -70,8 +70,10 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
   if (d.columns == 1)
     for_size(size, [&](auto size) { body(block_column<T, Base, true, decltype(size)>{size, d.b, d.c}); });
   else if constexpr (Base == 0)
-    by_strips<T, std::is_same_v<T, cdouble> ? 8 : 4>(d.columns,
-        [&](auto width, int64_t j) { body(block_strip<T, width>{size, {d.b + j, d.ldb}, {d.c + j, d.ldc}}); });
+    by_overlapping_strips<T, std::is_same_v<T, cdouble> ? 8 : 4 * lanes_per_register<T>>(
+        d.columns, [&](auto width, int64_t j, int64_t missing) {
+          body(block_strip<T, width>{size, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}});
+        });
   else
     for_size(size, [&](auto size) {
       for (int64_t j = 0; j < d.columns; ++j)

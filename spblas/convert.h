@@ -91,7 +91,8 @@ void dnscsr(
     const int64_t room = job[5] == 0 || job[4] < 0 ? no_limit : job[4];
     int64_t count = 0;
     for (int64_t r = 0; r < m; ++r) {
-      for (int64_t c = begin(r); c < end(r); ++c) {
+#pragma GCC unroll 2
+      for (int64_t c = begin(r), last = end(r); c < last; ++c) {
         const T v = element(r, c);
         if (is_zero(v)) continue;
         if (count >= room) {
@@ -104,8 +105,13 @@ void dnscsr(
       csr_ptr[r + 1] = count + base;
     }
   } else if (job[0] == 1) {
-    for (int64_t r = 0; r < m; ++r)
-      for (int64_t c = begin(r); c < end(r); ++c) element(r, c) = T{};
+    const auto clear = [](T* line, int64_t from, int64_t end) {
+      std::fill(line + from, line + std::max(from, end), T{});
+    };
+    if (job[1] == 0)
+      for (int64_t r = 0; r < m; ++r) clear(dense + r * ld, begin(r), end(r));
+    else if (part >= 0 && part <= 2)
+      for (int64_t c = 0; c < n; ++c) clear(dense + c * ld, part == 0 ? c : 0, part == 1 ? std::min(c + 1, m) : m);
     for (int64_t r = 0; r < m; ++r)
       for (int64_t p = csr_ptr[r] - base; p < csr_ptr[r + 1] - base; ++p) {
         const int64_t c = csr_col[p] - base;

@@ -45,8 +45,9 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.conjugates_mirrored()>(a.values[p]), r));
     } else if (side == 0 && K.counts_diagonal()) add(r, scaled(v, r));
   }
-  // Neighbouring entries mostly share a row, which then stays in registers.
-  void add_entries(int64_t first, int64_t last) const {
+  // Neighbouring entries mostly share a row, which then stays in registers. Inline, since what the operands know would
+  // be read again after each store.
+  QOR_INLINE void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == kind::diagonal)
       each_entry<E>(last - first, [&](int64_t k) { add_entry(first + k); });
     else {
@@ -132,10 +133,10 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major)
-    by_strips<T, K.type == 'z' ? 8 : 4>(
+    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>>(
         last,
-        [&](auto width, int64_t j) {
-          add(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc});
+        [&](auto width, int64_t j, int64_t missing) {
+          add(dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
         },
         first - 1);
   else {
@@ -158,7 +159,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
       return rows;
     };
     constexpr int registers = K.kind == kind::diagonal ? 0 : K.type == 'z' ? 8 : narrow_real ? 2 : 4;
-    by_copied_strips<registers, narrow_real ? 4 : 2>(first, last, b, ldb, c, ldc, rows, add);
+    by_copied_strips<registers, !narrow_real>(first, last, b, ldb, c, ldc, rows, add);
   }
 }
 

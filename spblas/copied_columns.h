@@ -59,26 +59,26 @@ template<class T, int W, int All = W> struct columns_side_by_side {
 // W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
 template<int W, class T>
 __attribute__((noinline)) void columns_to_rows(
-    const T* columns, int64_t ld, int64_t rows, const columns_side_by_side<T, W>& copy) {
+    const dense_view<const T, W, false>& columns, int64_t rows, const columns_side_by_side<T, W>& copy) {
   using E = typename columns_side_by_side<T, W>::element;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
-  const E* const from = reinterpret_cast<const E*>(columns);
+  const dense_view<const E, W, false> from{reinterpret_cast<const E*>(columns.at), columns.ld * parts, columns.missing};
   E* const to = copy.at;
-  ld *= parts, rows *= parts;
+  rows *= parts;
   int64_t i = 0;
   for (; i + L <= rows; i += L)
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
       register_of<E> v[L];
       for (int p = 0; p < L; ++p) {
-        v[p] = load<register_of<E>>(from + i + (q + p) * ld);
+        v[p] = load<register_of<E>>(from.place(i, q + p));
         keep_in_register(v[p]);  // the compiler would load each half by itself, which takes longer than turning them
       }
       transpose_square<L>(v);
       for (int p = 0; p < L; ++p) store(to + (i + p) * W + q, v[p]);
     }
   for (; i < rows; ++i)
-    for (int q = 0; q < W; ++q) to[i * W + q] = from[i + q * ld];
+    for (int q = 0; q < W; ++q) to[i * W + q] = *from.place(i, q);
 }
 
 // The rows of B that some rows of A meet, copied side by side: they move on through B with the rows of A. So the copies
@@ -89,7 +89,7 @@ template<int W, class T> struct moving_copy {
   rows_of copy;  // of the rows first .. end-1
   int64_t first = 0, end = 0;
 
-  bool move_to(const number_span& used, const T* b, int64_t ldb) {  // false: they take too much room
+  bool move_to(const number_span& used, const dense_view<const T, W, false>& b) {  // false: they take too much room
     const auto [from, to] = used;
     if (to - from > room / 2) return false;
     if (end == first || from < first || to > first + room) {
@@ -98,41 +98,46 @@ template<int W, class T> struct moving_copy {
       first = from, end = from + keep;
     }
     if (to > end)
-      columns_to_rows(b + end, ldb, to - end, rows_of{copy.at + (end - first) * rows_of::row_size}), end = to;
+      columns_to_rows(b.from(end), to - end, rows_of{copy.at + (end - first) * rows_of::row_size}), end = to;
     return true;
   }
 };
 
-// The way back. combine(was, v) makes the new elements of a column: v comes from the rows, was() is what stands there.
+// The way back, once for each column. combine(was, v) makes its new elements: v comes from the rows, was() is what
+// stands there.
 template<int W, class T, class Combine>
 inline QOR_INLINE void rows_to_columns(
-    const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld, const Combine& combine) {
+    const columns_side_by_side<T, W>& copy, int64_t rows, const dense_view<T, W, false>& to, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
   const E* const from = copy.at;
+  const auto repeated = [&](int column) { return column >= W / 2 && column - to.missing < W / 2; };
   int64_t i = 0;
-  for (; i + L <= rows * parts; i += L) {
-    T* at = to + i / parts;
+  for (; i + L <= rows * parts; i += L)
 #pragma GCC unroll 8
     for (int q = 0; q < W; q += L) {
       V v[L];
       for (int p = 0; p < L; ++p) v[p] = load<V>(from + (i + p) * W + q);
       transpose_square<L>(v);
-      for (int p = 0; p < L; ++p, at += ld) store(at, combine([&] { return load<V>(at); }, v[p]));
+      for (int p = 0; p < L; ++p) {
+        if (repeated(q + p)) continue;
+        T* const at = to.place(i / parts, q + p);
+        store(at, combine([&] { return load<V>(at); }, v[p]));
+      }
     }
-  }
   for (; i < rows * parts; i += parts)
     for (int q = 0; q < W; ++q) {
-      T one, *const at = to + i / parts + q * ld;
+      if (repeated(q)) continue;
+      T one, *const at = to.place(i / parts, q);
       for (int p = 0; p < parts; ++p) reinterpret_cast<E*>(&one)[p] = from[(i + p) * W + q];
       store_one(at, combine([&] { return load_one(at); }, load_one(&one)));
     }
 }
 template<int W, class T>
 __attribute__((noinline)) void copy_rows_to_columns(
-    const columns_side_by_side<T, W>& copy, int64_t rows, T* to, int64_t ld) {
-  rows_to_columns(copy, rows, to, ld, [](auto, register_of<T> v) { return v; });
+    const columns_side_by_side<T, W>& copy, int64_t rows, const dense_view<T, W, false>& to) {
+  rows_to_columns(copy, rows, to, [](auto, register_of<T> v) { return v; });
 }
 
 struct operand_rows {  // of B and C that a kernel may touch, and how many entries meet them
@@ -142,41 +147,42 @@ struct operand_rows {  // of B and C that a kernel may touch, and how many entri
 // The same for both operands of body(b, c, beside strips) when they are column-major. A strip of B and C, as many rows
 // as count() tells, is copied side by side while the body works on it, so that an entry finds its rows together. That
 // gains nothing where elements fill a register or where there are more rows than entries, and too little where many
-// rows of doubles from memory have few entries.
-template<int Registers, int Divisor, class T, class Count, class Body>
+// rows of doubles from memory have few entries. A body that works on a strip in pieces can't have halves that overlap.
+template<int Registers, bool Overlap, class T, class Count, class Body>
 void by_copied_strips(
     int64_t first, int64_t last, const T* b, int64_t ldb, T* c, int64_t ldc, const Count& count, const Body& body) {
-  constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4;
+  constexpr int lanes = lanes_per_register<T>, most = Registers * lanes, least = 4,
+                fewest = Overlap ? least / lanes + 1 : least;  // that such a strip takes
   constexpr bool always = !std::is_same_v<T, double>;
-  const operand_rows rows = lanes > 1 && most >= least && last - first + 1 >= least ? count() : operand_rows{};
-  const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, last - first + 1);
+  const int64_t n = last - first + 1;
+  const operand_rows rows = lanes > 1 && most >= least && n >= fewest ? count() : operand_rows{};
+  const int64_t size = (rows.b + rows.c) * std::min<int64_t>(most, 2 * n);
   const bool pays = rows.entries > std::max(rows.b, rows.c) &&
                     (always || size * int64_t(sizeof(T)) <= 2 * beyond_all_caches || rows.entries >= 8 * rows.c);
   const work_array<T> copy = pays ? take_work<T>(size) : nullptr;
-  by_strips<T, Registers, Divisor>(
-      last,
-      [&](auto columns, int64_t j) {
-        constexpr int width = columns;
-        const T* const from = b + j * ldb;
-        T* const to = c + j * ldc;
-        if constexpr (lanes > 1 && width >= least) {
-          if (copy) {
-            using X = columns_side_by_side<T, width>;
-            const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
-            columns_to_rows(from, ldb, rows.b, x), columns_to_rows(to, ldc, rows.c, y);
-            body(x, y, false);
-            return copy_rows_to_columns(y, rows.c, to, ldc);
-          }
-          if constexpr (always) {  // no memory for it
-            for (int q = 0; q < width; ++q)
-              body(dense_view<const T, 1, false>{from + q * ldb, ldb}, dense_view<T, 1, false>{to + q * ldc, ldc},
-                  false);
-            return;
-          }
-        }
-        body(dense_view<const T, width, false>{from, ldb}, dense_view<T, width, false>{to, ldc}, width == 1);
-      },
-      first - 1);
+  const auto strip = [&](auto columns, int64_t j, int64_t missing = 0) {
+    constexpr int width = columns == 1 ? 1 : std::max<int>(columns, lanes);
+    const dense_view<const T, width, false> from{b + j * ldb, ldb, missing};
+    const dense_view<T, width, false> to{c + j * ldc, ldc, missing};
+    if constexpr (lanes > 1 && width >= least) {
+      if (copy) {
+        using X = columns_side_by_side<T, width>;
+        const X x{reinterpret_cast<typename X::element*>(copy.get())}, y{x.at + rows.b * X::row_size};
+        columns_to_rows(from, rows.b, x), columns_to_rows({to.at, ldc, missing}, rows.c, y);
+        body(x, y, false);
+        return copy_rows_to_columns(y, rows.c, to);
+      }
+      if constexpr (always) {  // no memory for it
+        for (int q = 0; q < width - missing; ++q)
+          body(dense_view<const T, 1, false>{from.at + q * ldb, ldb}, dense_view<T, 1, false>{to.at + q * ldc, ldc},
+              false);
+        return;
+      }
+    }
+    body(from, to, width == 1);
+  };
+  if constexpr (Overlap) by_overlapping_strips<T, std::max(most, 1)>(last, strip, first - 1);
+  else by_strips<T, Registers, 4>(last, strip, first - 1);
 }
 
 }  // namespace qor::spblas

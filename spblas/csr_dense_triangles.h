@@ -19,9 +19,8 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       if constexpr (K.type != 'z' || one_column) return (p.alpha * own(*value)) * p.x(entries.columns[k]);
       else {  // loads spread the row's parts for nothing
         const auto v = factor<T>(p.alpha) * conj_register<T, K.conjugated>(load_one(value)), other = swapped_copy(v);
-        const T* const at = p.x.place(entries.columns[k]);
         return E::each([&](int i) {
-          const T* const x = at + (X::row_major ? i : i * p.x.ld);
+          const T* const x = p.x.place(entries.columns[k], i);
           return subtract_add(v * broadcast(x->re), other * broadcast(x->im));
         });
       }
@@ -60,16 +59,16 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
         if (entries.size < O.block) add_triangle_row<sum_order{}>(entries, r + K.base);
         else
           for (int j = 0; j < int(sizeof(E) / sizeof(T)); j += at_once) {
-            const auto from = x.template strip<at_once>(j);
-            const auto to = y.template strip<at_once>(j);
-            csr_dense_triangles<K, Int, std::remove_const_t<decltype(from)>, std::remove_const_t<decltype(to)>>{
-                a, from, to, alpha, beta, lower}
+            using strip = csr_dense_triangles<K, Int, decltype(x.template strip<at_once>(j)),
+                decltype(y.template strip<at_once>(j))>;
+            strip{a, x.template strip<at_once>(j), y.template strip<at_once>(j), alpha, beta, lower}
                 .template add_triangle_row<O>(entries, r + K.base);
           }
       } else add_triangle_row<O>(entries, r + K.base);
     }
   }
-  void dense_skew(int64_t m) const {
+  // Inline, since what the operands know would be read again after each store.
+  QOR_INLINE void dense_skew(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) add_whole_row(r);
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
@@ -86,7 +85,7 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       y.put(at, y(at) - back);
     }
   }
-  void dense_triangle_transposed(int64_t m) const {
+  QOR_INLINE void dense_triangle_transposed(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) {
       const row entries = a[r];
       const int64_t at = r + K.base;

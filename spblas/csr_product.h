@@ -53,7 +53,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     value_of<K> beta, bool lower) {
   using T = value_of<K>;
   constexpr bool spreads = K.transposed, sums = K.kind == kind::skew || (K.kind == kind::triangular && !spreads);
-  constexpr bool splits = K.type == 'd' && K.kind == kind::triangular && !K.row_major;  // its strips by itself
+  constexpr bool splits = K.type == 'd' && K.kind == kind::triangular && !spreads && !K.row_major;  // strips, by itself
   constexpr int registers = sums && !splits ? column_registers(order_of(K, step::dense_whole_row)) : 4;
   const int64_t scaled = spreads ? k : m;
   const auto multiply = [&]<class X, class Y>(const X& x, const Y& y, bool = false) {
@@ -70,10 +70,11 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
     }
   };
   if constexpr (K.row_major)
-    by_strips<T, registers, 4>(
+    by_overlapping_strips<T, registers * lanes_per_register<T>>(
         last,
-        [&](auto width, int64_t j) {
-          multiply(dense_view<const T, width, true>{b + j, ldb}, dense_view<T, width, true>{c + j, ldc});
+        [&](auto width, int64_t j, int64_t missing) {
+          multiply(
+              dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
         },
         first - 1);
   else {
@@ -85,7 +86,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
           K.kind == kind::triangular && !spreads ? std::max(columns_used(a, m, K.base).end, ones) : m;
       return operand_rows{b_rows, std::max(scaled, ones), entries};
     };
-    by_copied_strips<K.kind == kind::diagonal ? 0 : registers, 4>(first, last, b, ldb, c, ldc, rows, multiply);
+    by_copied_strips<K.kind == kind::diagonal ? 0 : registers, !splits>(first, last, b, ldb, c, ldc, rows, multiply);
   }
 }
 constexpr bool takes_rows(const kernel& k) { return k.kind == kind::general && !k.transposed && k.row_major; }

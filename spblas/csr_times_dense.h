@@ -9,7 +9,7 @@ namespace qor::spblas {
 
 // Row-major dense operands: alpha goes into each entry, so that a row of C takes them one by one.
 template<kernel K, class Int, class X, class Y>
-void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t first, int64_t last) {
+inline QOR_INLINE void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t first, int64_t last) {
   using T = value_of<K>;
   using E = typename X::value;
   const auto rows = p.a.rows();
@@ -22,7 +22,7 @@ void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t first, int64_t last) {
       else if constexpr (X::width == 1)
         return E{multiply<T>(
             by * conj_register<T, K.conjugated>(load_one(entries.values + k)), p.x(entries.columns[k]).part[0])};
-      else return entry_times_row<T, entry_use{K.conjugated}>(by, entries.values + k, p.x.place(entries.columns[k]));
+      else return entry_times_row<T, entry_use{K.conjugated}, X>(by, entries.values + k, p.x, entries.columns[k]);
     };
     if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
       each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });
@@ -50,13 +50,17 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
     value_of<K> beta) {
   using T = value_of<K>;
   const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
-    by_strips<T>(n, [&](auto width, int64_t j) QOR_INLINE {
-      constexpr bool in_registers = width > 1 || is_complex<T>;
-      using X = dense_view<const T, width, true, in_registers>;
-      using Y = dense_view<T, width, true, in_registers>;
-      const csr_rows<K, Int, X, Y> p{a, X{b + j, ldb}.shifted(K.base), Y{c + j, ldc}.shifted(K.base), alpha, beta};
-      if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
-      else add_entries(p, first, last);
+    by_overlapping_strips<T, 8 * lanes_per_register<T>>(n, [&](auto width, int64_t j, int64_t missing) QOR_INLINE {
+      const auto strip = [&](int64_t missing) QOR_INLINE {
+        constexpr bool in_registers = width > 1 || is_complex<T>;
+        using X = dense_view<const T, width, true, in_registers>;
+        using Y = dense_view<T, width, true, in_registers>;
+        const csr_rows<K, Int, X, Y> p{
+            a, X{b + j, ldb, missing}.shifted(K.base), Y{c + j, ldc, missing}.shifted(K.base), alpha, beta};
+        if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
+        else add_entries(p, first, last);
+      };
+      missing == 0 ? strip(0) : strip(missing);  // entries of short rows are faster where it is a constant
     });
   };
   const int64_t size = n * int64_t(sizeof(T)), together = size <= 128 ? 1024 : size <= 256 ? 16 : 1;
@@ -81,9 +85,8 @@ __attribute__((noinline)) void sum_rows_into_columns(const csr_rows<K, Int, X, Y
   const bool fresh = is_zero(p.beta);
   const struct ending {  // sums need all registers: what only their end needs waits in memory
     factor<T> by, old;
-    T* c;
-    int64_t ldc;
-  } last{factor<T>(p.alpha), factor<T>(p.beta), p.y.at, p.y.ld};
+    Y c;
+  } last{factor<T>(p.alpha), factor<T>(p.beta), p.y};
   const auto finish = [&]<int... I>(int64_t r, std::integer_sequence<int, I...>) QOR_INLINE {
     alignas(16) typename X::element at[sizeof...(I) * X::row_size];
     const X sums{at};
@@ -107,7 +110,7 @@ __attribute__((noinline)) void sum_rows_into_columns(const csr_rows<K, Int, X, Y
           sum(whole(), entries, b.template strip<at_once>(j), sums.template strip<at_once>(j), i);
     };
     (sum_row(rows(r + I), I), ...);
-    rows_to_columns(sums, sizeof...(I), end->c + r, end->ldc,
+    rows_to_columns(sums, sizeof...(I), end->c.from(r),
         [&](auto was, register_of<T> v) { return fresh ? v : end->old * was() + v; });
   };
   int64_t r = 0;
@@ -132,18 +135,19 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   const bool moves = may_move && last - first + 1 >= lanes && m >= 2 * together;
   work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
   std::optional<number_span> rows;  // of B that A names, once all are copied
-  by_strips<T, registers>(
+  by_overlapping_strips<T, registers * lanes>(
       last,
-      [&](auto columns, int64_t j) {
-        constexpr int width = columns;
+      [&](auto columns, int64_t j, int64_t missing) {
+        constexpr int width = columns == 1 ? 1 : std::max<int>(columns, lanes);
         int64_t r = 0;
         if constexpr (width > 1) {
           using X = columns_side_by_side<T, width>;
           using Y = dense_view<T, width, false>;
+          const dense_view<const T, width, false> b_columns{b + j * ldb, ldb, missing};
           const auto multiply = [&](const X& x, int64_t count) {
             sum_rows_into_columns(
-                csr_rows<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc}, alpha, beta}, count,
-                order);
+                csr_rows<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc, missing}, alpha, beta},
+                count, order);
             r += count;
           };
           if constexpr (may_move)
@@ -151,7 +155,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
               moving_copy<width, T> b_rows{X{copy.get()}};
               while (r < m) {
                 const int64_t count = std::min(together, m - r);
-                if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b + j * ldb, ldb)) break;
+                if (!b_rows.move_to(columns_used(a.from(r), count, K.base), b_columns)) break;
                 multiply(b_rows.copy.shifted(b_rows.first), count);
               }
               if (r == m) return;
@@ -163,11 +167,11 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
           }
           if (copy) {
             const X x{reinterpret_cast<typename X::element*>(copy.get())};
-            columns_to_rows(b + j * ldb + rows->first, ldb, rows->end - rows->first, x);
+            columns_to_rows(b_columns.from(rows->first), rows->end - rows->first, x);
             return multiply(x.shifted(rows->first), m - r);
           }
         }
-        for (int64_t q = j; q < j + width; ++q) {
+        for (int64_t q = j; q < j + width - missing; ++q) {
           using X = dense_view<const T, 1, false>;
           using Y = dense_view<T, 1, false>;
           csr_rows<K, Int, X, Y>::template sum_rows_apart<false>(

@@ -8,53 +8,54 @@ namespace qor::spblas {
 template<class T, int W> using dense_columns = neighbours<T, W>;
 
 // A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns, the latter in
-// registers. The elements of a complex vector may stand there too, one in each: products take fewer instructions.
+// registers. The elements of a complex vector may stand there too, one in each: products take fewer instructions. Of
+// fewer columns than W the upper half begins as many early as are missing: what both halves hold is the same in both.
 template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense_view {
-  using element = std::conditional_t<InRegisters,
-      dense_columns<std::remove_const_t<T>, std::max(W, lanes_per_register<std::remove_const_t<T>>)>, T>;
+  using U = std::remove_const_t<T>;
+  using V = register_of<U>;
+  static constexpr int L = lanes_per_register<U>, half = std::max(W, L) / 2;
+  using element = std::conditional_t<InRegisters, dense_columns<U, std::max(W, L)>, T>;
   using value = std::remove_const_t<element>;
   static constexpr bool row_major = RowMajor;
   static constexpr int width = W;
   T* at;
   int64_t ld;
+  int64_t missing = 0;
 
-  dense_view shifted(int64_t rows) const {
-    return {at - (RowMajor ? rows * ld : rows), ld};
-  }  // row number `rows` is the first
-  template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const {
-    return {at + (RowMajor ? first : first * ld), ld};
+  dense_view from(int64_t row) const { return {place(row), ld, missing}; }
+  dense_view shifted(int64_t rows) const { return from(-rows); }  // row number `rows` is the first
+  template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const { return {place(0, first), ld}; }
+  T* place(int64_t row, int column = 0) const {
+    const int64_t c = column - (W > 1 && column >= half ? missing : 0);
+    return at + (RowMajor ? row * ld + c : row + c * ld);
   }
-  T* place(int64_t row) const { return at + (RowMajor ? row * ld : row); }
-  value operator()(int64_t row) const {
-    const T* x = place(row);
-    if constexpr (!InRegisters) return *x;
-    else if constexpr (W == 1) return {load_one(x)};
-    else if constexpr (RowMajor)
-      return value::each([&](int i) { return load<register_of<std::remove_const_t<T>>>(x + i * L); });
-    else
-      return value::each([&](int i) {
-        register_of<std::remove_const_t<T>> v;
+  V part(int64_t row, int i) const {  // register i
+    if constexpr (W == 1) return load_one(place(row));
+    else if constexpr (!RowMajor) {
+      V v;
 #pragma GCC unroll 4
-        for (int q = 0; q < L; ++q) set_lane<std::remove_const_t<T>, L>(v, q, x[(i * L + q) * ld]);
-        return v;
-      });
+      for (int q = 0; q < L; ++q) set_lane<U, L>(v, q, *place(row, i * L + q));
+      return v;
+    } else if constexpr (W < L) return V(f64x2{load<double>(place(row)), load<double>(place(row, half))});
+    else return load<V>(place(row, i * L));
+  }
+  value operator()(int64_t row) const {
+    if constexpr (!InRegisters) return *place(row);
+    else return value::each([&](int i) { return part(row, i); });
   }
   void put(int64_t row, const value& v) const {
-    T* x = place(row);
-    if constexpr (!InRegisters) *x = v;
-    else if constexpr (W == 1) store_one(x, v.part[0]);
+    if constexpr (!InRegisters) *place(row) = v;
+    else if constexpr (W == 1) store_one(place(row), v.part[0]);
     else
 #pragma GCC unroll 8
       for (int i = 0; i < value::registers; ++i) {
-        if constexpr (RowMajor) store(x + i * L, v.part[i]);
-        else
+        if constexpr (!RowMajor)
 #pragma GCC unroll 4
-          for (int q = 0; q < L; ++q) x[(i * L + q) * ld] = lane<T, L>(v.part[i], q);
+          for (int q = 0; q < L; ++q) *place(row, i * L + q) = lane<T, L>(v.part[i], q);
+        else if constexpr (W < L) store(place(row), f64x2(v.part[0])[0]), store(place(row, half), f64x2(v.part[0])[1]);
+        else store(place(row, i * L), v.part[i]);
       }
   }
-
-private:
-  static constexpr int L = lanes_per_register<std::remove_const_t<T>>;
 };
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
@@ -89,13 +90,13 @@ template<entry_use Use, class V> inline V joining(V product) {
 }
 
 // alpha v times the values of a row, formed register by register where they join a sum.
-template<class T, entry_use Use> struct entry_times_row {
+template<class T, entry_use Use, class View> struct entry_times_row {
   using V = register_of<T>;
   static constexpr bool subtracted = Use.subtracted;
   V v, other{};  // complex: what the two products of each part take
-  const T* row;
+  View row;
 
-  entry_times_row(const factor<T>& alpha, const T* value, const T* row) : row(row) {
+  entry_times_row(const factor<T>& alpha, const T* value, const View& x, int64_t row) : row(x.from(row)) {
     if constexpr (!is_complex<T>) v = alpha * broadcast(*value);
     else {
       if constexpr (sizeof(T) == 16) v = load<V>(value);
@@ -106,11 +107,11 @@ template<class T, entry_use Use> struct entry_times_row {
     }
   }
   V part(int i) const {
-    const T* const x = row + i * lanes_per_register<T>;
-    if constexpr (!is_complex<T>) return v * load<V>(x);
-    else if constexpr (sizeof(T) == 16)
+    if constexpr (!is_complex<T>) return v * row.part(0, i);
+    else if constexpr (sizeof(T) == 16) {
+      const T* const x = row.place(0, i);
       return subtract_add(v * broadcast(x->re), other * broadcast(x->im));  // loads spread parts for nothing
-    else return subtract_add(v * load<V>(x), other * swap_parts(load<V>(x)));
+    } else return subtract_add(v * row.part(0, i), other * swap_parts(row.part(0, i)));
   }
 };
 
@@ -147,6 +148,19 @@ inline QOR_INLINE void by_strips(int64_t n, const Body& body, int64_t j = 0) {
   if constexpr (Registers / Divisor > 0) by_strips<T, Registers / Divisor, Divisor>(n, body, j);
   else
     for (; j < n; ++j) body(std::integral_constant<int, 1>(), j);
+}
+
+// The same where no result depends on how many columns stand together: columns left over share a strip that they fill
+// by more than half, or by three quarters if it is a wide one. body(width, j, how many columns are missing); a width of
+// two in single precision is a register whose halves are two columns each. Where an element fills a register, columns
+// too many would take as long as another walk.
+template<class T, int Width, class Body>
+inline QOR_INLINE void by_overlapping_strips(int64_t n, const Body& body, int64_t j = 0) {
+  constexpr int L = lanes_per_register<T>, columns = Width == 1 ? 1 : std::max(Width, L);
+  constexpr int enough = L == 1 || Width <= L ? Width : Width > 4 * L ? Width * 3 / 4 + 1 : Width / 2 + 1;
+  for (; j + enough <= n; j += columns)
+    body(std::integral_constant<int, Width>(), j, enough == columns ? 0 : std::max<int64_t>(j + columns - n, 0));
+  if constexpr (Width > 1) by_overlapping_strips<T, Width / 2>(n, body, j);
 }
 
 }  // namespace qor::spblas

@@ -112,17 +112,16 @@ template<class T, class Int> struct dia_product {
   template<int W> void add_alone(const stretch& r, int64_t from, int64_t to, const T* x, T* y) const {
     if (from < to) add_diagonal<W>(r.diagonal, from, to, r.offset, x, y);
   }
-  // Without mirrored terms a row adds up four diagonals at once, where all of them have entries.
-  template<int W> void add_together(const stretch (&r)[4], const T* x, T* y) const {
-    const int64_t from = std::max({r[0].from, r[1].from, r[2].from, r[3].from}),
-                  to = std::max(from, std::min({r[0].to, r[1].to, r[2].to, r[3].to}));
-    for (const stretch& one : r) add_alone<W>(one, one.from, std::min(from, one.to), x, y);
-    const auto v = [&](int i) { return entries(r[i].diagonal, from, r[i].offset); };
-    const auto at = [&](int i) { return x + from + r[i].offset; };
-    if (from < to)
-      add_runs<W, 4>({.conjugated = k.conjugated}, to - from, {v(0), v(1), v(2), v(3)}, factor<T>(alpha),
-          {at(0), at(1), at(2), at(3)}, ldx, y + from, ldy);
-    for (const stretch& one : r) add_alone<W>(one, std::max(to, one.from), one.to, x, y);
+  // Without mirrored terms a row adds up several diagonals at once, where all of them have entries.
+  template<int W, int N> void add_together(const stretch (&r)[4], const T* x, T* y) const {
+    int64_t from = 0, to = m;
+    for (int i = 0; i < N; ++i) from = std::max(from, r[i].from), to = std::min(to, r[i].to);
+    to = std::max(from, to);
+    for (int i = 0; i < N; ++i) add_alone<W>(r[i], r[i].from, std::min(from, r[i].to), x, y);
+    const T *v[N], *at[N];
+    for (int i = 0; i < N; ++i) v[i] = entries(r[i].diagonal, from, r[i].offset), at[i] = x + from + r[i].offset;
+    if (from < to) add_runs<W, N>({.conjugated = k.conjugated}, to - from, v, factor<T>(alpha), at, ldx, y + from, ldy);
+    for (int i = 0; i < N; ++i) add_alone<W>(r[i], std::max(to, r[i].from), r[i].to, x, y);
   }
 
   // The blocks decide in which order terms reach an element of y.
@@ -141,9 +140,11 @@ template<class T, class Int> struct dia_product {
             continue;
           }
           waiting[count++] = {d, offset, from, to};
-          if (count == 4) add_together<W>(waiting, x, y), count = 0;
+          if (count == 4) add_together<W, 4>(waiting, x, y), count = 0;
         }
-        for (int i = 0; i < count; ++i) add_alone<W>(waiting[i], waiting[i].from, waiting[i].to, x, y);
+        if (count == 3) add_together<W, 3>(waiting, x, y);  // all that a tridiagonal matrix has
+        else
+          for (int i = 0; i < count; ++i) add_alone<W>(waiting[i], waiting[i].from, waiting[i].to, x, y);
       });
     });
   }

@@ -55,6 +55,13 @@ template<class T> struct skyline_part {
 template<class T, class Int>
 void skyline_product(const skyline_part<T>& by_rows, const skyline_part<T>& by_columns, int64_t m, int64_t n,
     const skyline_matrix<T, Int>& a, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  // Columns that lie so many bytes apart share few places in the cache, which hold four of each operand.
+  const auto crowded = [](int64_t ld) { return ld * int64_t(sizeof(T)) % 1024 == 0; };
+  if (n > 4 && (crowded(ldb) || crowded(ldc))) {
+    for (int64_t j = 0; j < n; j += 4)
+      skyline_product(by_rows, by_columns, m, std::min<int64_t>(4, n - j), a, b + j * ldb, ldb, c + j * ldc, ldc);
+    return;
+  }
   const auto product = [=]<bool Rows, bool Columns>(auto n) {
     for (int64_t i = 0; i < m; ++i) {
       const auto row = a[i];

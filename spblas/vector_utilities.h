@@ -36,10 +36,11 @@ void add_in_order(int64_t n, int64_t first, int64_t count, const Slice& slice, T
   if constexpr (Together > 1) add_in_order<1>(n, k, count, slice, y);
 }
 
-// The same sums; short blocks, and what is left of long ones after whole groups of four, add in order O.
+// The same sums; short blocks, and what is left of long ones after whole groups of four, add in order O. With less than
+// a round of slices that is one after another, too.
 template<sum_order O, class T, class Slice> void add_block(int64_t n, int64_t count, const Slice& slice, T* y) {
   if (n < 1) return;  // there may be no buffers then
-  const int64_t grouped = n >= 100 ? n / 4 * 4 : 0;
+  const int64_t grouped = count < O.block ? n : n >= 100 ? n / 4 * 4 : 0;
   add_in_order(grouped, 0, count, slice, y);
   for (int64_t i = grouped; i < n; ++i) y[i] = ordered_sum<O>(count, [&](int64_t k) { return slice(k)[i]; }, y[i]);
 }
