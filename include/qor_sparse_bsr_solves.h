@@ -19,9 +19,9 @@ namespace qor {
 template<class T, class Int>
 using sparse_diagonal_record =
     std::conditional_t<std::is_same_v<T, double>, sparse_index_data<Int>, sparse_jit_solve_data<Int>>;
-// Three, in this order.
-template<class Int> void** diagonal_arrays(sparse_index_data<Int>& record) { return record.arrays + 1; }
-template<class Int> void** diagonal_arrays(sparse_jit_solve_data<Int>& record) { return record.arrays + 4; }
+template<class Record> auto diagonal_arrays(Record& record) {  // three, in this order
+  return record.arrays + record.first_of_diagonal;
+}
 
 }  // namespace qor
 

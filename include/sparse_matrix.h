@@ -91,6 +91,7 @@ template<class Int> struct sparse_index_data {
   Int owns_arrays;  // 1: `arrays` go with the record; `work` always does
   void* work[3];
   void* arrays[8];
+  static constexpr int first_of_diagonal = 1;
 };
 
 // Slots 0, 1, 8 and 9 of the optimized data.
@@ -132,6 +133,7 @@ template<class Int> struct sparse_opt_slot2_data {
 // Slot 3: diagonal blocks for triangular solves. From arrays[4] on: reciprocals, factors, pivots.
 template<class Int> struct sparse_jit_solve_data {
   void* arrays[7];
+  static constexpr int first_of_diagonal = 4;
   Int stale;   // 1: the matrix has other values now
   void* gemm;  // a GEMM object, released with the record
 };
