@@ -147,7 +147,8 @@ chain<R> chain_between(int64_t n, ends pair, const Link& link, const Step& step)
 }
 
 // What a transformed direction adds to the diagonal, by its modes. The commit's table holds `beside` more, which costs
-// small ones their digits, where the last direction is much finer: those are computed anew, and single ones always.
+// small ones their digits where the last direction is much finer: those are computed anew, and single ones always. The
+// sines of all would take a tenth of some solves.
 template<class R> array<R> excess(const problem<R>& p, int d, const void* table, R beside, R q) {
   const int64_t* const sides = p.block.ipar + pde_ipar::sides + 2 * d;
   const int64_t n = p.intervals(d);

@@ -207,7 +207,7 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
   }
 
   __attribute__((noinline)) void run(int64_t m, const T& alpha) const {
-    if (m <= 0) return;  // there may be no arrays
+    if (m <= 0 || n <= 0) return;  // there may be no arrays
     if constexpr (K.kind == kind::diagonal) diagonal(m, alpha);
     else if constexpr (K.transposed) K.triangle == half::lower ? lower_transposed(m) : upper_transposed(m);
     else if constexpr (K.triangle == half::lower) lower(m);

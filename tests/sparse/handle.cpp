@@ -86,11 +86,9 @@ TEST(SparseHandle, CopiesRowsThatStandInAnyOrder) {
 
 TEST(SparseHandle, BlocksOfAMatrixWithoutValuesHaveNone) {
   int32_t begin[] = {0, 1, 2}, columns[] = {0, 1};
-  double values[] = {1, 2};
   sparse_matrix_handle<int32_t>*a = nullptr, *b = nullptr;
-  ASSERT_EQ(qor_sparse_d_create_csr_i4_ry4(&a, 0, 2, 2, begin, begin + 1, columns, values), sparse_ok);
+  ASSERT_EQ(qor_sparse_d_create_csr_i4_ry4(&a, 0, 2, 2, begin, begin + 1, columns, nullptr), sparse_ok);
   const owned_handle<int32_t> source(a);
-  a->lines()->values = nullptr;
   ASSERT_EQ(qor_sparse_convert_bsr_i4_ry4(a, 2, sparse_by_rows, sparse_plain, &b), sparse_ok);
   const owned_handle<int32_t> blocks(b);
   EXPECT_EQ(b->lines()->values, nullptr);

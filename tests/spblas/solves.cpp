@@ -46,6 +46,7 @@ template<class T, class Int, class Solve> void check_dense(const char* name, con
   const auto b = in.vector<T>(ld * (rows ? order : sides));
   auto x = b;
   const T alpha = in.next<T>();
+  solve(1, 0, Int(order), 0, alpha, {in, 0, k.base}, x.data(), ld, Int(0));  // no columns, no arrays
   for (const Int first : {1, 5})
     solve(first, Int(first == 1 ? 4 : sides), Int(order), Int(sides), alpha, a, x.data(), ld, Int(0));
   const auto op = a.meant(k);
