@@ -1,6 +1,7 @@
 #include "one_array.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "fft/packed_spectrum.h"
 
@@ -13,6 +14,7 @@ namespace {
 struct side {
   int64_t dft_dim::* stride;
   int64_t size = 1;    // of an element
+  int64_t origin;      // the first element of the first vector
   int64_t begin, end;  // of all its places
   int64_t row;         // places of a vector along the first axis
 
@@ -21,7 +23,7 @@ struct side {
     const bool real = spectrum && desc->forward_domain == dft_real,
                half = real && (desc->conjugate_even_storage == dft_as_complex || dims.count > 2);
     if (half) size = 2;
-    begin = offset * size, end = begin + size;
+    origin = begin = offset * size, end = begin + size;
     const auto add = [&](const dft_dim& d, int64_t length) {
       (d.*stride < 0 ? begin : end) += (length - 1) * apart(d);
       return length * apart(d);
@@ -43,12 +45,14 @@ bool one_array_serves(const dft_descriptor* desc, direction way) {
   const dft_dim_list &dims = desc->internal_dims, &batch = desc->internal_batch;
   const side in(desc, desc->input_offset, &dft_dim::input_stride, way == backward),
       out(desc, desc->output_offset, &dft_dim::output_stride, way == forward);
-  const int64_t room = in.apart(dims.items[0]) == out.apart(dims.items[0]) ? 0 : std::max(in.row, out.row);
+  const int64_t room = in.apart(dims.items[0]) == out.apart(dims.items[0])
+                           ? 0
+                           : std::max({std::abs(in.row), std::abs(out.row), std::abs(in.row - out.row)});
   const auto alike = [&](const dft_dim& d) {
-    return d.length <= 1 || (in.apart(d) == out.apart(d) && in.apart(d) >= room);
+    return d.length <= 1 || (in.apart(d) == out.apart(d) && std::abs(in.apart(d)) >= room);
   };
   return in.end <= out.begin || out.end <= in.begin ||
-         (in.begin == out.begin && std::all_of(dims.items + 1, dims.items + dims.count, alike) &&
+         (in.origin == out.origin && std::all_of(dims.items + 1, dims.items + dims.count, alike) &&
              std::all_of(batch.items, batch.items + batch.count, alike));
 }
 

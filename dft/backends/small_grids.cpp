@@ -153,7 +153,8 @@ template<class E, int Rank> struct small_grid {
     using Out = std::conditional_t<complex || Way == forward, T, E>;
     const dft_dim *const dims = desc->internal_dims.items, batch = desc->internal_batch.items[0];
     const bool here = in_place(desc);
-    if (!has_place(desc, Way, a0, a1)) return dft_invalid;
+    // A single real grid is read whole before results are written.
+    if (complex || batch.length != 1 ? !has_place(desc, Way, a0, a1) : !here && !a1) return dft_invalid;
     In* const in = static_cast<In*>(a0) + desc->input_offset;
     Out* const out = here ? reinterpret_cast<Out*>(in) : static_cast<Out*>(a1) + desc->output_offset;
     const bool one_side = here && complex;

@@ -271,6 +271,7 @@ TEST(Backends, ComputeOnOneArrayOnlyWhereItServes) {
       {"other strides in as much room", dft_complex, {9}, {{2}, 20}, {{1}, 20}, true},
       {"other strides among each other", dft_complex, {9}, {{3}, 1}, {{4}, 1}, false},
       {"one behind the other", dft_complex, {9}, {{1}, 9}, {{1}, 9, 27}, true},
+      {"the last one first", dft_complex, {9}, {{1}, -9, 18}, {{1}, -9, 18}, true},
       {"not quite behind", dft_complex, {9}, {{1}, 9}, {{1}, 9, 26}, false},
       {"plane of codelets", dft_complex, {8, 8}, {{1, 8}, 64}, {{1, 8}, 64}, true},
       {"its rows apart", dft_complex, {8, 8}, {{1, 8}, 72}, {{1, 9}, 72}, false},
