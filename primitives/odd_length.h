@@ -5,6 +5,7 @@
 #include "any_length.h"
 #include "fft/small/groups.h"
 #include "fft/small_dft.h"
+#include "real_step.h"
 
 namespace qor::primitives {
 
@@ -20,7 +21,7 @@ public:
       if (n % s.radix == 0) return step = &s, m = n / s.radix, true;
     return false;
   }
-  int64_t row_length() const { return m; }
+  int64_t transform_length() const { return m; }
   int64_t rows_length() const { return (step->radix / 2 + 1) * pitch(m); }
   int64_t turns_length() const { return groups(columns(m), W) * W * (step->radix - 1); }
 
@@ -86,7 +87,7 @@ private:
       x[0].v = load<V>(low);
       each<r / 2>([&](auto p) {
         const V a = load<V>(low += pitch(m)), b = mirrored(load<V>(high += pitch(m)));
-        x[2 * p + 1].v = product(turn, a + b), x[2 * p + 2].v = product(turn + W, a - b), turn += 2 * W;
+        x[2 * p + 1].v = product(turn, 0, a + b), x[2 * p + 2].v = product(turn, W, a - b), turn += 2 * W;
       });
       quick_dft<r>(x, y);
       if (k > 0) store(bins + k, y[0].v);
@@ -116,22 +117,14 @@ private:
       quick_dft<r>(x, y);
       store(low, y[0].v), store(high, mirrored(y[0].v));
       each<r / 2>([&](auto p) {
-        const V a = product(turn, y[2 * p + 1].v), b = product(turn + W, y[2 * p + 2].v);
+        const V a = product(turn, 0, y[2 * p + 1].v), b = product(turn, W, y[2 * p + 2].v);
         turn += 2 * W;
         store(low += pitch(m), a + b), store(high += pitch(m), mirrored(a - b));
       });
     }
   }
 
-  static V exchanged(V v) {
-    if constexpr (W == 2) return _mm_shuffle_ps(v, v, 0x4E);
-    else return v;
-  }
   static V mirrored(V v) { return conj_parts(exchanged(v)); }
-  static V product(const T* turn, V v) {
-    if constexpr (W == 1) return factor<T>(*turn) * v;  // split by its loads
-    else return multiply<T>(load<V>(turn), v);
-  }
 
   template<int... r> static constexpr radix_step steps[] = {{r, join<r>, part<r>}...};
 
