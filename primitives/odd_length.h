@@ -25,14 +25,14 @@ public:
   int64_t rows_length() const { return (step->radix / 2 + 1) * pitch(m); }
   int64_t turns_length() const { return groups(columns(m), W) * W * (step->radix - 1); }
 
-  // `at` holds turns_length elements: exp(-2 pi i jk/n)/2 for row j and the columns k in a register, and of every other
-  // row -i times that, as its values are imaginary parts.
+  // `at` holds turns_length elements: exp(-2 pi i jk/n) for the reals j of each r and the columns k in a register, and
+  // -i times that where they are the imaginary parts of a pair.
   void fill_turns(T* at) {
     turns = at;
     for (int group = 0; group < groups(columns(m), W); ++group)
       for (int j = 1; j < step->radix; ++j)
         for (int lane = 0; lane < W; ++lane) {
-          const T w = R(0.5) * unit_root<T>(j * int64_t(group_start(group, columns(m), W) + lane), step->radix * m);
+          const T w = unit_root<T>(j * int64_t(group_start(group, columns(m), W) + lane), step->radix * m);
           *at++ = j % 2 ? w : T{w.im, -w.re};
         }
   }
@@ -77,7 +77,8 @@ private:
       transform.run(row, row, buffer, forward), row[m] = row[0];
   }
 
-  // Column k has the bins m j + k, and beyond the middle, mirrored, m j - k.
+  // Column k has the bins m j + k, and beyond the middle, mirrored, m j - k. Both ways the spectra of a pair are
+  // halved before they meet, as the sum of large ones would overflow.
   template<int r> static FLATTEN R join(const T* rows, int64_t m, const T* turn, T* bins) {
     R first;
     for (int group = 0; group < groups(columns(m), W); ++group) {
@@ -86,7 +87,7 @@ private:
       packed<T> x[r], y[r];
       x[0].v = load<V>(low);
       each<r / 2>([&](auto p) {
-        const V a = load<V>(low += pitch(m)), b = mirrored(load<V>(high += pitch(m)));
+        const V a = half * load<V>(low += pitch(m)), b = mirrored(half * load<V>(high += pitch(m)));
         x[2 * p + 1].v = product(turn, 0, a + b), x[2 * p + 2].v = product(turn, W, a - b), turn += 2 * W;
       });
       quick_dft<r>(x, y);
@@ -117,13 +118,14 @@ private:
       quick_dft<r>(x, y);
       store(low, y[0].v), store(high, mirrored(y[0].v));
       each<r / 2>([&](auto p) {
-        const V a = product(turn, 0, y[2 * p + 1].v), b = product(turn, W, y[2 * p + 2].v);
+        const V a = product(turn, 0, half * y[2 * p + 1].v), b = product(turn, W, half * y[2 * p + 2].v);
         turn += 2 * W;
         store(low += pitch(m), a + b), store(high += pitch(m), mirrored(a - b));
       });
     }
   }
 
+  static constexpr R half = 0.5;
   static V mirrored(V v) { return conj_parts(exchanged(v)); }
 
   template<int... r> static constexpr radix_step steps[] = {{r, join<r>, part<r>}...};
