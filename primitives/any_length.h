@@ -18,6 +18,15 @@ namespace qor::primitives {
 
 using namespace fft;
 
+// x times the elements from a[k] on, which may lie as registers need them.
+template<class T> register_of<T> product(const T* a, int64_t k, register_of<T> x) {
+  if constexpr (lanes_per_register<T> == 1) return factor<T>(a[k]) * x;  // split by its loads
+  else return multiply<T>(load<register_of<T>>(a + k), x);
+}
+template<class T> register_of<T> product(const factor<T>* a, int64_t k, register_of<T> x) {
+  return a[k / lanes_per_register<T>] * x;
+}
+
 template<class T> class any_length {
 public:
   static constexpr bool in_double = std::is_same_v<T, cdouble>;
@@ -133,11 +142,6 @@ private:
 
   // The chirp, the turns between both halves of the spectrum, and the filters of these follow each other.
   int64_t chirp_length() const { return (length + 1) & -2; }
-  static V product(const T* a, int64_t k, V x) {
-    if constexpr (W == 1) return factor<T>(a[k]) * x;                          // split by its loads
-    else return multiply<T>(load<V>(a + k), x);
-  }
-  static V product(const factor<T>* a, int64_t k, V x) { return a[k / W] * x; }
 
   // Multipliers are T, or factors for registers: these take half the shuffles, and twice the memory. The turns have a
   // table of their own, or come from two short ones.

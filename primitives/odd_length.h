@@ -5,6 +5,7 @@
 #include "any_length.h"
 #include "fft/small/groups.h"
 #include "fft/small_dft.h"
+#include "real_step.h"
 
 namespace qor::primitives {
 
@@ -20,18 +21,18 @@ public:
       if (n % s.radix == 0) return step = &s, m = n / s.radix, true;
     return false;
   }
-  int64_t row_length() const { return m; }
+  int64_t transform_length() const { return m; }
   int64_t rows_length() const { return (step->radix / 2 + 1) * pitch(m); }
   int64_t turns_length() const { return groups(columns(m), W) * W * (step->radix - 1); }
 
-  // `at` holds turns_length elements: exp(-2 pi i jk/n)/2 for row j and the columns k in a register, and of every other
-  // row -i times that, as its values are imaginary parts.
+  // `at` holds turns_length elements: exp(-2 pi i jk/n) for the reals j of each r and the columns k in a register, and
+  // -i times that where they are the imaginary parts of a pair.
   void fill_turns(T* at) {
     turns = at;
     for (int group = 0; group < groups(columns(m), W); ++group)
       for (int j = 1; j < step->radix; ++j)
         for (int lane = 0; lane < W; ++lane) {
-          const T w = R(0.5) * unit_root<T>(j * int64_t(group_start(group, columns(m), W) + lane), step->radix * m);
+          const T w = unit_root<T>(j * int64_t(group_start(group, columns(m), W) + lane), step->radix * m);
           *at++ = j % 2 ? w : T{w.im, -w.re};
         }
   }
@@ -76,7 +77,8 @@ private:
       transform.run(row, row, buffer, forward), row[m] = row[0];
   }
 
-  // Column k has the bins m j + k, and beyond the middle, mirrored, m j - k.
+  // Column k has the bins m j + k, and beyond the middle, mirrored, m j - k. Both ways the spectra of a pair are
+  // halved before they meet, as the sum of large ones would overflow.
   template<int r> static FLATTEN R join(const T* rows, int64_t m, const T* turn, T* bins) {
     R first;
     for (int group = 0; group < groups(columns(m), W); ++group) {
@@ -85,8 +87,8 @@ private:
       packed<T> x[r], y[r];
       x[0].v = load<V>(low);
       each<r / 2>([&](auto p) {
-        const V a = load<V>(low += pitch(m)), b = mirrored(load<V>(high += pitch(m)));
-        x[2 * p + 1].v = product(turn, a + b), x[2 * p + 2].v = product(turn + W, a - b), turn += 2 * W;
+        const V a = half * load<V>(low += pitch(m)), b = mirrored(half * load<V>(high += pitch(m)));
+        x[2 * p + 1].v = product(turn, 0, a + b), x[2 * p + 2].v = product(turn, W, a - b), turn += 2 * W;
       });
       quick_dft<r>(x, y);
       if (k > 0) store(bins + k, y[0].v);
@@ -116,22 +118,15 @@ private:
       quick_dft<r>(x, y);
       store(low, y[0].v), store(high, mirrored(y[0].v));
       each<r / 2>([&](auto p) {
-        const V a = product(turn, y[2 * p + 1].v), b = product(turn + W, y[2 * p + 2].v);
+        const V a = product(turn, 0, half * y[2 * p + 1].v), b = product(turn, W, half * y[2 * p + 2].v);
         turn += 2 * W;
         store(low += pitch(m), a + b), store(high += pitch(m), mirrored(a - b));
       });
     }
   }
 
-  static V exchanged(V v) {
-    if constexpr (W == 2) return _mm_shuffle_ps(v, v, 0x4E);
-    else return v;
-  }
+  static constexpr R half = 0.5;
   static V mirrored(V v) { return conj_parts(exchanged(v)); }
-  static V product(const T* turn, V v) {
-    if constexpr (W == 1) return factor<T>(*turn) * v;  // split by its loads
-    else return multiply<T>(load<V>(turn), v);
-  }
 
   template<int... r> static constexpr radix_step steps[] = {{r, join<r>, part<r>}...};
 

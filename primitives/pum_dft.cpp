@@ -71,7 +71,7 @@ template<class T> int32_t prepare(spec<T>& s, layout l, int32_t n, int32_t scali
   else if (l == real_layout && n % 2 == 0)
     s.halved = true, length = n / 2, turns = turns_length<T>(n) * int64_t(sizeof *s.turns);
   else if (l == real_layout && s.odd.choose(n)) {
-    s.in_rows = true, length = s.odd.row_length(), copy = s.odd.rows_length();
+    s.in_rows = true, length = s.odd.transform_length(), copy = s.odd.rows_length();
     turns = s.odd.turns_length() * int64_t(sizeof(T));
   } else if (l != complex_layout) copy = n;
   constexpr int64_t room = INT32_MAX - 128;  // in a block of memory, with what rounding takes

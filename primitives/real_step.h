@@ -24,6 +24,10 @@ template<class T> void fill_turns(register_of<T>* turns, int64_t n) {
   }
 }
 
+// Neighbouring bins in the order of their mirrors.
+inline f64x2 exchanged(f64x2 v) { return v; }
+inline f32x4 exchanged(f32x4 v) { return _mm_shuffle_ps(v, v, 0x4E); }
+
 // Bins 1 to h - 1, h = n/2 > 4. Bin k and its mirror are done together: the difference of Z_k and conj Z_(h-k) meets
 // the multiplier, and the product is added to the one and taken from the other. Backwards both change places before the
 // step and meet twice the scale after it, so that a forward transform leads back; or an inverse one, if they change
@@ -35,10 +39,6 @@ void step_between_halves(const T* in, T* out, int64_t h, const register_of<T>* t
     int64_t first = 0, int64_t end = INT64_MAX) {
   using V = register_of<T>;
   constexpr int W = lanes_per_register<T>;
-  const auto exchanged = [](V v) {
-    if constexpr (W == 2) return V(_mm_shuffle_ps(v, v, 0x4E));
-    else return v;
-  };
   const real_of<T> twice = scale + scale;
   const int64_t all = turns_between_halves<T>(h), after = 1 + std::min(end, all) * W;
   int64_t k = 1 + first * W;
