@@ -43,9 +43,10 @@ void sum_block_rows(int64_t start, int64_t end, const block_rows<T, Int>& a, con
     using joined = joined_rows<R, W, ByColumns, T>;
     T* const out = y + i * n + r;
     T sum[W] = {};
-    auto all = R.alpha == alpha_at::row_sum ? joined::load_from(sum)  // in memory: blocks summed apart need registers
-               : clears                     ? typename joined::value{}
-                                            : joined::multiple_of(beta, out);
+    if (R.alpha != alpha_at::row_sum && !clears)
+      for (int q = 0; q < W; ++q) sum[q] = beta * out[q];
+    // Measured: blocks of a size that is compiled on its own, and rows of real ones, run faster with a load.
+    auto all = Size == 0 && joined::in_registers ? joined::made_of(sum) : joined::load_from(sum);
     bool met = false;
     for (auto [p, last] = a.row(i); p < last; ++p) {
       const int64_t column = a.column(p);
