@@ -132,8 +132,8 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (has_entries(K)) product.add_entries(0, a.size);
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
-  if constexpr (K.row_major)
-    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>>(
+  if constexpr (K.row_major)  // a mirrored entry reads rows just written, and waits where halves of a strip overlap
+    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>, K.mirrors() ? 1 : 4>(
         last,
         [&](auto width, int64_t j, int64_t missing) {
           add(dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
