@@ -45,8 +45,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.conjugates_mirrored()>(a.values[p]), r));
     } else if (side == 0 && K.counts_diagonal()) add(r, scaled(v, r));
   }
-  // Neighbouring entries mostly share a row, which then stays in registers. Inline, since what the operands know would
-  // be read again after each store.
+  // Neighbouring entries mostly share a row, which then stays in registers. Inline: otherwise the addresses in x and y
+  // would be loaded again after each store.
   QOR_INLINE void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == kind::diagonal)
       each_entry<E>(last - first, [&](int64_t k) { add_entry(first + k); });
