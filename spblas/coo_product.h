@@ -45,8 +45,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.conjugates_mirrored()>(a.values[p]), r));
     } else if (side == 0 && K.counts_diagonal()) add(r, scaled(v, r));
   }
-  // Neighbouring entries mostly share a row, which then stays in registers. Inline, since what the operands know would
-  // be read again after each store.
+  // Neighbouring entries mostly share a row, which then stays in registers. Inline: otherwise the addresses in x and y
+  // would be loaded again after each store.
   QOR_INLINE void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == kind::diagonal)
       each_entry<E>(last - first, [&](int64_t k) { add_entry(first + k); });
@@ -132,8 +132,8 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (has_entries(K)) product.add_entries(0, a.size);
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
-  if constexpr (K.row_major)
-    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>>(
+  if constexpr (K.row_major)  // a mirrored entry reads rows just written, and waits where halves of a strip overlap
+    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>, K.mirrors() ? 1 : 4>(
         last,
         [&](auto width, int64_t j, int64_t missing) {
           add(dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});

@@ -67,7 +67,7 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       } else add_triangle_row<O>(entries, r + K.base);
     }
   }
-  // Inline, since what the operands know would be read again after each store.
+  // Inline: otherwise the addresses in x and y would be loaded again after each store.
   QOR_INLINE void dense_skew(int64_t m) const {
     for (int64_t r = 0; r < m; ++r) add_whole_row(r);
     for (int64_t r = 0; r < m; ++r) {

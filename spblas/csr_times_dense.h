@@ -135,7 +135,7 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
   const bool moves = may_move && last - first + 1 >= lanes && m >= 2 * together;
   work_array<T> copy = moves ? take_work<T>(moving_copy<1, T>::room) : nullptr;
   std::optional<number_span> rows;  // of B that A names, once all are copied
-  by_overlapping_strips<T, registers * lanes>(
+  by_overlapping_strips<T, registers * lanes, 2>(  // columns too many are copied and turned back, too
       last,
       [&](auto columns, int64_t j, int64_t missing) {
         constexpr int width = columns == 1 ? 1 : std::max<int>(columns, lanes);

@@ -151,16 +151,16 @@ inline QOR_INLINE void by_strips(int64_t n, const Body& body, int64_t j = 0) {
 }
 
 // The same where no result depends on how many columns stand together: columns left over share a strip that they fill
-// by more than half, or by three quarters if it is a wide one. body(width, j, how many columns are missing); a width of
-// two in single precision is a register whose halves are two columns each. Where an element fills a register, columns
-// too many would take as long as another walk.
-template<class T, int Width, class Body>
+// by more than half, or by more than three quarters if it has over `Halved` registers. body(width, j, how many columns
+// are missing); a width of two in single precision is a register whose halves are two columns each. Where an element
+// fills a register, columns too many would take as long as another walk.
+template<class T, int Width, int Halved = 4, class Body>
 inline QOR_INLINE void by_overlapping_strips(int64_t n, const Body& body, int64_t j = 0) {
   constexpr int L = lanes_per_register<T>, columns = Width == 1 ? 1 : std::max(Width, L);
-  constexpr int enough = L == 1 || Width <= L ? Width : Width > 4 * L ? Width * 3 / 4 + 1 : Width / 2 + 1;
+  constexpr int enough = L == 1 || Width <= L ? Width : Width > Halved * L ? Width * 3 / 4 + 1 : Width / 2 + 1;
   for (; j + enough <= n; j += columns)
     body(std::integral_constant<int, Width>(), j, enough == columns ? 0 : std::max<int64_t>(j + columns - n, 0));
-  if constexpr (Width > 1) by_overlapping_strips<T, Width / 2>(n, body, j);
+  if constexpr (Width > 1) by_overlapping_strips<T, Width / 2, Halved>(n, body, j);
 }
 
 }  // namespace qor::spblas
