@@ -30,7 +30,7 @@ enum conv_status : int32_t {
   conv_ok = 0,
   conv_no_task_memory = -4,
   conv_null_argument = -5,
-  conv_no_such_precision = -2000,   // one axis of double data in single precision
+  conv_no_such_precision = -2000,  // one axis of double data in single precision
   conv_no_memory = -2001,
   conv_unknown_edit = -2211,
   conv_fixed_parameter = -2212,
@@ -38,7 +38,7 @@ enum conv_status : int32_t {
   conv_release_hook_failed = -2240,
   conv_bad_rank = -2301,
   conv_bad_start = -2302,
-  conv_bad_decimation = -2303,      // or a window that ends behind the result
+  conv_bad_decimation = -2303,  // or a window that ends behind the result
   conv_bad_x_shape = -2311,
   conv_bad_y_shape = -2312,
   conv_bad_z_shape = -2313,
@@ -69,21 +69,21 @@ inline constexpr int conv_most_axes = 7;
 // Made and released here, kept by the core, which writes some fields itself: the layout is fixed.
 struct conv_task {
   char gap0[8];
-  int32_t status;                                   // not 0: the task has failed, and stays so
+  int32_t status;  // not 0: the task has failed, and stays so
   char gap12[12];
   int32_t job, creation_word, method, auxiliary_word;
-  const int32_t *start, *decimation;                // null, or the arrays below
+  const int32_t *start, *decimation;  // null, or the arrays below
   int32_t data_kind, precision, internal_precision, rank;
   const int32_t *xshape, *yshape, *zshape, *xstride;
   char gap104[16];
-  const void* x;                                    // of tasks that keep their first operand
+  const void* x;  // of tasks that keep their first operand
   char gap128[16];
   int32_t start_array[conv_most_axes], decimation_array[conv_most_axes];
   int32_t xshape_array[conv_most_axes], yshape_array[conv_most_axes], zshape_array[conv_most_axes];
   int32_t xstride_array[conv_most_axes];
   char gap312[56];
   int32_t committed;
-  void* extension_data;                             // from qor_serv_malloc; the core attaches it, with its hooks
+  void* extension_data;  // from qor_serv_malloc; the core attaches it, with its hooks
   int32_t (*release_hook)(conv_task*, void* extension_data);
   int32_t (*copy_hook)(conv_task* copy, void** extension_data_of_copy);
 };
