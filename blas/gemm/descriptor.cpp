@@ -17,8 +17,12 @@ namespace {
 template<class T, transposition Op>
 void copy_a(const int64_t* m, const int64_t* k, const void* a, const int64_t* lda, void* panel, const int64_t* stride,
     const void* alpha) {
-  pack_a<T, Op>(*m, *k, static_cast<const T*>(a), *lda, static_cast<T*>(panel), *stride,
-      factor<T>(*static_cast<const T*>(alpha)));
+  constexpr int64_t mr = precision<T>.mr;
+  // Strips so far apart meet in the same lines of the first cache, which holds eight of them.
+  const int64_t most = Op == transposition::none && *stride * sizeof(T) % 2048 == 0 ? 8 * mr : *m;
+  for (int64_t i = 0; i < *m; i += most)
+    pack_a<T, Op>(std::min(most, *m - i), *k, static_cast<const T*>(a) + i, *lda,
+        static_cast<T*>(panel) + i / mr * *stride, *stride, factor<T>(*static_cast<const T*>(alpha)));
 }
 template<class T, transposition Op>
 void copy_b(const int64_t* k, const int64_t* n, const void* b, const int64_t* ldb, void* panel, const int64_t* stride,

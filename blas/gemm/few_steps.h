@@ -66,25 +66,26 @@ void add_few_steps(int64_t m, int64_t n, const T& alpha, const A* a, int64_t lda
   }
 }
 
-// C := alpha op(A) op(B) + beta C. Returns whether there are so few steps: up to three, or seven where only the last of
-// an odd number of columns would add up in another order.
+// C := alpha op(A) op(B) + beta C, if there are so few steps. Returns the number of columns that it has done: all of
+// them up to three steps. Up to seven, real columns of a plain B add up alike but for the last one of an odd number.
 template<transposition FormA, transposition FormB, class T, class A>
-bool add_few_steps(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb,
+int64_t add_few_steps(int64_t m, int64_t n, int64_t k, const T& alpha, const A* a, int64_t lda, const T* b, int64_t ldb,
     const T& beta, T* c, int64_t ldc) {
+  constexpr int most = !is_complex<T> && FormB == transposition::none ? 7 : 3;
+  const int64_t columns = k < 1 || k > most ? 0 : k > 3 ? n / 2 * 2 : n;
+  if (columns == 0) return 0;
   const auto steps = [&]<int Steps>() {
     const auto joined = [&]<joins Joins>() {
-      add_few_steps<FormA, FormB, Steps, Joins>(m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+      add_few_steps<FormA, FormB, Steps, Joins>(m, columns, alpha, a, lda, b, ldb, beta, c, ldc);
     };
     if (is_zero(beta)) joined.template operator()<joins::overwriting>();
     else if (is_one(alpha) && is_one(beta)) joined.template operator()<joins::unscaled>();
     else joined.template operator()<joins::scaled>();
   };
-  constexpr int most = !is_complex<T> && FormB == transposition::none ? 7 : 3;
-  if (k < 1 || k > (n % 2 == 0 ? most : 3)) return false;
   [&]<int... S>(std::integer_sequence<int, S...>) {
     ((k == S + 1 ? steps.template operator()<S + 1>() : void()), ...);
   }(std::make_integer_sequence<int, most>());
-  return true;
+  return columns;
 }
 
 }  // namespace qor::blas::unpacked

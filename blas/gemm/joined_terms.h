@@ -40,8 +40,7 @@ void copy_transposed(int64_t rows, int64_t columns, const T* from, int64_t ld, T
   constexpr int L = lanes_per_register<T>;
   const auto one_by_one = [&](int64_t r, int64_t last_r, int64_t s, int64_t last_s) {
     for (; r < last_r; ++r)
-      for (int64_t q = s; q < last_s; ++q)
-        to[r + q * ldto] = conj_if<(Form == transposition::conjugated)>(from[q + r * ld]);
+      for (int64_t q = s; q < last_s; ++q) store_one(to + r + q * ldto, in_form<Form, T>(load_one(from + q + r * ld)));
   };
   int64_t r = 0;
   for (; r + L <= rows; r += L) {

@@ -57,7 +57,11 @@ static void multiply_forms(int64_t m, int64_t n, int64_t k, const T& alpha, cons
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
     join_terms_to_c<T, A, FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, c, ldc);
   } else {  // sums are complete before they meet C
-    if ((m >= 4 || n < 16) && add_few_steps<FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
+    if (m >= 4 || n < 16) {
+      const int64_t done = add_few_steps<FormA, FormB>(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+      if (done == n) return;
+      n -= done, b += done * ldb, c += done * ldc;  // the last column of a plain B can be left
+    }
     if constexpr (!is_complex<T> && FormB != none)
       products_in_fours<T>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();
     else dot_products<T, A, FormA, FormB>{m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}.run();

@@ -84,11 +84,15 @@ void add_bf16_products(bool plain, int64_t m, int64_t n, float alpha, const uint
 
 namespace {
 
-// Sixteen bytes, or as many as there are with zeros behind them.
-__m128i bytes(const int8_t* from, int64_t count) {
-  if (count >= 16) return load<__m128i>(from);
+// Bytes k .. k+15 of n, with zeros behind them.
+inline __m128i bytes(const int8_t* from, int64_t k, int64_t n) {
+  if (k + 16 <= n) return load<__m128i>(from + k);
+  if (n >= 16) {  // the last sixteen move down: numbers of 128 and more take a zero
+    const __m128i each = _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+    return _mm_shuffle_epi8(load<__m128i>(from + n - 16), _mm_add_epi8(each, _mm_set1_epi8(128 + k - n)));
+  }
   __m128i v{};
-  std::memcpy(&v, from, count);
+  std::memcpy(&v, from, n);
   return v;
 }
 
@@ -104,10 +108,10 @@ void byte_products(
     for (; m >= Rows; m -= Rows, a += Rows * lda) {
       __m128i sums[Rows] = {};
       for (int64_t k = 0; k < n; k += 16) {
-        const __m128i v = bytes(x + k, n - k);
+        const __m128i v = bytes(x, k, n);
 #pragma GCC unroll 8
         for (int r = 0; r < Rows; ++r) {
-          const __m128i row = bytes(a + r * lda + k, n - k);
+          const __m128i row = bytes(a + r * lda, k, n);
           sums[r] = _mm_add_epi32(sums[r], MatrixUnsigned ? s8u8::products(v, row) : s8u8::products(row, v));
         }
       }

@@ -218,8 +218,8 @@ __attribute__((noinline)) void add_strided(transposition op, int64_t m, int64_t 
     }
 }
 
-// y += alpha A x for a band: columns share a pass over the rows that all of them hold. From memory two at a time do
-// best.
+// y += alpha A x for a band: columns share a pass over the rows that all of them hold. With two at a time few rows are
+// left to passes of their own; only a wide band in the caches gains by four.
 template<bool FromMemory, class T, class X, class Y>
 void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
   const auto prefetched = prefetching<FromMemory>(a, 1);
@@ -239,8 +239,9 @@ void add_band(int64_t n, T alpha, const band_columns<const T>& a, X x, Y y) {
       for (int c = 1; c < k; ++c) rows_of_one(c, end, a.end(j + c));
     }
   };
-  if constexpr (is_complex<T> || FromMemory) in_groups<2, 1>(0, n, group);
-  else in_groups<4, 1>(0, n, group);
+  if constexpr (!is_complex<T> && !FromMemory)
+    if (a.below + a.above >= 50) return in_groups<4, 1>(0, n, group);
+  in_groups<2, 1>(0, n, group);
 }
 
 // y += alpha A^T x, or A^H, for a band. Three ranges of columns are summed apart: those that begin at row 0, those
@@ -327,6 +328,7 @@ __attribute__((noinline)) void add_narrow_band(const band_call<T>& call) {
   T* y = call.y;
   scale(results, call.beta, contiguous<T>{y});
   if (is_zero(call.alpha)) return;
+  if (!transposed) results = std::min(results, terms + before);  // the band ends there
   using V = std::conditional_t<is_complex<T>, register_of<T>, T>;
   const int64_t next_column = call.lda, next_term = transposed ? 1 : next_column - 1,
                 next_result = transposed ? next_column - 1 : 1;

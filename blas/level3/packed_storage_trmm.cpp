@@ -1,9 +1,10 @@
 // Products with a triangle in packed storage: blocks of it are unpacked, then multiplied like any other matrix.
 #include "blas/gemm/blocked.h"
 #include "blas/level2/columns.h"
+#include "blas/level2/passes.h"
 #include "qor_blas_triangular.h"
 #include "triangle_tools.h"
-#include "triangular_leaf.h"
+#include "triangular_walk.h"
 
 namespace qor::blas {
 namespace {
@@ -88,6 +89,30 @@ void multiply_column(const packed_columns<const T>& a, bool transposes, bool uni
   }
 }
 
+// Rows of B times the triangle as it lies: a column of it adds up a result or, transposed, joins all those that it has
+// a part in.
+template<class T>
+__attribute__((noinline)) void multiply_rows(
+    const packed_columns<const T>& a, bool transposes, bool unit, T alpha, int64_t m, T* b, int64_t ldb) {
+  const bool upper = a.stored == triangle::upper;
+  const auto multiply = [&](auto rows) {
+    const auto add = [&](T* to, const T* from, T t) {
+      for (int64_t i = 0; i < rows; ++i) to[i] = to[i] + t * from[i];
+    };
+    for (int64_t done = 0; done < a.n; ++done) {
+      const int64_t k = upper == transposes ? done : a.n - 1 - done, first = upper ? 0 : k + 1, end = upper ? k : a.n;
+      const T* const column = a(k);
+      T few[3], *const at = b + k * ldb, *const own = rows < 4 ? few : at;  // few stay in registers
+      if (rows < 4) std::copy_n(at, int(rows), own);
+      for (int64_t j = first; transposes && j < end; ++j) add(b + j * ldb, own, alpha * column[j]);
+      for (int64_t i = 0; i < rows; ++i) own[i] = (unit ? alpha : alpha * column[k]) * own[i];
+      for (int64_t j = first; !transposes && j < end; ++j) add(own, b + j * ldb, alpha * column[j]);
+      if (rows < 4) std::copy_n(own, int(rows), at);
+    }
+  };
+  if (!with_constant<3>(m, multiply)) multiply(m);
+}
+
 template<class T>
 void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n, const T& alpha_at, const T* ap, T* b,
     int64_t ldb) {
@@ -102,25 +127,10 @@ void multiply(char side, char uplo, char transa, char diag, int64_t m, int64_t n
 
   const work_tile<T> tile(m < 4 || n < 4 ? 0 : std::max(1000, int(row_piece)) * block);
   if (m < 4 || n < 4 || !tile) {  // the triangle as it lies
-    if (left) {
-      if (alpha != 1) scale(m, n, alpha, b, ldb);
-      for (int64_t j = 0; j < n; ++j)
-        multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
-      return;
-    }
-    struct {  // as a leaf's triangle, with alpha in it
-      packed_columns<const T> column;
-      int64_t order;
-      bool transposes, lower, ones, unit;  // never unit: alpha stands where the ones were
-      T alpha;
-      T operator()(int64_t s, int64_t q) const {
-        if (s == q && ones) return alpha;
-        const int64_t i = lower ? s : order - 1 - s, k = lower ? q : order - 1 - q;
-        return alpha * (transposes ? column(k)[i] : column(i)[k]);
-      }
-      factor<T> spread(int64_t s, int64_t q) const { return factor<T>((*this)(s, q)); }
-    } const e{columns, order, !plain, upper == plain, unit, false, alpha};
-    work_on_rows<task::multiply>(e, b, ldb, m, own_first{.outwards = !upper && !plain});
+    if (!left) return multiply_rows(columns, !plain, unit, alpha, m, b, ldb);
+    if (alpha != 1) scale(m, n, alpha, b, ldb);
+    for (int64_t j = 0; j < n; ++j)
+      multiply_column(columns, !plain, unit, std::is_same_v<T, double> && j < n / 4 * 4, b + j * ldb);
     return;
   }
 
