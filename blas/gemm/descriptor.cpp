@@ -18,7 +18,7 @@ template<class T, transposition Op>
 void copy_a(const int64_t* m, const int64_t* k, const void* a, const int64_t* lda, void* panel, const int64_t* stride,
     const void* alpha) {
   constexpr int64_t mr = precision<T>.mr;
-  // Strips so far apart meet in the same lines of the first cache, which holds eight of them.
+  // Strips a multiple of 2 KB apart compete for the same places of the first cache, which has room for eight.
   const int64_t most = Op == transposition::none && *stride * sizeof(T) % 2048 == 0 ? 8 * mr : *m;
   for (int64_t i = 0; i < *m; i += most)
     pack_a<T, Op>(std::min(most, *m - i), *k, static_cast<const T*>(a) + i, *lda,
