@@ -11,8 +11,8 @@ namespace qor::spblas {
 // Several neighbouring columns of row-major operands; alpha goes into the entries, and every term into C.
 template<class T, int W> struct block_strip {
   int64_t size;
-  dense_view<const T, W, true> x;
-  dense_view<T, W, true> y;
+  strip_view<const T, W, true> x;
+  strip_view<T, W, true> y;
 
   template<entry_use Use> auto term(const T& alpha, const T* entry, int64_t from) const {
     if constexpr (W == 1) return joining<Use>((alpha * conj_if<Use.conjugated>(*entry)) * x(from));

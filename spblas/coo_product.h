@@ -136,7 +136,7 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>, K.mirrors() ? 1 : 4>(
         last,
         [&](auto width, int64_t j, int64_t missing) {
-          add(dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
+          add(strip_view<const T, width, true>{b + j, ldb, missing}, strip_view<T, width, true>{c + j, ldc, missing});
         },
         first - 1);
   else {

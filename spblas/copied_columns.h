@@ -59,10 +59,10 @@ template<class T, int W, int All = W> struct columns_side_by_side {
 // W columns, copied side by side. Where parts stand apart, a complex column is a real one of twice the length.
 template<int W, class T>
 __attribute__((noinline)) void columns_to_rows(
-    const dense_view<const T, W, false>& columns, int64_t rows, const columns_side_by_side<T, W>& copy) {
+    const strip_view<const T, W, false>& columns, int64_t rows, const columns_side_by_side<T, W>& copy) {
   using E = typename columns_side_by_side<T, W>::element;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
-  const dense_view<const E, W, false> from{reinterpret_cast<const E*>(columns.at), columns.ld * parts, columns.missing};
+  const strip_view<const E, W, false> from{reinterpret_cast<const E*>(columns.at), columns.ld * parts, columns.missing};
   E* const to = copy.at;
   rows *= parts;
   int64_t i = 0;
@@ -89,7 +89,7 @@ template<int W, class T> struct moving_copy {
   rows_of copy;  // of the rows first .. end-1
   int64_t first = 0, end = 0;
 
-  bool move_to(const number_span& used, const dense_view<const T, W, false>& b) {  // false: they take too much room
+  bool move_to(const number_span& used, const strip_view<const T, W, false>& b) {  // false: they take too much room
     const auto [from, to] = used;
     if (to - from > room / 2) return false;
     if (end == first || from < first || to > first + room) {
@@ -107,7 +107,7 @@ template<int W, class T> struct moving_copy {
 // stands there.
 template<int W, class T, class Combine>
 inline QOR_INLINE void rows_to_columns(
-    const columns_side_by_side<T, W>& copy, int64_t rows, const dense_view<T, W, false>& to, const Combine& combine) {
+    const columns_side_by_side<T, W>& copy, int64_t rows, const strip_view<T, W, false>& to, const Combine& combine) {
   using E = typename columns_side_by_side<T, W>::element;
   using V = register_of<T>;
   constexpr int L = lanes_per_register<E>, parts = sizeof(T) / sizeof(E);
@@ -136,7 +136,7 @@ inline QOR_INLINE void rows_to_columns(
 }
 template<int W, class T>
 __attribute__((noinline)) void copy_rows_to_columns(
-    const columns_side_by_side<T, W>& copy, int64_t rows, const dense_view<T, W, false>& to) {
+    const columns_side_by_side<T, W>& copy, int64_t rows, const strip_view<T, W, false>& to) {
   rows_to_columns(copy, rows, to, [](auto, register_of<T> v) { return v; });
 }
 
@@ -162,8 +162,8 @@ void by_copied_strips(
   const work_array<T> copy = pays ? take_work<T>(size) : nullptr;
   const auto strip = [&](auto columns, int64_t j, int64_t missing = 0) {
     constexpr int width = columns == 1 ? 1 : std::max<int>(columns, lanes);
-    const dense_view<const T, width, false> from{b + j * ldb, ldb, missing};
-    const dense_view<T, width, false> to{c + j * ldc, ldc, missing};
+    const strip_view<const T, width, false> from{b + j * ldb, ldb, missing};
+    const strip_view<T, width, false> to{c + j * ldc, ldc, missing};
     if constexpr (lanes > 1 && width >= least) {
       if (copy) {
         using X = columns_side_by_side<T, width>;

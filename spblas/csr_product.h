@@ -74,7 +74,7 @@ __attribute__((noinline)) void csr_dense_columns(int64_t first, int64_t last, in
         last,
         [&](auto width, int64_t j, int64_t missing) {
           multiply(
-              dense_view<const T, width, true>{b + j, ldb, missing}, dense_view<T, width, true>{c + j, ldc, missing});
+              strip_view<const T, width, true>{b + j, ldb, missing}, strip_view<T, width, true>{c + j, ldc, missing});
         },
         first - 1);
   else {

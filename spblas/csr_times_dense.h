@@ -53,8 +53,8 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
     by_overlapping_strips<T, 8 * lanes_per_register<T>>(n, [&](auto width, int64_t j, int64_t missing) QOR_INLINE {
       const auto strip = [&](int64_t missing) QOR_INLINE {
         constexpr bool in_registers = width > 1 || is_complex<T>;
-        using X = dense_view<const T, width, true, in_registers>;
-        using Y = dense_view<T, width, true, in_registers>;
+        using X = strip_view<const T, width, true, in_registers>;
+        using Y = strip_view<T, width, true, in_registers>;
         const csr_rows<K, Int, X, Y> p{
             a, X{b + j, ldb, missing}.shifted(K.base), Y{c + j, ldc, missing}.shifted(K.base), alpha, beta};
         if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
@@ -142,8 +142,8 @@ void csr_times_columns(int64_t first, int64_t last, int64_t m, value_of<K> alpha
         int64_t r = 0;
         if constexpr (width > 1) {
           using X = columns_side_by_side<T, width>;
-          using Y = dense_view<T, width, false>;
-          const dense_view<const T, width, false> b_columns{b + j * ldb, ldb, missing};
+          using Y = strip_view<T, width, false>;
+          const strip_view<const T, width, false> b_columns{b + j * ldb, ldb, missing};
           const auto multiply = [&](const X& x, int64_t count) {
             sum_rows_into_columns(
                 csr_rows<K, Int, X, Y>{a.from(r), x.shifted(K.base), Y{c + j * ldc + r, ldc, missing}, alpha, beta},

@@ -10,7 +10,9 @@ template<class T, int W> using dense_columns = neighbours<T, W>;
 // A vector, or one or more columns of a dense matrix. (row) gives the row's element or its columns, the latter in
 // registers. The elements of a complex vector may stand there too, one in each: products take fewer instructions. Of
 // fewer columns than W the upper half begins as many early as are missing: what both halves hold is the same in both.
-template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense_view {
+// Only a strip_view counts them: in most views none is, which loops needn't look up then.
+template<class T, int W, bool RowMajor, bool InRegisters = (W > 1), class Missing = std::integral_constant<int64_t, 0>>
+struct dense_view {
   using U = std::remove_const_t<T>;
   using V = register_of<U>;
   static constexpr int L = lanes_per_register<U>, half = std::max(W, L) / 2;
@@ -20,7 +22,7 @@ template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense
   static constexpr int width = W;
   T* at;
   int64_t ld;
-  int64_t missing = 0;
+  [[no_unique_address]] Missing missing{};
 
   dense_view from(int64_t row) const { return {place(row), ld, missing}; }
   dense_view shifted(int64_t rows) const { return from(-rows); }  // row number `rows` is the first
@@ -57,6 +59,9 @@ template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)> struct dense
       }
   }
 };
+
+template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)>
+using strip_view = dense_view<T, W, RowMajor, InRegisters, int64_t>;
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
