@@ -45,9 +45,8 @@ template<kernel K, bool Dense, class Int, class X, class Y> struct coo_product {
       else if constexpr (K.mirrors()) add(c, off_diagonal(conj_if<K.conjugates_mirrored()>(a.values[p]), r));
     } else if (side == 0 && K.counts_diagonal()) add(r, scaled(v, r));
   }
-  // Neighbouring entries mostly share a row, which then stays in registers. Inline: otherwise the addresses in x and y
-  // would be loaded again after each store.
-  QOR_INLINE void add_entries(int64_t first, int64_t last) const {
+  // Neighbouring entries mostly share a row, which then stays in registers.
+  void add_entries(int64_t first, int64_t last) const {
     if constexpr (K.mirrors() || K.kind == kind::diagonal)
       each_entry<E>(last - first, [&](int64_t k) { add_entry(first + k); });
     else {
@@ -129,7 +128,9 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
           if (beside_strips && singles++ % 2 == 1) return product.template add_pairs<merge::scaled_together>();
         return product.template add_pairs<merge::together>();
       }
-    if constexpr (has_entries(K)) product.add_entries(0, a.size);
+    // Inline: otherwise the addresses in x and y would be loaded again after each store.
+    const auto add_entries = [&]() __attribute__((flatten)) { product.add_entries(0, a.size); };
+    if constexpr (has_entries(K)) add_entries();
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
   if constexpr (K.row_major)  // a mirrored entry reads rows just written, and waits where halves of a strip overlap
