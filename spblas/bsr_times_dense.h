@@ -9,10 +9,10 @@
 namespace qor::spblas {
 
 // Several neighbouring columns of row-major operands; alpha goes into the entries, and every term into C.
-template<class T, int W> struct block_strip {
+template<class T, int W, class Missing> struct block_strip {
   int64_t size;
-  strip_view<const T, W, true> x;
-  strip_view<T, W, true> y;
+  dense_view<const T, W, true, (W > 1), Missing> x;
+  dense_view<T, W, true, (W > 1), Missing> y;
 
   template<entry_use Use> auto term(const T& alpha, const T* entry, int64_t from) const {
     if constexpr (W == 1) return joining<Use>((alpha * conj_if<Use.conjugated>(*entry)) * x(from));
@@ -72,7 +72,9 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
   else if constexpr (Base == 0)
     by_overlapping_strips<T, std::is_same_v<T, cdouble> ? 8 : 4 * lanes_per_register<T>>(
         d.columns, [&](auto width, int64_t j, int64_t missing) {
-          body(block_strip<T, width>{size, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}});
+          known_if_none(missing, [&](auto missing) {
+            body(block_strip<T, width, decltype(missing)>{size, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}});
+          });
         });
   else
     for_size(size, [&](auto size) {

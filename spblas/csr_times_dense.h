@@ -24,7 +24,11 @@ inline QOR_INLINE void add_entries(const csr_rows<K, Int, X, Y>& p, int64_t firs
             by * conj_register<T, K.conjugated>(load_one(entries.values + k)), p.x(entries.columns[k]).part[0])};
       else return entry_times_row<T, entry_use{K.conjugated}, X>(by, entries.values + k, p.x, entries.columns[k]);
     };
-    if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
+    constexpr bool one_register = !is_complex<T> && sizeof(E) == 16;
+    if constexpr (one_register)  // two entries a round take longer in some places of a library
+#pragma GCC unroll 4
+      for (int64_t k = 0; k < entries.size; ++k) total = total + entry(k);
+    else if constexpr (sizeof(T) == 4 || sizeof(E) <= (is_complex<T> ? 32 : 64))
       each_entry<E>(entries.size, [&](int64_t k) { total = total + entry(k); });
     else if (entries.size > 0) {  // an entry times alpha takes long: it's under way before the last one's products are
       auto now = entry(0);
@@ -51,16 +55,17 @@ void csr_rows_times_dense(int64_t first, int64_t last, int64_t n, value_of<K> al
   using T = value_of<K>;
   const auto multiply = [=](int64_t first, int64_t last) __attribute__((noinline)) {
     by_overlapping_strips<T, 8 * lanes_per_register<T>>(n, [&](auto width, int64_t j, int64_t missing) QOR_INLINE {
-      const auto strip = [&](int64_t missing) QOR_INLINE {
+      known_if_none(missing, [&](auto missing) QOR_INLINE {
         constexpr bool in_registers = width > 1 || is_complex<T>;
-        using X = strip_view<const T, width, true, in_registers>;
-        using Y = strip_view<T, width, true, in_registers>;
+        using X = dense_view<const T, width, true, in_registers, decltype(missing)>;
+        using Y = dense_view<T, width, true, in_registers, decltype(missing)>;
+        const T* from = b + j;
+        asm("" : "+r"(from));  // or the compiler adds j for each entry
         const csr_rows<K, Int, X, Y> p{
-            a, X{b + j, ldb, missing}.shifted(K.base), Y{c + j, ldc, missing}.shifted(K.base), alpha, beta};
+            a, X{from, ldb, missing}.shifted(K.base), Y{c + j, ldc, missing}.shifted(K.base), alpha, beta};
         if constexpr (Sums) p.sum_rows(first, last, std::integral_constant<sum_order, sum_order{}>());
         else add_entries(p, first, last);
-      };
-      missing == 0 ? strip(0) : strip(missing);  // entries of short rows are faster where it is a constant
+      });
     });
   };
   const int64_t size = n * int64_t(sizeof(T)), together = size <= 128 ? 1024 : size <= 256 ? 16 : 1;

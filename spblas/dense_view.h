@@ -29,7 +29,7 @@ struct dense_view {
   template<int Columns> dense_view<T, Columns, RowMajor> strip(int64_t first) const { return {place(0, first), ld}; }
   T* place(int64_t row, int column = 0) const {
     const int64_t c = column - (W > 1 && column >= half ? missing : 0);
-    return at + (RowMajor ? row * ld + c : row + c * ld);
+    return at + (RowMajor ? row * ld : row) + (RowMajor ? c : c * ld);  // a row's registers share its address
   }
   V part(int64_t row, int i) const {  // register i
     if constexpr (W == 1) return load_one(place(row));
@@ -62,6 +62,11 @@ struct dense_view {
 
 template<class T, int W, bool RowMajor, bool InRegisters = (W > 1)>
 using strip_view = dense_view<T, W, RowMajor, InRegisters, int64_t>;
+
+// body(missing), where none is a constant: most strips lack no column, and short rows can't afford to ask.
+template<class Body> inline QOR_INLINE void known_if_none(int64_t missing, const Body& body) {
+  missing == 0 ? body(std::integral_constant<int64_t, 0>()) : body(missing);
+}
 
 // body(0) .. body(n-1), for entries that meet values of type E. On some processors a loop runs at half speed if it has
 // more than 12 instructions in one cache line, which is the linker's choice: two short entries a round don't fit into a
