@@ -138,7 +138,9 @@ void bsr_general(int64_t code, int64_t m, const block_rows<T, Int>& a, T alpha, 
             const scaled_products<T> t{alpha, block, out.x + j * N};
             out.y[r] = out.y[r] + ((t.one(0) + t.one(2)) + (t.one(1) + t.one(3)));
           }
-        else out.template direct<entry_use{}, in_pairs<T>>(block, i, j, alpha);
+        else  // written out, pairs of single values would pass through memory
+          out.template direct<entry_use{}, std::is_same_v<T, float> && N ? sum_order{1, 2, 2} : in_pairs<T>>(
+              block, i, j, alpha);
       });
   });
 }
