@@ -40,7 +40,8 @@ struct side {
 }  // namespace
 
 // Both sides lie alike, or one behind the other. Vectors along the first axis are read before they are written: where
-// each has room of its own, its elements may lie differently.
+// each has room of its own, its elements may lie differently. Not so in a packed plane on its way back, whose columns
+// go first.
 bool one_array_serves(const dft_descriptor* desc, direction way) {
   const dft_dim_list &dims = desc->internal_dims, &batch = desc->internal_batch;
   const side in(desc, desc->input_offset, &dft_dim::input_stride, way == backward),
@@ -51,8 +52,10 @@ bool one_array_serves(const dft_descriptor* desc, direction way) {
   const auto alike = [&](const dft_dim& d) {
     return d.length <= 1 || (in.apart(d) == out.apart(d) && std::abs(in.apart(d)) >= room);
   };
+  const bool packed = desc->forward_domain == dft_real && in.size == out.size,
+             columns_first = packed && way == backward && dims.count == 2 && dims.items[1].length > 1;
   return in.end <= out.begin || out.end <= in.begin ||
-         (in.origin == out.origin && std::all_of(dims.items + 1, dims.items + dims.count, alike) &&
+         (in.origin == out.origin && std::all_of(dims.items + !columns_first, dims.items + dims.count, alike) &&
              std::all_of(batch.items, batch.items + batch.count, alike));
 }
 

@@ -319,12 +319,12 @@ int32_t backward_complex(
 // ---- packed halves: one or two axes
 
 template<class R>
-int32_t transform_packed(dft_descriptor* root, R* in, R* out, int64_t howmany, direction way, void* work) {
+int32_t transform_packed(
+    dft_descriptor* root, R* in, R* out, bool in_place, int64_t howmany, direction way, void* work) {
   axes a = axes_of(root);
   if (a.rank > 2 && howmany > 0) return dft_not_served;
-  const bool here = in == out && root->placement == dft_in_place;
-  const int64_t in_distance = root->input_distance, out_distance = here ? in_distance : root->output_distance;
-  if (here) a = on_one_array(a, &axis::in);
+  const int64_t in_distance = root->input_distance, out_distance = in_place ? in_distance : root->output_distance;
+  if (in_place) a = on_one_array(a, &axis::in);
   const int64_t n = root->length, half = places_of(root->packed_format, n).length;
   if (a.rank == 1)
     return run_lines<R, R>({in, way == forward ? n : half, a.at[0].in, in_distance},
@@ -410,7 +410,7 @@ using namespace dft;
   }
 #define IN_PLACE(name, R, way)                                                                                          \
   int32_t qor_dft_ry4_##name(dft_descriptor* root, void* data, int64_t n, void* work) {                                 \
-    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), n, way, work);                          \
+    return transform_packed(root, static_cast<R*>(data), static_cast<R*>(data), true, n, way, work);                    \
   }
 #define PLANE(name, In, Out, ...)                                                                                       \
   int32_t qor_dft_ry4_##name(void* in, void* out, const int64_t* in_a, const int64_t* in_b, const int64_t* out_a,       \
@@ -445,8 +445,8 @@ using namespace dft;
 #define EXPORTS(r, c, R, T)                                                                                             \
   IN_PLACE(x##r##forward, R, forward)                                                                                   \
   IN_PLACE(x##r##backward, R, backward)                                                                                 \
-  WHOLE(x##r##forward_out, R, R, transform_packed(root, in, out, n, forward, work))                                     \
-  WHOLE(x##r##backward_out, R, R, transform_packed(root, in, out, n, backward, work))                                   \
+  WHOLE(x##r##forward_out, R, R, transform_packed(root, in, out, false, n, forward, work))                              \
+  WHOLE(x##r##backward_out, R, R, transform_packed(root, in, out, false, n, backward, work))                            \
   WHOLE(x##r##c##forward, R, T, forward_in_place(root, in, out, n, work))                                               \
   WHOLE(x##c##r##backward, T, R, backward_in_place(root, in, out, n, work))                                             \
   WHOLE(x##r##c##forward_out, R, T, forward_batch(root, in, out, axes_of(root), root->input_distance, n, work))         \

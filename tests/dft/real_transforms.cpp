@@ -1,5 +1,6 @@
 // Real transforms of every format, layout and rank through the core's interface.
 #include "dft/backends/lists.h"
+#include "qor_dft_compute.h"
 #include "real_check.h"
 
 namespace qor {
@@ -77,6 +78,32 @@ TEST(RealTransforms, OutOfPlaceMayGetOneArrayTwice) {
             ASSERT_TRUE(i % 52 >= n0 || over[i] == apart[i])
                 << n0 << " format " << packed << " threads " << threads << " at " << i;
         }
+}
+
+// Backwards the columns of a packed plane go first, over elements that are still to be read.
+TEST(RealTransforms, OfPackedPlanesGoBackOnOneArrayOnlyWhereElementsLieAlike) {
+  for (const int64_t step : {1, 2}) {
+    test::descriptor d;
+    ASSERT_EQ((test::make<double>(d, {.lengths = {4, 4}, .in_place = false, .packed = dft_perm}, dft_real, {{1, 8}, 0},
+                  {{step, 8}, 0})),
+        0);
+    std::vector<double> x(32);
+    EXPECT_EQ(qor_dft_dfticomputebackward(d.handle, x.data(), x.data()), step == 1 ? dft_ok : dft_invalid);
+  }
+}
+
+TEST(RealTransforms, ByEntriesForOneArrayLieAsTheirInput) {
+  std::vector<double> results[2];
+  for (const bool in_place : {false, true}) {
+    test::descriptor d;
+    ASSERT_EQ((test::make<double>(
+                  d, {.lengths = {20}, .in_place = in_place, .packed = dft_perm}, dft_real, {{2}, 0}, {{1}, 0})),
+        0);
+    auto& x = results[in_place] = test::inputs().vector<double>(40);
+    const work_area work(d->max_workspace_bytes);
+    ASSERT_EQ(qor_dft_ry4_xdforward(d.handle, x.data(), 1, work.get()), 0);
+  }
+  EXPECT_TRUE(test::same(results[0], results[1]));
 }
 
 // In place the half spectrum takes more room than the reals.
