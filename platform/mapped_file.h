@@ -31,7 +31,8 @@ inline std::string folder_of(const void* address) {
 // Loads a library that lies beside this one, or beside the link that this one was loaded by, which the loader remembers
 // as $ORIGIN, or where the system looks. The program ends if there is none, since `wanted` is needed of it.
 inline void* load_sibling(const char* name, const char* wanted) {
-  const std::string folder = folder_of(reinterpret_cast<const void*>(&load_sibling));
+  std::string folder = folder_of(reinterpret_cast<const void*>(&load_sibling));
+  if (folder.empty()) folder = "$ORIGIN/";  // /proc may be missing
   for (const std::string& place : {folder, std::string("$ORIGIN/"), std::string()})
     if (void* library = dlopen((place + name).c_str(), RTLD_LAZY | RTLD_LOCAL)) return library;
   std::fprintf(stderr, "qor: %s could not be loaded from %s or the system's library folders; %s needs it\n", name,
