@@ -4,7 +4,7 @@
 //   // (1 2) times (1 1)' and (10 20) times (1 1)', side by side
 //   const double a[] = {1, 10, 2, 20}, b[] = {1, 1, 1, 1};
 //   double c[qor::compact_size<double>(181, 1, 1, 2)];
-//   qor::qor_blas_ry4_xdgemm_compact(102, 111, 111, 1, 1, 2, 1, a, 1, b, 2, 0, c, 1, 181, 2);  // c = {3, 30}
+//   qor::qor_blas_dgemm_compact(102, 111, 111, 1, 1, 2, 1, a, 1, b, 2, 0, c, 1, 181, 2);  // c = {3, 30}
 //
 // A pack holds W matrices; W scalars fill 16, 32 or 64 bytes for the formats 181, 182 and 183. An element is W scalars,
 // one a matrix; a complex one W real parts and then W imaginary parts. Elements lie by columns (layout 102) or by rows

@@ -4,10 +4,9 @@
 //   const double x[1][2] = {{1, 2}}, y[2][3] = {{1, 3, 5}, {2, 4, 6}};
 //   double z[2][4];
 //   qor::conv_task* task;
-//   qor::qor_conv_ry4_newtask(
-//       &task, qor::conv_convolution, 0, qor::conv_direct, 1, qor::conv_double, 2, of_x, of_y, of_z);
-//   qor::qor_conv_ry4_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {{1, 5, 11, 10}, {2, 8, 14, 12}}
-//   qor::qor_conv_ry4_deletetask(&task);
+//   qor::qor_conv_newtask(&task, qor::conv_convolution, 0, qor::conv_direct, 1, qor::conv_double, 2, of_x, of_y, of_z);
+//   qor::qor_conv_exec(task, x, nullptr, y, nullptr, z, nullptr);  // z = {{1, 5, 11, 10}, {2, 8, 14, 12}}
+//   qor::qor_conv_deletetask(&task);
 //
 //  correlation   c[k] = sum of x[j] y[j+k],  k = 1-nx .. ny-1         (complex values are never conjugated)
 //  convolution   c[k] = sum of x[j] y[k-j],  k = 0 .. nx+ny-2
