@@ -1,5 +1,7 @@
 // Columns of column-major operands, copied to stand side by side while a kernel works on them.
 #pragma once
+#include <bit>
+
 #include "column_search.h"
 #include "dense_view.h"
 #include "numeric/caches.h"
@@ -181,8 +183,14 @@ void by_copied_strips(
     }
     body(from, to, width == 1);
   };
-  if constexpr (Overlap) by_overlapping_strips<T, std::max(most, 1)>(last, strip, first - 1);
-  else by_strips<T, Registers, 4>(last, strip, first - 1);
+  if constexpr (!Overlap) by_strips<T, Registers, 4>(last, strip, first - 1);
+  else
+    for (int64_t j = first - 1, together; j < last; j += together) {
+      together = last - j;
+      if (!always && !copy)  // columns too many would take longer: each strip is filled
+        together = std::min<int64_t>(std::max(most, 1), std::bit_floor(uint64_t(together)));
+      by_overlapping_strips<T, std::max(most, 1)>(j + together, strip, j);
+    }
 }
 
 }  // namespace qor::spblas
