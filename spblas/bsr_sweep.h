@@ -133,6 +133,7 @@ template<class T, class Int, class X> struct block_sweep {
   template<int Base, class Size> __attribute__((noinline)) void by_columns(int64_t m, Size size) const {
     const int64_t rows = Base == 0 ? 1 : size, columns = Base == 0 ? size : 1;
     const bool falling = Base == 0 && !lower;
+    const int64_t next = lower ? 1 : -1;
     for (int64_t n = 0; n < m; ++n) {
       const int64_t j = lower ? n : m - 1 - n;
       const auto [from, to] = a.row(j);
@@ -143,7 +144,7 @@ template<class T, class Int, class X> struct block_sweep {
       else
         while (d >= from && a.column(d) > j) --d;
       if (d >= from && d < to) solve_block(a.block(d), int64_t(size), rows, columns, lower, unit, falling, at(j));
-      for (int64_t p = lower ? d + 1 : d - 1; p >= from && p < to; lower ? ++p : --p)
+      for (int64_t p = d + next; p >= from && p < to; p += next)
         if constexpr (Base == 0 && std::is_same_v<X, one_vector<T>>)
           subtract_columns(a.block(p), size, falling, x.place(j * size), x.place(a.column(p) * size));
         else subtract_block(a.block(p), size, rows, columns, falling, at(j), at(a.column(p)));
