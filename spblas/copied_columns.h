@@ -1,7 +1,5 @@
 // Columns of column-major operands, copied to stand side by side while a kernel works on them.
 #pragma once
-#include <bit>
-
 #include "column_search.h"
 #include "dense_view.h"
 #include "numeric/caches.h"
@@ -184,11 +182,11 @@ void by_copied_strips(
     body(from, to, width == 1);
   };
   if constexpr (!Overlap) by_strips<T, Registers, 4>(last, strip, first - 1);
+  else if constexpr (always) by_overlapping_strips<T, std::max(most, 1)>(last, strip, first - 1);
   else
     for (int64_t j = first - 1, together; j < last; j += together) {
       together = last - j;
-      if (!always && !copy)  // columns too many would take longer: each strip is filled
-        together = std::min<int64_t>(std::max(most, 1), std::bit_floor(uint64_t(together)));
+      if (!copy) together &= -together;  // a power of two fills its strips: columns too many would take longer
       by_overlapping_strips<T, std::max(most, 1)>(j + together, strip, j);
     }
 }
