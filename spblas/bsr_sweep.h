@@ -21,8 +21,8 @@ void solve_block(
 }
 
 // out -= block times in
-template<class T, class X>
-void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
+template<class T, class Size, class X>
+void subtract_block(const T* a, Size size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
   for (int64_t r = 0; r < size; ++r) {
     auto value = out(r);
     for (int64_t k = 0; k < size; ++k) {
@@ -31,6 +31,18 @@ void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, boo
     }
     out.put(r, value);
   }
+}
+
+// The same for one vector, where the columns of a block lie side by side: some rows go together.
+template<class T, class Size> void subtract_columns(const T* a, Size size, bool falling, const T* in, T* out) {
+  by_strips<T, 4>(size, [&](auto width, int64_t r) {
+    const dense_view<const T, width, true> columns{a + r, size};
+    const dense_view<T, width, true> rows{out + r, size};
+    auto value = rows(0);
+    const int64_t step = falling ? -1 : 1;
+    for (int64_t k = 0, c = falling ? size - 1 : 0; k < size; ++k, c += step) value = value - in[c] * columns(c);
+    rows.put(0, value);
+  });
 }
 
 template<class T> using one_vector = dense_view<T, 1, false>;
@@ -81,21 +93,23 @@ template<class T, class Int, class X> struct block_sweep {
     const int64_t size = a.size;
     T* out = x.place(i * size);
     if constexpr (Base == 0) {
-      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>;
-      const bool five = !is_complex<T> && size == 5;
+      // One size has a loop of its own: real blocks of 5 add up one by one, single complex ones of 2 need no register.
+      constexpr sum_order O = std::is_same_v<T, cdouble> ? detail::in_turn : in_pairs<T>,
+                          other = is_complex<T> ? sum_order{1, 2, 2} : sum_order{};
+      constexpr int64_t odd_one = !is_complex<T> ? 5 : std::is_same_v<T, cfloat> ? 2 : 0;
       by_lines(size, [&](auto count, int64_t r) {
         abreast<T, count> sums{};
         for (int64_t p = first; p < last; ++p) {
           const T *const lines = a.block(p) + r * size, *const solved = x.place(a.column(p) * size);
           if constexpr (!is_complex<T>)
-            if (!five) {
+            if (size != odd_one) {
               add_lines(lines, size, solved, sums);
               continue;
             }
           terms_abreast<products<T>, count> terms;
           for (int q = 0; q < count; ++q) terms.each[q] = {lines + q * size, solved};
-          sums = five ? ordered_sum<sum_order{}, abreast<T, count>>(size, terms, sums)
-                      : ordered_sum<O, abreast<T, count>>(size, terms, sums);
+          sums = size == odd_one ? ordered_sum<other, abreast<T, count>>(odd_one, terms, sums)
+                                 : ordered_sum<O, abreast<T, count>>(size, terms, sums);
         }
         for (int q = 0; q < count; ++q) out[r + q] = out[r + q] - sums.each[q];
       });
@@ -114,10 +128,12 @@ template<class T, class Int, class X> struct block_sweep {
     }
   }
 
-  // Block columns: what is solved takes its part out of those to come.
-  template<int Base> void by_columns(int64_t m) const {
-    const int64_t size = a.size, rows = Base == 0 ? 1 : size, columns = Base == 0 ? size : 1;
+  // Block columns: what is solved takes its part out of those to come. Each size has a function, for which limits of
+  // inlining hold.
+  template<int Base, class Size> __attribute__((noinline)) void by_columns(int64_t m, Size size) const {
+    const int64_t rows = Base == 0 ? 1 : size, columns = Base == 0 ? size : 1;
     const bool falling = Base == 0 && !lower;
+    const int64_t next = lower ? 1 : -1;
     for (int64_t n = 0; n < m; ++n) {
       const int64_t j = lower ? n : m - 1 - n;
       const auto [from, to] = a.row(j);
@@ -127,9 +143,11 @@ template<class T, class Int, class X> struct block_sweep {
         while (d < to && a.column(d) < j) ++d;
       else
         while (d >= from && a.column(d) > j) --d;
-      if (d >= from && d < to) solve_block(a.block(d), size, rows, columns, lower, unit, falling, at(j));
-      for (int64_t p = lower ? d + 1 : d - 1; p >= from && p < to; lower ? ++p : --p)
-        subtract_block(a.block(p), size, rows, columns, falling, at(j), at(a.column(p)));
+      if (d >= from && d < to) solve_block(a.block(d), int64_t(size), rows, columns, lower, unit, falling, at(j));
+      for (int64_t p = d + next; p >= from && p < to; p += next)
+        if constexpr (Base == 0 && std::is_same_v<X, one_vector<T>>)
+          subtract_columns(a.block(p), size, falling, x.place(j * size), x.place(a.column(p) * size));
+        else subtract_block(a.block(p), size, rows, columns, falling, at(j), at(a.column(p)));
     }
   }
 };
@@ -148,8 +166,13 @@ void sweep_block_rows(bool lower, bool unit, int64_t m, int64_t n, const block_r
 }
 template<int Base, class T, class Int>
 void sweep_block_columns(bool lower, bool unit, int64_t m, int64_t n, const block_rows<T, Int>& a, T* x, int64_t ldx) {
-  sweep_columns<Base>(n, x, ldx,
-      [&]<class X>(const X& columns) { block_sweep<T, Int, X>{a, columns, lower, unit}.template by_columns<Base>(m); });
+  sweep_columns<Base>(n, x, ldx, [&]<class X>(const X& columns) {
+    const auto sweep = [&](auto size) {
+      block_sweep<T, Int, X>{a, columns, lower, unit}.template by_columns<Base>(m, size);
+    };
+    if constexpr (std::is_same_v<X, one_vector<T>>) for_size(a.size, sweep);
+    else sweep(a.size);
+  });
 }
 
 // x[k] /= d[k step]; of single values, only those behind the last whole four are divided.

@@ -5,24 +5,20 @@
 #include <string_view>
 
 #include "block_column.h"
+#include "numeric/block_lines.h"
 
 namespace qor::spblas {
 
 // A block row of N rows: some blocks at a time, each with sums of its own.
-template<int N, int Base, class T, class Int>
+template<int N, class T, class Int>
 void sum_block_row(const block_rows<T, Int>& a, int64_t i, const T& alpha, const T* x, const T& beta, T* y) {
-  constexpr int sums = Base == 1 || std::is_same_v<T, cdouble> ? 1 : std::is_same_v<T, float> ? 4 : 2;
-  constexpr bool singles_join = std::is_same_v<T, cfloat> && Base == 0 && N >= 5;
-  constexpr bool no_block_sum = Base == 1 && N == 2 && std::is_same_v<T, double> && sizeof(Int) == 4;
+  constexpr int sums = std::is_same_v<T, cdouble> ? 1 : std::is_same_v<T, float> ? 4 : 2;
+  constexpr bool singles_join = std::is_same_v<T, cfloat> && N >= 5;
   T sum[sums][N] = {};
   const auto add = [&]<term_order O>(T(&to)[N], int64_t p) {
     const T *block = a.block(p), *from = x + a.column(p) * N;
 #pragma GCC unroll 6
-    for (int r = 0; r < N; ++r) {
-      const T* row = block + r * (Base == 0 ? N : 1);
-      if constexpr (no_block_sum) to[r] = (to[r] + row[0] * from[0]) + row[N] * from[1];
-      else to[r] = to[r] + short_sum<O>(row, Base == 0 ? 1 : N, from, N);
-    }
+    for (int r = 0; r < N; ++r) to[r] = to[r] + short_sum<O>(block + r * N, 1, from, N);
   };
   const auto join_pair = [&] {
     for (int r = 0; r < N; ++r) sum[0][r] = sum[0][r] + sum[sums - 1][r], sum[sums - 1][r] = {};
@@ -44,12 +40,32 @@ void sum_block_row(const block_rows<T, Int>& a, int64_t i, const T& alpha, const
   for (int r = 0; r < N; ++r) y[r] = is_zero(beta) ? alpha * sum[0][r] : beta * y[r] + alpha * sum[0][r];
 }
 
+// The same for blocks that are stored by columns: one after another, all rows together.
+template<int N, class T, class Int>
+void sum_block_columns(const block_rows<T, Int>& a, int64_t i, const T& alpha, const T* x, const T& beta, T* y) {
+  using rows = short_line<T, N>;
+  typename rows::type sum{};
+  a.each(i, [&](const T* block, int64_t j) {
+    const auto term = [&](int k) { return x[j * N + k] * rows::template load_from<false>(block + k * N, 1); };
+    if constexpr (N == 2 && std::is_same_v<T, double> && sizeof(Int) == 4) sum = (sum + term(0)) + term(1);
+    else {
+      constexpr bool pairs = single_pairs<T> == term_order::pairs && N >= 4;
+      auto own = pairs ? (term(0) + term(1)) + (term(2) + term(3)) : term(0);
+      for (int k = pairs ? 4 : 1; k < N; ++k) own = own + term(k);
+      sum = sum + own;
+    }
+  });
+  rows::store_to(y, is_zero(beta) ? alpha * sum : beta * rows::template load_from<false>(y, 1) + alpha * sum);
+}
+
 template<int Base, class T, class Int>
 void bsr_times_vector(
     int64_t first, int64_t last, const block_rows<T, Int>& a, const T& alpha, const T* x, const T& beta, T* y) {
   for_size(a.size, [&](auto size) {
     if constexpr (constant_size<decltype(size)> >= 2)
-      for (int64_t i = first; i < last; ++i) sum_block_row<size, Base>(a, i, alpha, x, beta, y + i * size);
+      for (int64_t i = first; i < last; ++i)
+        if constexpr (Base == 0) sum_block_row<size>(a, i, alpha, x, beta, y + i * size);
+        else sum_block_columns<size>(a, i, alpha, x, beta, y + i * size);
     else {
       const dense_view<T, 1, false> rows{y, 1};
       const block_column<T, Base, true, decltype(size)> out{size, x, y};

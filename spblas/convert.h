@@ -252,7 +252,17 @@ void csrsky(const Int* job, int64_t m, T* csr_val, Int* csr_col, Int* csr_ptr, T
     });
   };
   std::fill_n(sky_ptr, m + 1, 1);
-  each([&](int64_t k, int64_t distance, int64_t) { sky_ptr[k + 1] = std::max<int64_t>(sky_ptr[k + 1], distance + 1); });
+  if (lower)
+    for (int64_t r = 0; r < m; ++r) {
+      Int first = r + rows.base;  // in a register: a profile's length would go through memory with every entry
+      for (int64_t p = csr_ptr[r] - rows.base, end = csr_ptr[r + 1] - rows.base; p < end; ++p)
+        first = std::min(first, csr_col[p]);
+      sky_ptr[r + 1] += r + rows.base - first;
+    }
+  else
+    each([&](int64_t k, int64_t distance, int64_t) {
+      sky_ptr[k + 1] = std::max<int64_t>(sky_ptr[k + 1], distance + 1);
+    });
   sky_ptr[0] = base;
   for (int64_t k = 0; k < m; ++k) sky_ptr[k + 1] += sky_ptr[k];
   if (job[5] != 0) return;

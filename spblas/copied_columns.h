@@ -181,8 +181,14 @@ void by_copied_strips(
     }
     body(from, to, width == 1);
   };
-  if constexpr (Overlap) by_overlapping_strips<T, std::max(most, 1)>(last, strip, first - 1);
-  else by_strips<T, Registers, 4>(last, strip, first - 1);
+  if constexpr (!Overlap) by_strips<T, Registers, 4>(last, strip, first - 1);
+  else if constexpr (always) by_overlapping_strips<T, std::max(most, 1)>(last, strip, first - 1);
+  else
+    for (int64_t j = first - 1, together; j < last; j += together) {
+      together = last - j;
+      if (!copy) together &= -together;  // a power of two fills its strips: columns too many would take longer
+      by_overlapping_strips<T, std::max(most, 1)>(j + together, strip, j);
+    }
 }
 
 }  // namespace qor::spblas

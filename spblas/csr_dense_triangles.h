@@ -33,7 +33,7 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
       y.put(
           at, ordered_sum<order_of(K, step::dense_whole_row), E>(entries.size, scaled_entries{*this, entries}, y(at)));
   }
-  template<sum_order Whole> void add_triangle_row(const row& entries, int64_t at) const {
+  template<sum_order Whole> QOR_INLINE void add_triangle_row(const row& entries, int64_t at) const {
     constexpr sum_order O = order_of(K, step::dense_taken_back);
     const column_range inside = counted_triangle(at);
     const scaled_entries term{*this, entries};
@@ -49,7 +49,11 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
           ordered_sum<O, E>(entries.size, [&](int64_t k) { return inside.holds(entries.columns[k]) ? E{} : term(k); });
     y.put(at, (K.unit ? whole + alpha * x(at) : whole) - back);
   }
-  void dense_triangle(int64_t m) const {
+  // For double complex columns, which would lack registers if this were inlined before all else.
+  template<sum_order Whole> void add_row_of_large(const row& entries, int64_t at) const {
+    add_triangle_row<Whole>(entries, at);
+  }
+  QOR_INLINE void dense_triangle(int64_t m) const {
     constexpr sum_order O = order_of(K, step::dense_whole_row);
     constexpr int at_once = column_registers(O) * lanes_per_register<T>;
     for (int64_t r = 0; r < m; ++r) {
@@ -64,7 +68,8 @@ template<kernel K, class Int, class X, class Y> struct csr_dense_triangles : csr
             strip{a, x.template strip<at_once>(j), y.template strip<at_once>(j), alpha, beta, lower}
                 .template add_triangle_row<O>(entries, r + K.base);
           }
-      } else add_triangle_row<O>(entries, r + K.base);
+      } else if constexpr (K.type == 'z') add_row_of_large<O>(entries, r + K.base);
+      else add_triangle_row<O>(entries, r + K.base);
     }
   }
   // Inline: otherwise the addresses in x and y would be loaded again after each store.

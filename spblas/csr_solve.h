@@ -53,6 +53,21 @@ template<kernel K, class Int, sum_order O, bool Many> struct csr_solve {
       strips<4>([&](const auto& y) { y.put(r, factor * y(r)); });
     }
   }
+  // The same for columns that are stored one after another: each meets the factors of some rows at a time.
+  void diagonal_by_columns(int64_t m, const T& alpha) const {
+    if (m <= 0 || n <= 0) return;
+    constexpr int64_t at_once = 64;
+    T factors[at_once];
+    const auto rows = a.rows();
+    for (int64_t r = base; r < m + base; r += at_once) {
+      const int64_t count = std::min(at_once, m + base - r);
+      for (int64_t i = 0; i < count; ++i) factors[i] = divided(alpha, find(rows(r - base + i), r + i).diagonal);
+      for (int64_t j = 0; j < n; ++j) {
+        T* const column = y + j * ld + r;
+        for (int64_t i = 0; i < count; ++i) column[i] = factors[i] * column[i];
+      }
+    }
+  }
 
   // A real row waits for the one solved last, which needn't come back from memory. Long rows have other work meanwhile,
   // and so have complex quotients.
@@ -254,6 +269,9 @@ void csr_solve_dense(int64_t first, int64_t last, int64_t m, value_of<K> alpha, 
     csr_solve_of<K, Int, true>{a, y - base * ld, ld, n, base, apart}.run(m, alpha);
   };
   if constexpr (K.row_major) return solve(c + first - 1, ldc, last - first + 1);
+  if constexpr (K.kind == kind::diagonal)
+    return csr_solve_of<K, Int, true>{a, c + (first - 1) * ldc - base, ldc, last - first + 1, base}.diagonal_by_columns(
+        m, alpha);
   constexpr int64_t most = 8 * lanes_per_register<T>;
   const int64_t side_by_side = (last - first + 1) & -lanes_per_register<T>;
   const work_array<T> copy = last > first ? take_work<T>(m * std::min(most, last - first + 1)) : nullptr;

@@ -3,7 +3,7 @@
 #include <regex>
 
 #include "qor_spblas_bsr.h"
-#include "spblas/kernel_name.h"
+#include "sample.h"
 #include "support/naive_sum.h"
 
 namespace qor {
@@ -108,28 +108,41 @@ TEST(SparseBlockOrders, SumsOfNegativeZeros) {
 }
 
 // Small blocks of a row take turns among some sums; those left over join one by one.
-template<class T, class Kernel> void check_row(Kernel& run, int sums) {
-  inputs in(3);
-  const int64_t size = 3, count = 9, one = 1, begin = 0, end = count, columns[] = {0, 1, 2, 3, 4, 5, 6, 7, 8};
-  const auto values = in.vector<T>(count * size * size), x = in.vector<T>(count * size);
-  const T alpha = in.next<T>(), beta = in.next<T>();
-  const auto old = in.vector<T>(size);
-  auto y = old;
-  run(&one, &one, &one, &size, &alpha, values.data(), columns, &begin, &end, x.data(), &beta, y.data());
-  for (int64_t r = 0; r < size; ++r) {
-    const auto block = [&](int64_t p) {
-      const T *a = &values[(p * size + r) * size], *v = &x[p * size];
-      return (a[0] * v[0] + a[1] * v[1]) + a[2] * v[2];
-    };
-    const T total = naive_sum<T>(sum_order{sums, 1, sums}, count, block);
-    EXPECT_TRUE(same(y[r], beta * old[r] + alpha * total)) << r;
+template<class T, class Int, class Kernel> void check_row(const char* name, Kernel& run) {
+  const int base = spblas::parse<Int>(name).base;
+  const int sums = base == 1 || std::is_same_v<T, cdouble> ? 1 : std::is_same_v<T, float> ? 4 : 2;
+  constexpr Int count = 9, one = 1, begin = 0, end = count;
+  for (int round = 0; round < 20; ++round) {                  // some sums come out the same in more than one order
+    const Int size = 2 + round % 5;
+    inputs in(round);
+    std::vector<Int> columns(count);
+    for (Int p = 0; p < count; ++p) columns[p] = (p + 4) % count + base;
+    const auto values = in.vector<T>(count * size * size), x = in.vector<T>(count * size), old = in.vector<T>(size);
+    const T alpha = in.next<T>(), beta = in.next<T>();
+    auto y = old;
+    run(&one, &one, &one, &size, &alpha, values.data(), columns.data(), &begin, &end, x.data(), &beta, y.data());
+    for (int64_t r = 0; r < size; ++r) {
+      const auto term = [&](int64_t p, int64_t c) {
+        return values[(p * size + (base == 0 ? r : c)) * size + (base == 0 ? c : r)] *
+               x[(columns[p] - base) * size + c];
+      };
+      const auto block = [&](int64_t p) {
+        const bool pairs = std::is_same_v<T, float> && size >= 4 && p >= (sums == 1 ? 0 : count / sums * sums);
+        T sum = pairs ? (term(p, 0) + term(p, 1)) + (term(p, 2) + term(p, 3)) : term(p, 0);
+        for (int64_t c = pairs ? 4 : 1; c < size; ++c) sum = sum + term(p, c);
+        return sum;
+      };
+      const bool no_block_sum = std::is_same_v<T, double> && sizeof(Int) == 4 && base == 1 && size == 2;
+      const T total = no_block_sum ? naive_sum<T>(sum_order{}, 2 * count, [&](int64_t k) { return term(k / 2, k % 2); })
+                                   : naive_sum<T>(sum_order{sums, 1, sums}, count, block);
+      EXPECT_TRUE(same(y[r], beta * old[r] + alpha * total)) << name << ", row " << r << " of " << size;
+    }
   }
 }
 TEST(SparseBlockOrders, SmallBlocksInARow) {
-  check_row<float>(qor_spblas_ry4_sbsr0ng__c__gemvout_par, 4);
-  check_row<double>(qor_spblas_ry4_dbsr0ng__c__gemvout_par, 2);
-  check_row<cfloat>(qor_spblas_ry4_cbsr0ng__c__gemvout_par, 2);
-  check_row<cdouble>(qor_spblas_ry4_zbsr0ng__c__gemvout_par, 1);
+#define CHECK(T, name) BOTH_WIDTHS(check_row, T, name)
+  QOR_SPARSE_TYPES(QOR_BSR_VECTOR_PIECES, CHECK);
+#undef CHECK
 }
 
 // How the products of a line a times x join an element of y: first summed, then scaled and added at once, or one by
@@ -275,6 +288,35 @@ TEST(SparseBlockOrders, Sweeps) {
       check_sweep<cfloat>(qor_spblas_ry4_cbsr_gauss, 1, pairs);
   check_sweep<cdouble>(qor_spblas_ry4_zbsr_cspblas_gauss, 0, in_turn),
       check_sweep<cdouble>(qor_spblas_ry4_zbsr_gauss, 1, in_turn);
+}
+
+// Block columns subtract each product from a row at once, the last column first where the sweep goes back through
+// blocks that are stored by columns.
+template<class T, class Int, class Kernel> void check_column_sweep(const char* name, Kernel& run) {
+  const int base = spblas::parse<Int>(name).base;
+  for (Int size = 1; size <= 17; ++size)
+    for (const Int lower : {0, 1}) {
+      inputs in(size);
+      const Int nonunit = 0, m = 2, n = 1, shift = 0, rows[] = {base, base + lower, base + 1},
+                begin[] = {0, 1 + lower, 3};
+      const int64_t square = size * size, from = !lower;        // the block row that is solved first
+      auto values = in.vector<T>(3 * square);                   // diagonal blocks hold nothing but their ones
+      std::fill_n(values.begin(), square, T{}), std::fill_n(values.end() - square, square, T{});
+      auto x = in.vector<T>(m * size), want = x;
+      run(&lower, &nonunit, &m, &n, &size, values.data(), rows, begin, begin + 1, x.data(), nullptr, &shift);
+      for (int64_t r = 0; r < size; ++r)
+        for (int64_t k = 0; k < size; ++k) {
+          const int64_t c = base == 0 && !lower ? size - 1 - k : k;
+          T& own = want[(1 - from) * size + r];
+          own = own - values[square + (base == 0 ? c * size + r : r * size + c)] * want[from * size + c];
+        }
+      EXPECT_TRUE(same(x, want)) << name << ", blocks of " << size << (lower ? ", lower" : ", upper");
+    }
+}
+TEST(SparseBlockOrders, ColumnSweeps) {
+#define CHECK(T, name) BOTH_WIDTHS(check_column_sweep, T, name)
+  QOR_SPARSE_TYPES(QOR_BSC_SWEEPS, CHECK);
+#undef CHECK
 }
 
 // Of single values that are divided together, whole fours are multiplied by an estimated reciprocal, unless the divisor

@@ -9,7 +9,7 @@ namespace {
 
 using namespace test;
 
-constexpr int64_t order = 61, sides = 13;
+constexpr int64_t order = 71, sides = 13;
 
 // op(A) times the solution is the right-hand side again.
 template<class T>
