@@ -5,7 +5,8 @@
 //   qor::qor_trans_ry4_qor_domatcopy('R', 'T', 2, 3, 10, a, 3, b, 2);  // b := alpha a' = {10, 40, 20, 50, 30, 60}
 //
 // Letters, in either case: ordering R (by rows) or C (by columns); trans N, T, R (conjugated) or C (both). A call with
-// another letter does nothing, but omatadd takes any ordering but C for R. Sizes and distances count elements.
+// another letter does nothing, but for two orderings: omatadd takes any but C for R, and imatcopy reads none for a
+// square (lda = ldb) that it transposes unconjugated, or that has no gaps. Sizes and distances count elements.
 #pragma once
 #include "qor_core.h"
 

@@ -66,12 +66,14 @@ void copy_lines_backwards(uint64_t m, uint64_t n, const Change& change, const T*
 }
 
 // Elements with steps between them, on both sides: along b's lines, or square by square where a's run across them.
-// A line of a square is unrolled whole: from memory that is up to 1.7 times as fast.
+// Lines shorter than a cache line go side by side. A line of a square is unrolled whole: from memory that is up to 1.7
+// times as fast.
 template<class T, class Change>
 void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, uint64_t stepa, T* b,
     uint64_t ldb, uint64_t stepb) {
-  if (stepb > ldb) return copy_steps(n, m, change, a, stepa, lda, b, stepb, ldb);
-  const uint64_t side = 16, width = stepa > lda ? side : n;
+  if (std::min(m, n) < per_cache_line<T> ? n < m : stepb > ldb)
+    return copy_steps(n, m, change, a, stepa, lda, b, stepb, ldb);
+  const uint64_t side = 16, width = stepa > lda || stepb > ldb ? side : n;
   for (uint64_t i0 = 0; i0 < m; i0 += side)
     for (uint64_t j0 = 0; j0 < n; j0 += width)
       for (uint64_t i = i0; i < m && i < i0 + side; ++i)

@@ -84,9 +84,8 @@ void add_bf16_products(bool plain, int64_t m, int64_t n, float alpha, const uint
 
 namespace {
 
-// Bytes k .. k+15 of n, with zeros behind them.
-inline __m128i bytes(const int8_t* from, int64_t k, int64_t n) {
-  if (k + 16 <= n) return load<__m128i>(from + k);
+// Bytes k .. n-1, fewer than sixteen, with zeros behind them.
+inline __m128i last_bytes(const int8_t* from, int64_t k, int64_t n) {
   if (n >= 16) {  // the last sixteen move down: numbers of 128 and more take a zero
     const __m128i each = _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
     return _mm_shuffle_epi8(load<__m128i>(from + n - 16), _mm_add_epi8(each, _mm_set1_epi8(128 + k - n)));
@@ -104,17 +103,20 @@ void byte_products(
     if (alpha == 1 && beta == 1) return int32_t(uint32_t(sum) + uint32_t(old));
     return rounded(double(old) * double(beta) + double(sum) * double(alpha));
   };
+  const int64_t whole = n / 16 * 16;
   const auto groups = [&]<int Rows>() {
     for (; m >= Rows; m -= Rows, a += Rows * lda) {
       __m128i sums[Rows] = {};
-      for (int64_t k = 0; k < n; k += 16) {
-        const __m128i v = bytes(x, k, n);
+      const auto add = [&](const auto& bytes) QOR_INLINE {
+        const __m128i v = bytes(x);
 #pragma GCC unroll 8
         for (int r = 0; r < Rows; ++r) {
-          const __m128i row = bytes(a + r * lda, k, n);
+          const __m128i row = bytes(a + r * lda);
           sums[r] = _mm_add_epi32(sums[r], MatrixUnsigned ? s8u8::products(v, row) : s8u8::products(row, v));
         }
-      }
+      };
+      for (int64_t k = 0; k < whole; k += 16) add([=](const int8_t* from) { return load<__m128i>(from + k); });
+      if (whole < n) add([=](const int8_t* from) { return last_bytes(from, whole, n); });
       for (int r = 0; r < Rows; ++r, ++y) {
         const __m128i halves = _mm_hadd_epi32(sums[r], sums[r]);
         *y = result(_mm_cvtsi128_si32(_mm_hadd_epi32(halves, halves)), *y);

@@ -214,14 +214,14 @@ void work_on_rows(const Triangle& e, T* b, int64_t step, int64_t count, const Ru
 // Runs body on some of b's values after the other, rows lying side by side in the first cache: those of columns are
 // brought together in a buffer.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
-  constexpr int64_t line = per_cache_line<T>;
+  constexpr int64_t line = per_cache_line<T>, cached = in_first_cache / sizeof(T);
+  const int64_t most = int(cached / line) / int(order) * line;  // a long division costs a small triangle 5 % more
   if (b.right) {
-    const int64_t most = in_first_cache / sizeof(T) / order / line * line;
     for (int64_t j = 0; j < b.free; j += most) body(b.columns({j, std::min(b.free, j + most)}));
     return;
   }
-  constexpr int64_t most = 4 * line, pitch = 5 * line;  // apart in the cache, too
-  alignas(64) T rows[limit * pitch];
+  const int64_t pitch = odd_lines<T>(most + line);  // apart in the cache, too
+  alignas(64) T rows[cached + limit * line];
   for (int64_t j = 0; j < b.free; j += most) {
     const panel<T> now = b.columns({j, std::min(b.free, j + most)});
     // The last few columns pass by themselves: as part of whole registers they would hold up those who read them.

@@ -3,6 +3,7 @@
 
 #include "blas/complex_parts.h"
 #include "blas/level2/level2.h"
+#include "blas/level2/passes.h"
 #include "blas/level2/vectors.h"
 #include "numeric/caches.h"
 #include "numeric/ordered_sum.h"
@@ -12,7 +13,28 @@
 namespace qor::blas {
 namespace {
 
-// Where one extent is next to nothing, or there is no memory for the parts.
+// So few rows that their elements of y, or of x, stay in registers. Inlined, this would slow down the loops below.
+template<int Rows, class R, class X, class Y>
+__attribute__((noinline)) void add_few_rows(
+    bool plain, int64_t n, complex_value<R> alpha, const R* a, int64_t lda, X x, Y y) {
+  using T = complex_value<R>;
+  const factor<T> by_alpha(alpha);
+  register_of<T> rows[Rows];
+  for (int i = 0; i < Rows; ++i) rows[i] = load_one<T>(plain ? &y[i] : &x[i]);
+  for (int64_t j = 0; j < n; ++j, a += lda) {
+    if (plain) {
+      const register_of<T> t = by_alpha * load_one(&x[j]);
+      for (int i = 0; i < Rows; ++i) rows[i] = rows[i] + broadcast(a[i]) * t;
+    } else {
+      register_of<T> sum{};
+      for (int i = 0; i < Rows; ++i) sum = sum + broadcast(a[i]) * rows[i];
+      store_one(&y[j], load_one(&y[j]) + by_alpha * sum);
+    }
+  }
+  for (int i = 0; plain && i < Rows; ++i) store_one(&y[i], rows[i]);
+}
+
+// With next to no columns, or without memory for the parts.
 template<class R, class X, class Y>
 void add_directly(bool plain, int64_t m, int64_t n, complex_value<R> alpha, const R* a, int64_t lda, X x, Y y) {
   for (int64_t j = 0; j < n; ++j, a += lda) {
@@ -57,6 +79,7 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
   with_walks(terms, x, incx, results, y, incy, [&](auto x, auto y) {
     scale<T>(results, beta, y);
     if (is_zero(alpha)) return;
+    if (with_constant<3>(m, [&](auto rows) { add_few_rows<rows>(plain, n, alpha, a, lda, x, y); })) return;
     constexpr int64_t on_stack = border(1024, 64), lanes = lanes_per_register<R>;
     alignas(16) R small[on_stack];
     work_array<R> memory;

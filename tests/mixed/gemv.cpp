@@ -89,6 +89,33 @@ TYPED_TEST(MixedGemv, MakesTheSameBitsAsTwoRealProducts) {
     }
 }
 
+// Up to three rows don't pass in parts: alpha meets complex numbers, also where it is one, which infinity shows.
+TYPED_TEST(MixedGemv, TakesTheTermsOfFewRowsInOrder) {
+  using R = TypeParam;
+  using T = complex_value<R>;
+  inputs in(3);
+  const int64_t n = 33;
+  const T one{1};
+  for (const char trans : {'N', 'T'})
+    for (const int64_t m : {1, 2, 3})
+      for (const int64_t inc : {1, -2})
+        for (const T alpha : {one, in.next<T>()}) {
+          const bool plain = trans == 'N';
+          const auto a = in.vector<R>(m * n);
+          stored_vector<T> x(in, plain ? n : m, inc), y(in, plain ? m : n, inc), want = y;
+          if (is_one(alpha)) x[0].im = std::numeric_limits<R>::infinity();
+          for (int64_t j = 0; j < n; ++j) {
+            T sum{};
+            for (int64_t i = 0; i < m; ++i)
+              if (plain) want[i] += a[i + j * m] * (alpha * x[j]);
+              else sum += a[i + j * m] * x[i];
+            if (!plain) want[j] += alpha * sum;
+          }
+          interface<R>::gemv(&trans, &m, &n, &alpha, a.data(), &m, x.x, &inc, &one, y.x, &inc);
+          ASSERT_TRUE(same(y.storage, want.storage)) << trans << ' ' << m << " rows";
+        }
+}
+
 TYPED_TEST(MixedGemv, LeavesYAloneWithoutRowsOrColumns) {
   using T = complex_value<TypeParam>;
   const int64_t none = 0, some = 5, inc = 1;
