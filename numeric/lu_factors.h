@@ -17,8 +17,9 @@ template<class T> struct right_sides {
 template<class T>
 void solve_with_factors(char trans, int64_t n, const T* factors, int64_t ld, const int64_t* pivots, right_sides<T> b) {
   const bool plain = same_letter(trans, 'N'), conjugated = same_letter(trans, 'C');
+  const int64_t down = plain ? 1 : ld, across = plain ? ld : 1;
   const auto factor = [&](int64_t i, int64_t k) {  // of op(A)
-    const T f = plain ? factors[i + k * ld] : factors[k + i * ld];
+    const T f = factors[i * down + k * across];
     return conjugated ? conj(f) : f;
   };
   const auto row = [&](int64_t i) { return b.at + i * b.down; };

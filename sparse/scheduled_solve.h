@@ -39,8 +39,8 @@ void solve_forward(const slice_run& run, slice_set<T, Int> slices, const Int* sl
     for (int64_t from = 0; from < rows; from += rows_at_once) {
       T total[rows_at_once];
       const int64_t now = std::min(rows_at_once, rows - from);
-      std::copy_n(rhs + first + from, now, total);
-      add_slice<true>(slices.values + from, slices.columns + from, run.height, slice_width[s], now, x, total);
+      sum_slice<true>(
+          slices.values + from, slices.columns + from, run.height, slice_width[s], now, x, rhs + first + from, total);
       for (int64_t i = 0; i < now; ++i) {
         const int64_t r = first + from + i;
         const T left = inner.template sum<O, true>(r, x, total[i]);
@@ -66,9 +66,10 @@ void solve_backward(const slice_run& run, slice_set<T, Int> slices, const row_li
   for (int64_t s = 0; s < run.count; ++s) {
     const int64_t first = -s * run.height, rows = s == 0 && run.tail > 0 ? run.tail : run.height;
     for (int64_t from = (rows - 1) / rows_at_once * rows_at_once; from >= 0; from -= rows_at_once) {
-      T total[rows_at_once] = {};
+      T total[rows_at_once];
       const int64_t now = std::min(rows_at_once, rows - from);
-      add_slice(slices.values + from, slices.columns + from, run.height, slices.width(s), now, x, total);
+      sum_slice<false>(
+          slices.values + from, slices.columns + from, run.height, slices.width(s), now, x, nullptr, total);
       for (int64_t i = now - 1; i >= 0; --i) {
         const int64_t r = first + from + i;
         const T sum = inner.template sum<list_order<T, Int>, false>(r, x, total[i]), left = rhs[r] - sum;

@@ -45,6 +45,12 @@ template<class Body> inline QOR_INLINE void each_strip(int64_t rows, const Body&
   }(std::make_integer_sequence<int, 7>());
 }
 
+// Sums of N rows that begin at `start`, or without one as zeros. (`{}` would clear memory, and read it.)
+template<int N, class T> inline typename short_line<T, N>::type first_sums(const T* start) {
+  using sums = typename short_line<T, N>::type;
+  return start ? short_line<T, N>::template load_from<false>(start, 1)
+               : sums::each([](int) { return register_of<T>{}; });
+}
 // sums += the products of N neighbouring rows with x; or -=.
 template<int N, bool Taken = false, class T, class Int>
 inline void add_strip(typename short_line<T, N>::type& sums, const T* values, const Int* columns, int64_t height,
@@ -58,14 +64,14 @@ inline void add_strip(typename short_line<T, N>::type& sums, const T* values, co
       sums.part[i] = Taken ? sums.part[i] - product : sums.part[i] + product;
     }
 }
-// The same for any number of rows, with their sums in memory.
-template<bool Taken = false, class T, class Int>
-void add_slice(const T* values, const Int* columns, int64_t height, int64_t width, int64_t rows, const T* x, T* total) {
+// The same for any number of rows: total := start + their products, or start - them.
+template<bool Taken, class T, class Int>
+void sum_slice(const T* values, const Int* columns, int64_t height, int64_t width, int64_t rows, const T* x,
+    const std::type_identity_t<T>* start, T* total) {
   each_strip(rows, [&]<int N>(int64_t r) {
-    using strip = short_line<T, N>;
-    auto sums = strip::template load_from<false>(total + r, 1);
+    auto sums = first_sums<N, T>(start ? start + r : nullptr);
     add_strip<N, Taken>(sums, values + r, columns + r, height, width, x);
-    strip::store_to(total + r, sums);
+    short_line<T, N>::store_to(total + r, sums);
   });
 }
 

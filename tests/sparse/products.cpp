@@ -411,6 +411,28 @@ template<class T, bool ByRows> T& element(std::vector<T>& c, int64_t ld, int64_t
   return c[ByRows ? i * ld + j : i + j * ld];
 }
 
+// Columns that begin a multiple of 512 bytes apart are formed in strips: of many rows, of a few, of one.
+TEST(SparseProducts, StripsOfDenseColumnsChangeNoBit) {
+  inputs in(47);
+  constexpr int64_t rows = 70;
+  by_threads([&] {
+    for (const int64_t cols : {5, 500, 3000}) {
+      const sorted_rows<double, int64_t> a(random_matrix<double>(in, rows, 9)), b(random_matrix<double>(in, 9, cols));
+      const auto old = in.vector<double>(rows * cols);
+      const auto product = [&](int64_t ldc) {
+        std::vector<double> c(ldc * cols), all(rows * cols);
+        for (int64_t j = 0; j < cols; ++j) std::copy_n(&old[j * rows], rows, &c[j * ldc]);
+        EXPECT_EQ(
+            qor_sparse_d_csr_ng_n_spmmd_i8(rows, cols, STORED(a), STORED(b), c.data(), sparse_by_columns, ldc, .3, .7),
+            sparse_ok);
+        for (int64_t j = 0; j < cols; ++j) std::copy_n(&c[j * ldc], rows, &all[j * rows]);
+        return all;
+      };
+      EXPECT_TRUE(same(product(128), product(129))) << cols << " columns";
+    }
+  });
+}
+
 // Dense results: only the upper triangle of B is read, only that of C is written, unless said otherwise.
 template<class T, class Int, bool ByRows, class Triple, class RankK, class Scaled, class Turned, class TurnedScaled>
 void check_dense(const Triple& triple, const RankK& rank_k, const Scaled& scaled, const Turned& turned,
