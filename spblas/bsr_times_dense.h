@@ -70,12 +70,11 @@ template<int Base, class T, class Body> void over_columns(const dense_operands<T
   if (d.columns == 1)
     for_size(size, [&](auto size) { body(block_column<T, Base, true, decltype(size)>{size, d.b, d.c}); });
   else if constexpr (Base == 0)
-    by_overlapping_strips<T, std::is_same_v<T, cdouble> ? 8 : 4 * lanes_per_register<T>>(
-        d.columns, [&](auto width, int64_t j, int64_t missing) {
-          known_if_none(missing, [&](auto missing) {
-            body(block_strip<T, width, decltype(missing)>{size, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}});
-          });
-        });
+    by_overlapping_strips<T, widest_strip<T>>(d.columns, [&](auto width, int64_t j, int64_t missing) {
+      known_if_none(missing, [&](auto missing) {
+        body(block_strip<T, width, decltype(missing)>{size, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}});
+      });
+    });
   else
     for_size(size, [&](auto size) {
       for (int64_t j = 0; j < d.columns; ++j)
@@ -226,13 +225,30 @@ constexpr bool knows_one_column(const kernel& k) {
 }
 
 template<kernel K, class T, class Int>
-void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
+void bsr_product(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
   if constexpr (K.kind == kind::general) bsr_general<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::diagonal) bsr_diagonal<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::skew) bsr_skew<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::symmetric) bsr_symmetric<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::hermitian) bsr_hermitian<K.base>(codes..., m, a, alpha, d);
   else bsr_triangular<K.base>(codes..., m, a, alpha, d);
+}
+
+// Strips take turns by block rows. These are a matrix of their own, seen from the first of them: what a block adds to
+// other rows lies where it did.
+template<kernel K, class T, class Int>
+void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
+  if constexpr (K.base == 1) bsr_product<K>(m, a, alpha, d, codes...);
+  else {
+    const int64_t some = strips_take_turns(d, m * a.size) ? 16 / a.size + 1 : m;
+    for (int64_t i = 0; i < m; i += some) {
+      const int64_t row = i * a.size;
+      block_rows<T, Int> part = a;
+      part.begin += i, part.end += i, part.base += i;
+      const dense_operands<T> from{d.columns, d.b + row * d.ldb, d.ldb, d.c + row * d.ldc, d.ldc};
+      bsr_product<K>(std::min(some, m - i), part, alpha, from, codes...);
+    }
+  }
 }
 
 }  // namespace qor::spblas

@@ -106,6 +106,23 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
+// C := beta C + alpha op(A) B for row-major operands; `scaled` rows of C meet beta.
+template<kernel K, class T, class Int>
+void coo_dense_rows(int64_t m, int64_t scaled, const T& alpha, const coo_matrix<T, Int>& a, const dense_operands<T>& d,
+    const T& beta, bool lower) {
+  // Flat: otherwise the addresses in x and y would be loaded again after each store.
+  const auto add = [&](auto width, int64_t j, int64_t missing, int64_t from, int64_t to) __attribute__((flatten)) {
+    using X = strip_view<const T, width, true>;
+    using Y = strip_view<T, width, true>;
+    coo_product<K, true, Int, X, Y>{a, {d.b + j, d.ldb, missing}, {d.c + j, d.ldc, missing}, alpha, lower}.add_entries(
+        from, to);
+  };
+  scale_rows(d, scaled, beta);
+  // A mirrored entry reads rows just written, and waits where halves of a strip overlap.
+  if constexpr (has_entries(K)) over_strips<K.mirrors() ? 1 : 4>(d, scaled, a.size, add);
+  if constexpr (K.unit) add_rows(d, m, alpha);
+}
+
 // C := beta C + alpha op(A) B for the dense columns first .. last.
 template<kernel K, class Int>
 void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> alpha,
@@ -133,13 +150,9 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (has_entries(K)) add_entries();
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
-  if constexpr (K.row_major)  // a mirrored entry reads rows just written, and waits where halves of a strip overlap
-    by_overlapping_strips<T, K.type == 'z' ? 8 : 4 * lanes_per_register<T>, K.mirrors() ? 1 : 4>(
-        last,
-        [&](auto width, int64_t j, int64_t missing) {
-          add(strip_view<const T, width, true>{b + j, ldb, missing}, strip_view<T, width, true>{c + j, ldc, missing});
-        },
-        first - 1);
+  if constexpr (K.row_major)
+    coo_dense_rows<K>(
+        m, scaled, alpha, a, dense_operands<T>{last - first + 1, b + first - 1, ldb, c + first - 1, ldc}, beta, lower);
   else {
     const auto rows = [&] {
       const int64_t order = std::max(m, scaled);

@@ -1,6 +1,8 @@
 // Dense operands as the kernels see them, and what entries do to their rows. Rows keep the numbers of the caller's
 // index base: operands are shifted instead.
 #pragma once
+#include "numeric/block_lines.h"
+#include "numeric/caches.h"
 #include "numeric/neighbours.h"
 
 namespace qor::spblas {
@@ -171,6 +173,34 @@ inline QOR_INLINE void by_overlapping_strips(int64_t n, const Body& body, int64_
   for (; j + enough <= n; j += columns)
     body(std::integral_constant<int, Width>(), j, enough == columns ? 0 : std::max<int64_t>(j + columns - n, 0));
   if constexpr (Width > 1) by_overlapping_strips<T, Width / 2, Halved>(n, body, j);
+}
+
+// How many row-major columns a strip takes. Where there are more, and the rows of C come from memory, all strips take
+// some entries or rows before the next ones: then memory sees whole rows.
+template<class T> inline constexpr int widest_strip = std::is_same_v<T, cdouble> ? 8 : 4 * lanes_per_register<T>;
+template<class T> inline bool strips_take_turns(const dense_operands<T>& d, int64_t rows) {
+  return d.columns > widest_strip<T> && rows * d.columns * int64_t(sizeof(T)) > beyond_own_caches;
+}
+
+// body(width, j, how many columns are missing, from, to): what the entries or rows from .. to-1, of `count`, do to a
+// strip.
+template<int Halved = 4, class T, class Body>
+inline QOR_INLINE void over_strips(const dense_operands<T>& d, int64_t rows, int64_t count, const Body& body) {
+  const int64_t some = strips_take_turns(d, rows) ? 64 : count;
+  for (int64_t from = 0; from < count; from += some)
+    by_overlapping_strips<T, widest_strip<T>, Halved>(d.columns,
+        [&](auto width, int64_t j, int64_t missing) { body(width, j, missing, from, std::min(from + some, count)); });
+}
+template<class T> __attribute__((noinline)) void scale_rows(const dense_operands<T>& d, int64_t count, const T beta) {
+  over_strips(d, count, count, [&](auto width, int64_t j, int64_t missing, int64_t from, int64_t to) {
+    scale_rows(strip_view<T, width, true>{d.c + j, d.ldc, missing}, from, to - from, beta);
+  });
+}
+template<class T> __attribute__((noinline)) void add_rows(const dense_operands<T>& d, int64_t count, const T alpha) {
+  over_strips(d, count, count, [&](auto width, int64_t j, int64_t missing, int64_t from, int64_t to) {
+    add_rows(strip_view<T, width, true>{d.c + j, d.ldc, missing},
+        strip_view<const T, width, true>{d.b + j, d.ldb, missing}, from, to - from, alpha);
+  });
 }
 
 }  // namespace qor::spblas
