@@ -83,7 +83,7 @@ template<block_rule R, int Size, bool ByColumns, class T> struct triangle_of_blo
   T alpha;
   template<int W> void add(T (&sum)[W], const T* block, int64_t first, const T* x) const {
     const int64_t n = Size > 0 ? Size : size;
-    if constexpr (is_complex<T> && Size == 0) {  // by columns: a sum that waits for itself takes two to four times
+    if constexpr (is_complex<T> && Size == 0) {  // by columns: no sum waits for itself. Real blocks lose by it.
       for (int64_t k = lower ? 0 : first, last = lower ? first + W : n; k < last; ++k) {
         const T scaled = alpha * x[k];
         const int64_t from = lower ? std::max(k, first) : first, end = lower ? last : std::min(k + 1, first + W);

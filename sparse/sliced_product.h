@@ -87,7 +87,8 @@ void multiply_slices(const slice_run& run, slice_set<T, Int> (&&parts)[Parts], c
       each_strip(now, [&]<int N>(int64_t r) QOR_INLINE {
         using strip = short_line<T, N>;
         const int64_t first = from + r;
-        auto sums = first_sums<N, T>(adds ? y + first : nullptr);
+        auto sums = no_sums<N, T>();
+        if (adds) sums = strip::template load_from<false>(y + first, 1);
         for (const auto& part : parts)
           add_strip<N>(sums, part.values + first, part.columns + first, height, part.width(s), x);
         if (diag) {

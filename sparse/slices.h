@@ -45,11 +45,9 @@ template<class Body> inline QOR_INLINE void each_strip(int64_t rows, const Body&
   }(std::make_integer_sequence<int, 7>());
 }
 
-// Sums of N rows that begin at `start`, or without one as zeros. (`{}` would clear memory, and read it.)
-template<int N, class T> inline typename short_line<T, N>::type first_sums(const T* start) {
-  using sums = typename short_line<T, N>::type;
-  return start ? short_line<T, N>::template load_from<false>(start, 1)
-               : sums::each([](int) { return register_of<T>{}; });
+// Sums of N rows before the first product. (`{}` would clear memory, and read it.)
+template<int N, class T> inline typename short_line<T, N>::type no_sums() {
+  return short_line<T, N>::type::each([](int) { return register_of<T>{}; });
 }
 // sums += the products of N neighbouring rows with x; or -=.
 template<int N, bool Taken = false, class T, class Int>
@@ -69,9 +67,11 @@ template<bool Taken, class T, class Int>
 void sum_slice(const T* values, const Int* columns, int64_t height, int64_t width, int64_t rows, const T* x,
     const std::type_identity_t<T>* start, T* total) {
   each_strip(rows, [&]<int N>(int64_t r) {
-    auto sums = first_sums<N, T>(start ? start + r : nullptr);
+    using strip = short_line<T, N>;
+    auto sums = no_sums<N, T>();
+    if (start) sums = strip::template load_from<false>(start + r, 1);
     add_strip<N, Taken>(sums, values + r, columns + r, height, width, x);
-    short_line<T, N>::store_to(total + r, sums);
+    strip::store_to(total + r, sums);
   });
 }
 

@@ -21,8 +21,8 @@ void solve_block(
 }
 
 // out -= block times in
-template<class T, class Size, class X>
-void subtract_block(const T* a, Size size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
+template<class T, class X>
+void subtract_block(const T* a, int64_t size, int64_t rows, int64_t columns, bool falling, const X& in, const X& out) {
   for (int64_t r = 0; r < size; ++r) {
     auto value = out(r);
     for (int64_t k = 0; k < size; ++k) {
@@ -33,7 +33,8 @@ void subtract_block(const T* a, Size size, int64_t rows, int64_t columns, bool f
   }
 }
 
-// The same for one vector, where the columns of a block lie side by side: some rows go together.
+// The same for one vector: some rows go together, since each waits for itself. Blocks are stored by columns, or by
+// lines.
 template<class T, class Size> void subtract_columns(const T* a, Size size, bool falling, const T* in, T* out) {
   by_strips<T, 4>(size, [&](auto width, int64_t r) {
     const dense_view<const T, width, true> columns{a + r, size};
@@ -42,6 +43,16 @@ template<class T, class Size> void subtract_columns(const T* a, Size size, bool 
     const int64_t step = falling ? -1 : 1;
     for (int64_t k = 0, c = falling ? size - 1 : 0; k < size; ++k, c += step) value = value - in[c] * columns(c);
     rows.put(0, value);
+  });
+}
+
+template<class T, class Size> void subtract_lines(const T* a, Size size, const T* in, T* out) {
+  by_lines(size, [&](auto count, int64_t r) {
+    T values[count];
+    std::copy_n(out + r, int(count), values);
+    for (int64_t c = 0; c < size; ++c)
+      for (int q = 0; q < count; ++q) values[q] = values[q] - a[(r + q) * size + c] * in[c];
+    std::copy_n(values, int(count), out + r);
   });
 }
 
@@ -128,8 +139,8 @@ template<class T, class Int, class X> struct block_sweep {
     }
   }
 
-  // Block columns: what is solved takes its part out of those to come. Each size has a function, for which limits of
-  // inlining hold.
+  // Block columns: what is solved takes its part out of those to come. All sizes in one function would be too much for
+  // the compiler to inline their loops.
   template<int Base, class Size> __attribute__((noinline)) void by_columns(int64_t m, Size size) const {
     const int64_t rows = Base == 0 ? 1 : size, columns = Base == 0 ? size : 1;
     const bool falling = Base == 0 && !lower;
@@ -144,10 +155,14 @@ template<class T, class Int, class X> struct block_sweep {
       else
         while (d >= from && a.column(d) > j) --d;
       if (d >= from && d < to) solve_block(a.block(d), int64_t(size), rows, columns, lower, unit, falling, at(j));
-      for (int64_t p = d + next; p >= from && p < to; p += next)
-        if constexpr (Base == 0 && std::is_same_v<X, one_vector<T>>)
-          subtract_columns(a.block(p), size, falling, x.place(j * size), x.place(a.column(p) * size));
-        else subtract_block(a.block(p), size, rows, columns, falling, at(j), at(a.column(p)));
+      for (int64_t p = d + next; p >= from && p < to; p += next) {
+        const T* const block = a.block(p);
+        const int64_t i = a.column(p);
+        if constexpr (!std::is_same_v<X, one_vector<T>>)
+          subtract_block(block, size, rows, columns, falling, at(j), at(i));
+        else if constexpr (Base == 0) subtract_columns(block, size, falling, x.place(j * size), x.place(i * size));
+        else subtract_lines(block, size, x.place(j * size), x.place(i * size));
+      }
     }
   }
 };

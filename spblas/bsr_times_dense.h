@@ -225,7 +225,8 @@ constexpr bool knows_one_column(const kernel& k) {
 }
 
 template<kernel K, class T, class Int>
-void bsr_product(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
+inline QOR_INLINE void bsr_product(
+    int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
   if constexpr (K.kind == kind::general) bsr_general<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::diagonal) bsr_diagonal<K.base>(codes..., m, a, alpha, d);
   else if constexpr (K.kind == kind::skew) bsr_skew<K.base>(codes..., m, a, alpha, d);

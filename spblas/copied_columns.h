@@ -1,5 +1,7 @@
 // Columns of column-major operands, copied to stand side by side while a kernel works on them.
 #pragma once
+#include <bit>
+
 #include "column_search.h"
 #include "dense_view.h"
 #include "numeric/caches.h"
@@ -186,7 +188,8 @@ void by_copied_strips(
   else
     for (int64_t j = first - 1, together; j < last; j += together) {
       together = last - j;
-      if (!copy) together &= -together;  // a power of two fills its strips: columns too many would take longer
+      // Powers of two fill their strips: more than one column too many would take longer.
+      if (!copy && !std::has_single_bit(uint64_t(together) + 1)) together &= -together;
       by_overlapping_strips<T, std::max(most, 1)>(j + together, strip, j);
     }
 }

@@ -66,14 +66,21 @@ void copy_lines_backwards(uint64_t m, uint64_t n, const Change& change, const T*
 }
 
 // Elements with steps between them, on both sides: along b's lines, or square by square where a's run across them.
-// Lines shorter than a cache line go side by side. A line of a square is unrolled whole: from memory that is up to 1.7
-// times as fast.
+// A line of a square is unrolled whole: from memory that is up to 1.7 times as fast. So are lines of up to three
+// elements, which take less time than a loop over them.
 template<class T, class Change>
 void copy_steps(uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, uint64_t stepa, T* b,
     uint64_t ldb, uint64_t stepb) {
-  if (std::min(m, n) < per_cache_line<T> ? n < m : stepb > ldb)
-    return copy_steps(n, m, change, a, stepa, lda, b, stepb, ldb);
-  const uint64_t side = 16, width = stepa > lda || stepb > ldb ? side : n;
+  if (stepb > ldb) return copy_steps(n, m, change, a, stepa, lda, b, stepb, ldb);
+  const auto short_lines = [&]<uint64_t N>(std::integral_constant<uint64_t, N>) {
+    for (uint64_t i = 0; i < m; ++i)
+#pragma GCC unroll 3
+      for (uint64_t j = 0; j < N; ++j) move_one(change, a + i * lda + j * stepa, b + i * ldb + j * stepb);
+  };
+  if (n == 1) return short_lines(std::integral_constant<uint64_t, 1>());
+  if (n == 2) return short_lines(std::integral_constant<uint64_t, 2>());
+  if (n == 3) return short_lines(std::integral_constant<uint64_t, 3>());
+  const uint64_t side = 16, width = stepa > lda ? side : n;
   for (uint64_t i0 = 0; i0 < m; i0 += side)
     for (uint64_t j0 = 0; j0 < n; j0 += width)
       for (uint64_t i = i0; i < m && i < i0 + side; ++i)

@@ -62,22 +62,21 @@ template<class T> struct register_tile {
 // the ones before is written twice.
 template<class T, class Change>
 inline QOR_INLINE void transpose_tile(
-    uint64_t m, uint64_t n, Change change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
-  constexpr uint64_t side = register_tile<T>::side;
-  if (side == 1 || m < side || n < side) {
+    uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
+  constexpr uint64_t side = register_tile<T>::side, last = side > 1 ? side : 0;  // tiles of one element always fit
+  if (m < side || n < side) {
     for (uint64_t i = 0; i < m; ++i)
-#pragma GCC unroll 4
       for (uint64_t j = 0; j < n; ++j) move_one(change, a + i * lda + j, b + j * ldb + i);
     return;
   }
   for (uint64_t next = 0; next < m; next += side) {
-    const uint64_t i = std::min(next, m - side);
+    const uint64_t i = std::min(next, m - last);
     const auto move = [&](uint64_t j) QOR_INLINE {
       register_tile<T>::load(a + i * lda + j, lda).changed(change).transposed().store(b + j * ldb + i, ldb);
     };
 #pragma GCC unroll 4
-    for (uint64_t j = 0; j < n - side; j += side) move(j);
-    move(n - side);
+    for (uint64_t j = 0; j < n - last; j += side) move(j);
+    if (last) move(n - last);
   }
 }
 

@@ -85,7 +85,7 @@ void multiply(const char* name, char trans, int64_t m, int64_t n, complex_value<
     work_array<R> memory;
     const int64_t before_y = (2 * terms + lanes - 1) / lanes * lanes,  // y's real parts begin on 16 bytes
         size = before_y + 2 * results;
-    const bool splits = m >= 4 && n >= 4;
+    const bool splits = n >= 4;
     if (splits && size > on_stack) {
       memory = take_work<R>(size);
       qor_serv_check_ptr_and_warn(memory.get(), name);
