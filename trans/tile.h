@@ -59,10 +59,10 @@ template<class T> struct register_tile {
 };
 
 // b := the transpose of m lines of n elements. The last tiles begin early enough to be whole: what they share with
-// the ones before is written twice.
+// the ones before is written twice. `change` is a copy, which no store can alter: its factor stays in a register.
 template<class T, class Change>
 inline QOR_INLINE void transpose_tile(
-    uint64_t m, uint64_t n, const Change& change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
+    uint64_t m, uint64_t n, Change change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
   constexpr uint64_t side = register_tile<T>::side, last = side > 1 ? side : 0;  // tiles of one element always fit
   if (m < side || n < side) {
     for (uint64_t i = 0; i < m; ++i)
