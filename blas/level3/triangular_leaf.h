@@ -215,9 +215,9 @@ void work_on_rows(const Triangle& e, T* b, int64_t step, int64_t count, const Ru
 // brought together in a buffer.
 template<int64_t limit, class T, class Body> void by_cachefuls(const panel<T>& b, int64_t order, const Body& body) {
   constexpr int64_t line = per_cache_line<T>, cached = in_first_cache / sizeof(T);
-  const bool compete = !b.right && b.ld * sizeof(T) % 512 == 0;  // columns, for the same cache lines: take few of these
+  const bool crowded = !b.right && b.ld * sizeof(T) % 512 == 0;  // b's columns share few places of the cache
   const int lines = int(cached / line) / int(order);  // a long division costs a small triangle 5 % more
-  const int64_t most = (compete ? std::min(lines, 4) : lines) * line;
+  const int64_t most = (crowded ? std::min(lines, 4) : lines) * line;
   if (b.right) {
     for (int64_t j = 0; j < b.free; j += most) body(b.columns({j, std::min(b.free, j + most)}));
     return;
