@@ -241,7 +241,14 @@ template<kernel K, class T, class Int>
 void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_operands<T>& d, auto... codes) {
   if constexpr (K.base == 1) bsr_product<K>(m, a, alpha, d, codes...);
   else {
-    const int64_t some = strips_take_turns(d, m * a.size) ? 16 / a.size + 1 : m;
+    const int64_t rows = m * a.size;
+    const auto many_beyond = [&](int64_t distance) {
+      int64_t count = 0;
+      for (int64_t i = 0; i < m; ++i)
+        a.each(i, [&](const T*, int64_t j) { count += std::abs(i - j) * a.size > distance; });
+      return count > m;
+    };
+    const int64_t some = strips_take_turns(d, rows) && !strips_go_alone(d, rows, many_beyond) ? 16 / a.size + 1 : m;
     for (int64_t i = 0; i < m; i += some) {
       const int64_t row = i * a.size;
       block_rows<T, Int> part = a;

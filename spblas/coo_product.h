@@ -110,6 +110,18 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
 template<kernel K, class T, class Int>
 void coo_dense_rows(int64_t m, int64_t scaled, const T& alpha, const coo_matrix<T, Int>& a, const dense_operands<T>& d,
     const T& beta, bool lower) {
+  const auto many_beyond = [&](int64_t distance) {
+    int64_t count = 0;
+    for (int64_t p = 0; p < a.size; ++p) count += std::abs(int64_t(a.rows[p]) - a.columns[p]) > distance;
+    return count > scaled * (K.type == 'z' ? 1 : 4);  // memory serves strips of one cache line slowly
+  };
+  if (has_entries(K) && strips_go_alone(d, scaled, many_beyond)) {
+    constexpr int64_t strip = widest_strip<T>;
+    for (int64_t j = 0; j < d.columns; j += strip)
+      coo_dense_rows<K>(m, scaled, alpha, a,
+          dense_operands<T>{std::min(strip, d.columns - j), d.b + j, d.ldb, d.c + j, d.ldc}, beta, lower);
+    return;
+  }
   // Flat: otherwise the addresses in x and y would be loaded again after each store.
   const auto add = [&](auto width, int64_t j, int64_t missing, int64_t from, int64_t to) __attribute__((flatten)) {
     using X = strip_view<const T, width, true>;

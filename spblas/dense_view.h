@@ -181,6 +181,13 @@ template<class T> inline constexpr int widest_strip = std::is_same_v<T, cdouble>
 template<class T> inline bool strips_take_turns(const dense_operands<T>& d, int64_t rows) {
   return d.columns > widest_strip<T> && rows * d.columns * int64_t(sizeof(T)) > beyond_own_caches;
 }
+// But entries far from the diagonal then fetch rows that have left the caches since the last strip. Where there are
+// many, a strip that stays there takes all entries alone. many_beyond(n): whether too many stand more than n rows away.
+template<class T, class Beyond>
+bool strips_go_alone(const dense_operands<T>& d, int64_t rows, const Beyond& many_beyond) {
+  return strips_take_turns(d, rows) && rows * widest_strip<T> * int64_t(sizeof(T)) <= beyond_own_caches &&
+         many_beyond(in_second_cache / (d.columns * int64_t(sizeof(T))));
+}
 
 // body(width, j, how many columns are missing, from, to): what the entries or rows from .. to-1, of `count`, do to a
 // strip.

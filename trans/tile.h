@@ -64,6 +64,10 @@ template<class T, class Change>
 inline QOR_INLINE void transpose_tile(
     uint64_t m, uint64_t n, Change change, const T* a, uint64_t lda, T* b, uint64_t ldb) {
   constexpr uint64_t side = register_tile<T>::side, last = side > 1 ? side : 0;  // tiles of one element always fit
+  if (n == 1) {  // without a loop inside the loop
+    for (uint64_t i = 0; i < m; ++i) move_one(change, a + i * lda, b + i);
+    return;
+  }
   if (m < side || n < side) {
     for (uint64_t i = 0; i < m; ++i)
       for (uint64_t j = 0; j < n; ++j) move_one(change, a + i * lda + j, b + j * ldb + i);

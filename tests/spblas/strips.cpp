@@ -1,5 +1,5 @@
-// Row-major columns beyond the caches, where strips of them take turns: each column must have the bits that it gets in
-// a call for its strip alone.
+// Row-major columns beyond the caches, where strips of them take turns, or go alone if entries stand anywhere: each
+// column must have the bits that it gets in a call for its strip.
 #include "qor_spblas_bsr.h"
 #include "qor_spblas_coo.h"
 #include "sample.h"
@@ -12,7 +12,7 @@ using namespace test;
 
 template<class T> constexpr int64_t strip = spblas::widest_strip<T>;
 template<class T> constexpr int64_t columns = 2 * strip<T> + 3;
-template<class T> constexpr int64_t rows = beyond_own_caches / (columns<T> * sizeof(T)) + 9;
+template<class T> constexpr int64_t rows = 2 * beyond_own_caches / (columns<T> * sizeof(T)) + 9;
 
 template<class T> const std::vector<T>& operand() {
   static inputs in(8);
@@ -30,10 +30,11 @@ template<class T, class Call> void check_strips(const char* name, const Call& ca
   ASSERT_TRUE(same(together, apart)) << name;
 }
 
-template<class T, class Int> void check_coordinates(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int))) {
-  if (!parse<Int>(name).row_major) return;
+template<class T, class Int>
+void check_coordinates(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int)), bool anywhere) {
+  if (!parse<Int>(name).row_major || (anywhere && sizeof(Int) == 4)) return;  // so many entries take long
   inputs in(6);
-  const Int one = 1, m = rows<T>, ld = columns<T>, size = 300;
+  const Int one = 1, m = rows<T>, ld = columns<T>, size = anywhere ? 10 * m : 300;
   std::vector<Int> row, column;
   for (Int p = 0; p < size; ++p)
     row.push_back(in.integer(0, m - 1)), column.push_back(p % 4 ? in.integer(0, m - 1) : row.back());
@@ -44,14 +45,15 @@ template<class T, class Int> void check_coordinates(const char* name, void (*run
   });
 }
 
-template<class T, class Int, class Kernel> void check_blocks(const char* name, Kernel& run) {
+template<class T, class Int, class Kernel> void check_blocks(const char* name, Kernel& run, bool anywhere) {
   if (parse<Int>(name).base == 1) return;
   inputs in(7);
   const Int size = 3, m = rows<T> / size, ld = columns<T>, shift = 2;
   std::vector<Int> column, begin;
   for (Int i = 0; i <= m; ++i) {
     begin.push_back(column.size() + 7);
-    for (Int k = 0; k < i % 3; ++k) column.push_back((k ? i : in.integer(0, m - 1)) + shift);
+    for (Int k = 0; k < (anywhere ? 3 : i % 3); ++k)
+      column.push_back((k && !anywhere ? i : in.integer(0, m - 1)) + shift);
   }
   const auto values = in.vector<T>(column.size() * size * size);
   const T alpha = in.next<T>();
@@ -66,15 +68,17 @@ template<class T, class Int, class Kernel> void check_blocks(const char* name, K
     });
 }
 
-TEST(SparseStrips, TakeTurns) {
-#define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name)
+void check_all(bool anywhere) {
+#define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name, anywhere)
   QOR_COO_DENSE_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH_WIDTHS(check_blocks, T, name)
+#define RUN(T, name) BOTH_WIDTHS(check_blocks, T, name, anywhere)
   QOR_SPARSE_TYPES(QOR_BSR_DENSE_ONE_CODE, RUN);
   QOR_SPARSE_TYPES(QOR_BSR_DENSE_THREE_CODES, RUN);
   QOR_BSR_DENSE_HERMITIAN(RUN);
 }
+TEST(SparseStrips, TakeTurns) { check_all(false); }
+TEST(SparseStrips, GoAlone) { check_all(true); }
 
 }  // namespace
 }  // namespace qor
