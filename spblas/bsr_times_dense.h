@@ -235,6 +235,13 @@ inline QOR_INLINE void bsr_product(
   else bsr_triangular<K.base>(codes..., m, a, alpha, d);
 }
 
+template<class T, class Int>
+__attribute__((noinline)) int64_t blocks_beyond(int64_t distance, int64_t m, const block_rows<T, Int>& a) {
+  int64_t count = 0;
+  for (int64_t i = 0; i < m; ++i) a.each(i, [&](const T*, int64_t j) { count += std::abs(i - j) > distance; });
+  return count;
+}
+
 // Strips take turns by block rows. These are a matrix of their own, seen from the first of them: what a block adds to
 // other rows lies where it did.
 template<kernel K, class T, class Int>
@@ -242,12 +249,7 @@ void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_oper
   if constexpr (K.base == 1) bsr_product<K>(m, a, alpha, d, codes...);
   else {
     const int64_t rows = m * a.size;
-    const auto many_beyond = [&](int64_t distance) {
-      int64_t count = 0;
-      for (int64_t i = 0; i < m; ++i)
-        a.each(i, [&](const T*, int64_t j) { count += std::abs(i - j) * a.size > distance; });
-      return count > m;
-    };
+    const auto many_beyond = [&](int64_t distance) { return blocks_beyond(distance / a.size, m, a) > m; };
     const int64_t some = strips_take_turns(d, rows) && !strips_go_alone(d, rows, many_beyond) ? 16 / a.size + 1 : m;
     for (int64_t i = 0; i < m; i += some) {
       const int64_t row = i * a.size;

@@ -106,14 +106,19 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
+template<class T, class Int>
+__attribute__((noinline)) int64_t entries_beyond(int64_t distance, const coo_matrix<T, Int>& a) {
+  int64_t count = 0;
+  for (int64_t p = 0; p < a.size; ++p) count += std::abs(int64_t(a.rows[p]) - a.columns[p]) > distance;
+  return count;
+}
+
 // C := beta C + alpha op(A) B for row-major operands; `scaled` rows of C meet beta.
 template<kernel K, class T, class Int>
 void coo_dense_rows(int64_t m, int64_t scaled, const T& alpha, const coo_matrix<T, Int>& a, const dense_operands<T>& d,
     const T& beta, bool lower) {
-  const auto many_beyond = [&](int64_t distance) {
-    int64_t count = 0;
-    for (int64_t p = 0; p < a.size; ++p) count += std::abs(int64_t(a.rows[p]) - a.columns[p]) > distance;
-    return count > scaled * (K.type == 'z' ? 1 : 4);  // memory serves strips of one cache line slowly
+  const auto many_beyond = [&](int64_t distance) {  // memory serves strips of one cache line slowly
+    return entries_beyond(distance, a) > scaled * (K.type == 'z' ? 1 : 4);
   };
   if (has_entries(K) && strips_go_alone(d, scaled, many_beyond)) {
     constexpr int64_t strip = widest_strip<T>;
