@@ -235,6 +235,7 @@ inline QOR_INLINE void bsr_product(
   else bsr_triangular<K.base>(codes..., m, a, alpha, d);
 }
 
+// How many blocks stand more than `distance` block rows from the diagonal.
 template<class T, class Int>
 __attribute__((noinline)) int64_t blocks_beyond(int64_t distance, int64_t m, const block_rows<T, Int>& a) {
   int64_t count = 0;

@@ -106,6 +106,7 @@ void coo_vector(int64_t first, int64_t last, int64_t m, value_of<K> alpha, const
   if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
 }
 
+// How many entries stand more than `distance` rows from the diagonal.
 template<class T, class Int>
 __attribute__((noinline)) int64_t entries_beyond(int64_t distance, const coo_matrix<T, Int>& a) {
   int64_t count = 0;
