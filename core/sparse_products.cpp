@@ -163,7 +163,8 @@ int32_t multiply(const entry_form& entry, int64_t rows, int64_t cols, stored_row
 
 // Rows of A one after the other, each into its place. Columns of C that begin multiples of 512 bytes apart share few
 // places of the caches: where many products go there, strips of rows are formed in memory of their own, if there is
-// any. They take up to seven cache lines of each column. If there are too many columns for one, strips gain nothing.
+// any. They take up to seven cache lines of each column, and fewer of a C that is too wide for the caches: the thinner
+// they are, the more products must pay for them.
 template<class T, class Int>
 int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols, stored_rows<T, Int> a,
     stored_rows<T, Int> b, T* c, int32_t layout, int64_t ldc, const T& alpha, const T& beta) {
@@ -195,9 +196,10 @@ int32_t multiply_into_dense(const entry_form& entry, int64_t rows, int64_t cols,
     }
   };
   const int64_t held = beyond_all_caches / int64_t(sizeof(T)) / std::max<int64_t>(cols * size, 1),
-                line = per_cache_line<T>, strip = std::max<int64_t>(odd_lines<T>(std::min(held, 7 * line)) / size, 1);
-  const bool in_strips =
-      !by_rows && held >= line && ldc * sizeof(T) % 512 == 0 && count_products(rows, a, b) > rows * cols / 10;
+                line = per_cache_line<T>,
+                strip = std::max<int64_t>((held < line ? held : odd_lines<T>(std::min(held, 7 * line))) / size, 1);
+  const bool in_strips = !by_rows && ldc * sizeof(T) % 512 == 0 &&
+                         count_products(rows, a, b) > 2 * rows * cols / std::min<int64_t>(strip * size, 20);
   run_parts(int32_t(std::min<int64_t>(thread_count(), 1 + rows / 16)), [&](int32_t part, int32_t parts) {
     const auto first = int64_t(share_begin(rows, 1, part, parts)),
                last = int64_t(share_begin(rows, 1, part + 1, parts));

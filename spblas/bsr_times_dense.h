@@ -251,7 +251,9 @@ void bsr_dense(int64_t m, const block_rows<T, Int>& a, T alpha, const dense_oper
   else {
     const int64_t rows = m * a.size;
     const auto many_beyond = [&](int64_t distance) { return blocks_beyond(distance / a.size, m, a) > m; };
-    const int64_t some = strips_take_turns(d, rows) && !strips_go_alone(d, rows, many_beyond) ? 16 / a.size + 1 : m;
+    const bool in_turns = strips_take_turns(d, rows) &&  // a diagonal of ones may come without arrays
+                          (K.kind == kind::diagonal || !strips_go_alone(d, rows, many_beyond));
+    const int64_t some = in_turns ? 16 / a.size + 1 : m;
     for (int64_t i = 0; i < m; i += some) {
       const int64_t row = i * a.size;
       block_rows<T, Int> part = a;

@@ -118,10 +118,10 @@ __attribute__((noinline)) int64_t entries_beyond(int64_t distance, const coo_mat
 template<kernel K, class T, class Int>
 void coo_dense_rows(int64_t m, int64_t scaled, const T& alpha, const coo_matrix<T, Int>& a, const dense_operands<T>& d,
     const T& beta, bool lower) {
-  const auto many_beyond = [&](int64_t distance) {  // memory serves strips of one cache line slowly
+  const auto many_beyond = [&](int64_t distance) {  // z: strips of two cache lines pay from one such entry a row on
     return entries_beyond(distance, a) > scaled * (K.type == 'z' ? 1 : 4);
   };
-  if (has_entries(K) && strips_go_alone(d, scaled, many_beyond)) {
+  if (K.kind != kind::diagonal && strips_take_turns(d, scaled) && strips_go_alone(d, scaled, many_beyond)) {
     constexpr int64_t strip = widest_strip<T>;
     for (int64_t j = 0; j < d.columns; j += strip)
       coo_dense_rows<K>(m, scaled, alpha, a,

@@ -182,10 +182,11 @@ template<class T> inline bool strips_take_turns(const dense_operands<T>& d, int6
   return d.columns > widest_strip<T> && rows * d.columns * int64_t(sizeof(T)) > beyond_own_caches;
 }
 // But entries far from the diagonal then fetch rows that have left the caches since the last strip. Where there are
-// many, a strip that stays there takes all entries alone. many_beyond(n): whether too many stand more than n rows away.
+// many, and more than a few strips, each takes all entries alone if it stays in the caches. many_beyond(n): whether too
+// many entries stand more than n rows from the diagonal.
 template<class T, class Beyond>
 bool strips_go_alone(const dense_operands<T>& d, int64_t rows, const Beyond& many_beyond) {
-  return strips_take_turns(d, rows) && rows * widest_strip<T> * int64_t(sizeof(T)) <= beyond_own_caches &&
+  return d.columns > 4 * widest_strip<T> && rows * widest_strip<T> * int64_t(sizeof(T)) <= beyond_own_caches &&
          many_beyond(in_second_cache / (d.columns * int64_t(sizeof(T))));
 }
 

@@ -11,8 +11,11 @@ namespace {
 using namespace test;
 
 template<class T> constexpr int64_t strip = spblas::widest_strip<T>;
-template<class T> constexpr int64_t columns = 2 * strip<T> + 3;
+template<class T> constexpr int64_t columns = 4 * strip<T> + 3;
 template<class T> constexpr int64_t rows = 2 * beyond_own_caches / (columns<T> * sizeof(T)) + 9;
+
+// A column that is far from i on a matrix of order m.
+template<class Int> Int opposite(inputs& in, Int i, Int m) { return (i + m * 3 / 8 + in.integer(0, m / 4)) % m; }
 
 template<class T> const std::vector<T>& operand() {
   static inputs in(8);
@@ -32,12 +35,14 @@ template<class T, class Call> void check_strips(const char* name, const Call& ca
 
 template<class T, class Int>
 void check_coordinates(const char* name, void (*run)(QOR_COO_DENSE_PIECE(T, Int)), bool anywhere) {
-  if (!parse<Int>(name).row_major || (anywhere && sizeof(Int) == 4)) return;  // so many entries take long
+  if (!parse<Int>(name).row_major) return;
   inputs in(6);
-  const Int one = 1, m = rows<T>, ld = columns<T>, size = anywhere ? 10 * m : 300;
+  const Int one = 1, m = rows<T>, ld = columns<T>, size = anywhere ? 6 * m : 300;
   std::vector<Int> row, column;
-  for (Int p = 0; p < size; ++p)
-    row.push_back(in.integer(0, m - 1)), column.push_back(p % 4 ? in.integer(0, m - 1) : row.back());
+  for (Int p = 0; p < size; ++p) {
+    row.push_back(in.integer(0, m - 1));
+    column.push_back(p % 4 == 0 ? row.back() : anywhere ? opposite(in, row.back(), m) : in.integer(0, m - 1));
+  }
   const auto values = in.vector<T>(size);
   const T alpha = in.next<T>(), beta = in.next<T>();
   check_strips<T>(name, [&](Int n, const T* b, T* c) {
@@ -52,8 +57,8 @@ template<class T, class Int, class Kernel> void check_blocks(const char* name, K
   std::vector<Int> column, begin;
   for (Int i = 0; i <= m; ++i) {
     begin.push_back(column.size() + 7);
-    for (Int k = 0; k < (anywhere ? 3 : i % 3); ++k)
-      column.push_back((k && !anywhere ? i : in.integer(0, m - 1)) + shift);
+    for (Int k = 0; k < (anywhere ? 2 : i % 3); ++k)
+      column.push_back((anywhere ? opposite(in, i % m, m) : k ? i : in.integer(0, m - 1)) + shift);
   }
   const auto values = in.vector<T>(column.size() * size * size);
   const T alpha = in.next<T>();
@@ -68,17 +73,38 @@ template<class T, class Int, class Kernel> void check_blocks(const char* name, K
     });
 }
 
-void check_all(bool anywhere) {
-#define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name, anywhere)
+TEST(SparseStrips, TakeTurns) {
+#define RUN(T, name) BOTH_WIDTHS(check_coordinates, T, name, false)
   QOR_COO_DENSE_PIECES(RUN);
 #undef RUN
-#define RUN(T, name) BOTH_WIDTHS(check_blocks, T, name, anywhere)
+#define RUN(T, name) BOTH_WIDTHS(check_blocks, T, name, false)
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_ONE_CODE, RUN);
+  QOR_SPARSE_TYPES(QOR_BSR_DENSE_THREE_CODES, RUN);
+  QOR_BSR_DENSE_HERMITIAN(RUN);
+#undef RUN
+}
+
+// So many entries take long: one width will do.
+TEST(SparseStrips, GoAlone) {
+#define RUN(T, name) check_coordinates<T, int64_t>(#name, qor_spblas_ry4_##name, true);
+  QOR_COO_DENSE_PIECES(RUN);
+#undef RUN
+#define RUN(T, name) check_blocks<T, int64_t>(#name, qor_spblas_ry4_##name, true);
   QOR_SPARSE_TYPES(QOR_BSR_DENSE_ONE_CODE, RUN);
   QOR_SPARSE_TYPES(QOR_BSR_DENSE_THREE_CODES, RUN);
   QOR_BSR_DENSE_HERMITIAN(RUN);
 }
-TEST(SparseStrips, TakeTurns) { check_all(false); }
-TEST(SparseStrips, GoAlone) { check_all(true); }
+
+TEST(SparseStrips, OnesNeedNoMatrix) {
+  const int64_t code = 0, size = 2, m = rows<double> / size, n = columns<double>, begin = 0;
+  const double alpha = 2;
+  const std::vector<double>& b = operand<double>();
+  auto c = b, expected = b;
+  for (int64_t i = 0; i < m * size * n; ++i) expected[i] += alpha * b[i];
+  qor_spblas_ry4_cspblas_dbsrmmdiag(
+      &code, &m, &n, &size, &alpha, nullptr, nullptr, &begin, nullptr, b.data(), &n, c.data(), &n, nullptr);
+  EXPECT_TRUE(same(c, expected));
+}
 
 }  // namespace
 }  // namespace qor
