@@ -114,20 +114,11 @@ __attribute__((noinline)) int64_t entries_beyond(int64_t distance, const coo_mat
   return count;
 }
 
-// C := beta C + alpha op(A) B for row-major operands; `scaled` rows of C meet beta.
+// C := beta C + alpha op(A) B for row-major operands; `scaled` rows of C meet beta. Copies of its own, which no store
+// can alter, stay in registers.
 template<kernel K, class T, class Int>
-void coo_dense_rows(int64_t m, int64_t scaled, const T& alpha, const coo_matrix<T, Int>& a, const dense_operands<T>& d,
-    const T& beta, bool lower) {
-  const auto many_beyond = [&](int64_t distance) {  // z: strips of two cache lines pay from one such entry a row on
-    return entries_beyond(distance, a) > scaled * (K.type == 'z' ? 1 : 4);
-  };
-  if (K.kind != kind::diagonal && strips_take_turns(d, scaled) && strips_go_alone(d, scaled, many_beyond)) {
-    constexpr int64_t strip = widest_strip<T>;
-    for (int64_t j = 0; j < d.columns; j += strip)
-      coo_dense_rows<K>(m, scaled, alpha, a,
-          dense_operands<T>{std::min(strip, d.columns - j), d.b + j, d.ldb, d.c + j, d.ldc}, beta, lower);
-    return;
-  }
+__attribute__((noinline)) void coo_dense_rows(int64_t m, int64_t scaled, const T alpha, const coo_matrix<T, Int> a,
+    const dense_operands<T> d, const T beta, bool lower) {
   // Flat: otherwise the addresses in x and y would be loaded again after each store.
   const auto add = [&](auto width, int64_t j, int64_t missing, int64_t from, int64_t to) __attribute__((flatten)) {
     using X = strip_view<const T, width, true>;
@@ -168,10 +159,18 @@ void coo_dense(int64_t first, int64_t last, int64_t m, int64_t k, value_of<K> al
     if constexpr (has_entries(K)) add_entries();
     if constexpr (K.unit) add_rows(product.y, product.x, K.base, m, alpha);
   };
-  if constexpr (K.row_major)
-    coo_dense_rows<K>(
-        m, scaled, alpha, a, dense_operands<T>{last - first + 1, b + first - 1, ldb, c + first - 1, ldc}, beta, lower);
-  else {
+  if constexpr (K.row_major) {
+    const dense_operands<T> d{last - first + 1, b + first - 1, ldb, c + first - 1, ldc};
+    const auto many_beyond = [&](int64_t distance) {  // z: strips of two cache lines pay from one such entry a row on
+      return entries_beyond(distance, a) > scaled * (K.type == 'z' ? 1 : 4);
+    };
+    const bool alone =
+        K.kind != kind::diagonal && strips_take_turns(d, scaled) && strips_go_alone(d, scaled, many_beyond);
+    const int64_t some = alone ? widest_strip<T> : d.columns;
+    for (int64_t j = 0; j < d.columns; j += some)
+      coo_dense_rows<K>(m, scaled, alpha, a,
+          dense_operands<T>{std::min(some, d.columns - j), d.b + j, d.ldb, d.c + j, d.ldc}, beta, lower);
+  } else {
     const auto rows = [&] {
       const int64_t order = std::max(m, scaled);
       operand_rows rows{order, order, a.size};
